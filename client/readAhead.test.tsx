@@ -16,7 +16,7 @@ const heldKeys = () =>
     .getAll()
     .map(({ queryHash }) => queryHash)
 
-test('what the forms of the counter ask for has been read under the same names', async () => {
+test('what the forms of the counter ask for has been read at the same addresses', async () => {
   serve({ 'GET /catalogue/brands': [{ id: 'b', name: 'B', name_ur: null, is_global: true, model_count: 1 }] })
   signIn({ role: 'salesman' })
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(false)
@@ -40,7 +40,7 @@ test('what the forms of the counter ask for has been read under the same names',
     'salesman',
   )
   // Of the lists that are kept for it, none is asked for in another way.
-  const nameOf = (key: string) => JSON.parse(key)[1]
+  const nameOf = (key: string) => String(JSON.parse(key)[1]).split('?')[0]
   const names = ahead.map(nameOf)
   expect(heldKeys().filter((key) => names.includes(nameOf(key)) && !ahead.includes(key))).toEqual([])
   expect(new Set(names)).toEqual(new Set(neededOffline))

@@ -89,13 +89,9 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
     ...named,
     out_only: out || undefined,
   })
-  const items = useShopQuery(
-    ['accessories', tab, query],
-    tab === 'pending' ? null : `/api/v1/accessories${query}`,
-    {
-      search: Boolean(q),
-    },
-  )
+  const items = useShopQuery(tab === 'pending' ? null : `/api/v1/accessories${query}`, {
+    search: Boolean(q),
+  })
   const mayChange = useIsOwnerOrManager()
   const remove = useDeleteItem()
   useBarcodeScan(tab === 'pending' ? undefined : setSearch)

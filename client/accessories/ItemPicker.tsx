@@ -1,9 +1,10 @@
-import { onlineManager, useQueryClient } from '@tanstack/react-query'
+import { onlineManager } from '@tanstack/react-query'
 import { Plus, Watch } from 'lucide-react'
 import { useState } from 'react'
 import type { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
 import type { LibraryItem } from '../../contract/accessories/variants.ts'
 import { activeShopKey, queryString, useShopQuery } from '../foundation/connection/queries.ts'
+import { queryCache } from '../foundation/connection/queryCache.ts'
 import { formatNumber } from '../foundation/format/index.ts'
 import {
   Button,
@@ -151,23 +152,22 @@ export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
   )
 }
 
-/** Under this the device keeps the whole list. Without internet the search goes through it. */
-export const everyItem: [name: string, query: string] = ['stock-items', '']
+/** The whole list. Without internet the search goes through it. */
+export const everyItem = '/api/v1/accessories'
 
 function usePickedFrom(mode: Props['mode'], q: string, category: string) {
-  const cache = useQueryClient()
   const all = { sale_only: mode === 'sell' || undefined }
   const query = queryString({ q, category, ...all })
   const known = () =>
-    cache
-      .getQueryData<ItemRow[]>([activeShopKey(), ...everyItem])
+    queryCache
+      .getQueryData<ItemRow[]>([activeShopKey(), everyItem])
       ?.filter(
         (item) =>
           (mode === 'buy' || item.show_in_sale) &&
           (!category || item.category === category) &&
           hasWords(item, q),
       )
-  return useShopQuery(['stock-items', query], `/api/v1/accessories${query}`, {
+  return useShopQuery(`/api/v1/accessories${query}`, {
     search: Boolean(q || category),
     // What was typed the server finds in more ways.
     known: () => (onlineManager.isOnline() && q ? undefined : known()),

@@ -7,7 +7,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
 /** Boxes and chargers of phones that the seller still owes, or that the shop has promised a buyer. */
 export function PendingBoxItems() {
-  const { data, error, refetch } = useShopQuery(['acc-pending'], '/api/v1/accessories/pending')
+  const { data, error, refetch } = useShopQuery('/api/v1/accessories/pending')
   return (
     <VirtualRows
       rows={data}

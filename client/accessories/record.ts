@@ -22,15 +22,13 @@ export const itemKindLabel = labelIn('acc.cat.')
 export const gradeLabel = labelIn('acc.grades.')
 export const unitLabel = labelIn('acc.units.')
 
-export const useItemOptions = () => useShopQuery(['item-options'], '/api/v1/accessories/options')
+export const useItemOptions = () => useShopQuery('/api/v1/accessories/options')
 
-export const useItemQuery = (id?: string | null) =>
-  useShopQuery(['item', id], id ? `/api/v1/accessories/${id}` : null)
+export const useItemQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/accessories/${id}` : null)
 
 /** The kinds that are offered as chips: the usual ones first. */
 export function useItemKinds(): string[] {
-  const known: readonly string[] =
-    useShopQuery(['item-kinds'], '/api/v1/accessories/categories').data ?? defaultItemKinds
+  const known: readonly string[] = useShopQuery('/api/v1/accessories/categories').data ?? defaultItemKinds
   const offered = new Set([...defaultItemKinds.filter((kind) => known.includes(kind)), ...known])
   for (const kind of hiddenItemKinds) offered.delete(kind)
   return [...offered]

@@ -25,8 +25,7 @@ import { PasswordRequests, ShopRequests } from './Requests.tsx'
 import { ShopName } from './ShopName.tsx'
 import { ShopSheet } from './ShopSheet.tsx'
 
-const useShops = (q: string) =>
-  useShopQuery(['admin-shops', q], `/api/v1/admin/shops${queryString({ q })}`, { search: true })
+const useShops = (q: string) => useShopQuery(`/api/v1/admin/shops${queryString({ q })}`, { search: true })
 
 /** Every customer's shop, and what waits for the provider. */
 export function AdminPage() {
@@ -99,11 +98,7 @@ function ShopList({ onOpen }: { onOpen: (shop: CustomerShop) => void }) {
   const [q, setQ] = useState('')
   const [inBin, setInBin] = useState(false)
   const live = useShops(q)
-  const binned = useShopQuery(
-    ['admin-shops', 'bin', q],
-    `/api/v1/admin/shops${queryString({ deleted: true, q })}`,
-    { search: true },
-  )
+  const binned = useShopQuery(`/api/v1/admin/shops${queryString({ deleted: true, q })}`, { search: true })
   const { data, error, refetch } = inBin ? binned : live
   return (
     <div className="space-y-3">

@@ -36,7 +36,7 @@ export function ProviderPage() {
 
 function UsageOverview() {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['prov-overview'], '/api/v1/admin/business/overview')
+  const { data, error, refetch } = useShopQuery('/api/v1/admin/business/overview')
   if (!data) return <LoadState error={error} retry={refetch} />
   const { online_now, active_today, active_7d, cloud, local } = data.counts
   return (

@@ -17,10 +17,7 @@ import { ShopName } from './ShopName.tsx'
 
 /** People who asked for a shop on the website. */
 export function ShopRequests({ onOpenShop }: { onOpenShop: (request: ShopRequest) => void }) {
-  const { data, error, refetch } = useShopQuery(
-    ['shop-requests'],
-    '/api/v1/admin/shop-requests?open_only=true',
-  )
+  const { data, error, refetch } = useShopQuery('/api/v1/admin/shop-requests?open_only=true')
   if (!data?.length && !error) return null
   return (
     <Section title="admin.shopRequests" help="admin.shopRequests">
@@ -61,10 +58,7 @@ export function ShopRequests({ onOpenShop }: { onOpenShop: (request: ShopRequest
 
 /** Owners who have forgotten their password. */
 export function PasswordRequests({ onSetPassword }: { onSetPassword: (request: PasswordRequest) => void }) {
-  const { data, error, refetch } = useShopQuery(
-    ['pw-requests'],
-    '/api/v1/admin/password-requests?open_only=true',
-  )
+  const { data, error, refetch } = useShopQuery('/api/v1/admin/password-requests?open_only=true')
   if (!data?.length && !error) return null
   return (
     <Section title="admin.pwRequests" help="admin.pwRequests">

@@ -162,10 +162,7 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
 }
 
 function History({ shopId }: { shopId: string }) {
-  const { data, error, refetch } = useShopQuery(
-    ['admin-cred', shopId],
-    `/api/v1/admin/shops/${shopId}/credential-history`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/admin/shops/${shopId}/credential-history`)
   if (data) return <CredentialList rows={data} />
   return error ? <LoadState error={error} retry={refetch} /> : <Text text="common.loading" tone="muted" />
 }

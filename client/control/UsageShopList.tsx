@@ -33,11 +33,7 @@ export function UsageShopList() {
   const [deployment, setDeployment] = useState<Deployment | ''>('')
   const [opened, setOpened] = useState<UsageShop | null>(null)
   const query = queryString({ q, deployment })
-  const { data, error, refetch } = useShopQuery(
-    ['prov-shops', query],
-    `/api/v1/admin/business/shops${query}`,
-    { search: true },
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/admin/business/shops${query}`, { search: true })
   return (
     <div className="space-y-3">
       <SearchBox value={q} onChange={setQ} placeholder="common.search" help="provider.shopList" />

@@ -7,8 +7,7 @@ export const siteAddress = apiBase || location.origin
 export const appDownloadLink = `${siteAddress}/app.apk`
 
 /** A link to an app that isn't there is offered to nobody. */
-export const useHasAndroidApp = () =>
-  useShopQuery(['public-info'], '/api/v1/public/info').data?.android_app === true
+export const useHasAndroidApp = () => useShopQuery('/api/v1/public/info').data?.android_app === true
 
 /** `vq` and seven digits, easy to say over the phone. */
 export const makeShopPassword = () => `vq${drawBetween(1000, 9999)}${drawBetween(100, 999)}`

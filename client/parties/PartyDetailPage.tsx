@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../contract/parties.ts'
 import type { Direction } from '../../contract/payments.ts'
-import { useInvalidateWithout } from '../foundation/connection/queries.ts'
+import { refreshed } from '../foundation/connection/queries.ts'
 import { usePartyQuery, usePartyStatementQuery } from '../foundation/connection/reads.ts'
 import { apiRequest } from '../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
@@ -73,7 +73,6 @@ export function PartyDetailPage() {
 function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean }) {
   const [params] = useSearchParams()
   const navigate = useNavigate()
-  const refreshWithout = useInvalidateWithout()
   const mayDelete = useIsOwnerOrManager()
   const [sheet, setSheet] = useState(params.get('edit') === '1' ? 'edit' : undefined)
   const close = () => setSheet(undefined)
@@ -81,7 +80,7 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
   const remove = async () => {
     await apiRequest('DELETE', `/api/v1/parties/${party.id}`)
     navigate('/parties', { replace: true })
-    await refreshWithout(party.id)
+    await refreshed()
   }
   return (
     <>

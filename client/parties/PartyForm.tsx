@@ -152,10 +152,7 @@ const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
 /** Who has the number already: most likely the person that is being written down. */
 function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
   const digits = digitsOnly(phone).slice(-10)
-  const { data: owners = [] } = useShopQuery(
-    ['parties', 'same-phone', digits],
-    digits.length < 7 ? null : `/api/v1/parties?q=${digits}`,
-  )
+  const { data: owners = [] } = useShopQuery(digits.length < 7 ? null : `/api/v1/parties?q=${digits}`)
   return <SavedBefore title="party.alreadySaved" people={owners.slice(0, 3)} onChoose={onChoose} />
 }
 
@@ -168,11 +165,9 @@ const sameName = {
 /** Also the dealer who buys for once: a second khata of his would hide what is owed on the first. */
 function Namesakes({ name, onChoose }: { name: string; onChoose: (party: Party) => void }) {
   const q = useSettledText(name.trim())
-  const { data: found = [] } = useShopQuery(
-    ['parties', 'same-name', q],
-    q.length < 2 ? null : `/api/v1/parties${queryString({ q })}`,
-    { search: true },
-  )
+  const { data: found = [] } = useShopQuery(q.length < 2 ? null : `/api/v1/parties${queryString({ q })}`, {
+    search: true,
+  })
   return (
     <SavedBefore title={sameName} people={found.filter((party) => isCalled(party, q))} onChoose={onChoose} />
   )

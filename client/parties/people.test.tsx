@@ -166,7 +166,7 @@ test('a photo of a card fills what is missing, and the notes once', async () => 
   answers['POST /ai/read-photo'] = { ...card, expiry: '01.03.2020' }
   canReadPhotos = true
   await show(<PartyForm party={{ ...ali, notes: 'Old customer' }} onDone={() => {}} />)
-  await waitFor(() => expect(queryCache.getQueryData(['shop', 'ai-status'])).toBeTruthy())
+  await waitFor(() => expect(queryCache.getQueryData(['shop', '/api/v1/ai/status'])).toBeTruthy())
   await choosePhoto()
   await choosePhoto()
   await screen.findByText(/This CNIC has expired/)
@@ -181,7 +181,7 @@ test('a card that neither server nor device can read changes nothing and says so
   canReadPhotos = true
   answers['POST /ai/read-photo'] = refusal(502, 'ai_failed')
   await show(<CnicPhotoReader onRead={onRead} />)
-  await waitFor(() => expect(queryCache.getQueryData(['shop', 'ai-status'])).toBeTruthy())
+  await waitFor(() => expect(queryCache.getQueryData(['shop', '/api/v1/ai/status'])).toBeTruthy())
   await choosePhoto()
   await screen.findByText(/Could not read the card/)
   expect(onRead).not.toHaveBeenCalled()

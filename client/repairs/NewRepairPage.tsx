@@ -153,7 +153,7 @@ const savedNotSent = (no: string) => ({
 
 function Repairer({ field }: { field: Field }) {
   const { pick } = useUiLanguage()
-  const technicians = useShopQuery(['repair-techs'], '/api/v1/repairs/technicians')
+  const technicians = useShopQuery('/api/v1/repairs/technicians')
   const who = field('who')
   return (
     <>

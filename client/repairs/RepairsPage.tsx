@@ -112,8 +112,8 @@ export function RepairsPage() {
 function useJobs(open_only: boolean, q: string) {
   const path = `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
   const options = { search: q !== '' }
-  const open = useShopQuery(['repairs', true, q], open_only ? path : null, options)
-  const all = useLongList(['repairs', false, q], open_only ? null : path, options)
+  const open = useShopQuery(open_only ? path : null, options)
+  const all = useLongList(open_only ? null : path, options)
   return open_only ? { rows: open.data, error: open.error, retry: open.refetch } : all
 }
 

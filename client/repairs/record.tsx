@@ -9,7 +9,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
 /* How a repair job is shown on all its screens. */
 
-export const useFaultCodesQuery = () => useShopQuery(['faults'], '/api/v1/repairs/fault-codes')
+export const useFaultCodesQuery = () => useShopQuery('/api/v1/repairs/fault-codes')
 
 /** One that the list doesn't know is called by its code. */
 export const faultOf = (code: string, known: FaultCode[] = []): FaultCode =>

@@ -29,9 +29,9 @@ test('what sales, purchases, payments and expenses are entered with is the last 
     (one) => one.queryKey[1],
   )
   expect(names.slice(names.indexOf('smallest') + 1).sort()).toEqual([
-    'ai-status',
-    'day-preview',
-    'expenses',
-    'held-sales',
+    '/api/v1/ai/status',
+    '/api/v1/expenses',
+    '/api/v1/expenses/day-close/preview',
+    '/api/v1/sales/held',
   ])
 })

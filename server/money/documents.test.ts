@@ -101,6 +101,21 @@ test.each([
   expect(said.filter((text) => !body.includes(`>${text}<`))).toEqual([])
 })
 
+test('the list of expenses and its total know no deleted one', async () => {
+  const { owner } = await startShop()
+  const [category] = (await owner.get('/expenses/categories')).body
+  const spend = async (amount: number) =>
+    (await owner.post('/expenses', { category_id: category.id, amount })).body.id
+  await spend(700)
+  const twice = await spend(6_100)
+  expect((await owner.get('/exports/expenses?format=csv')).body).toMatch(/6100.*Total,+6800/s)
+  await owner.post(`/expenses/${twice}/void`, { reason: 'Entered twice' })
+  const { body } = await owner.get('/exports/expenses?format=csv')
+  expect(body).not.toContain('6100')
+  expect(body).toMatch(/Total,+700,/)
+  expect((await owner.get('/exports/expenses')).body).toMatch(/The shop spent Rs.\s700\./)
+})
+
 test('a page carries the shop’s own logo inside it', async () => {
   const { owner, id } = await startShop()
   const logo = Buffer.from('\x89PNG\r\n\x1a\n logo', 'latin1')

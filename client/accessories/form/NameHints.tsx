@@ -20,11 +20,9 @@ interface HitsProps {
 export function useLibraryHits(text: string, skip?: string): LibraryItem[] | undefined {
   const typed = text.trim()
   const q = useSettledText(typed.length >= 2 && typed !== skip ? typed : '', 250)
-  const { data } = useShopQuery(
-    ['item-library', q],
-    q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null,
-    { search: true },
-  )
+  const { data } = useShopQuery(q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null, {
+    search: true,
+  })
   return q ? data : undefined
 }
 
@@ -76,11 +74,9 @@ const similarItems = {
 export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | 'color', string>) {
   const typed = { name: name.trim(), brand: brand.trim(), color: color.trim() }
   const query = useSettledText(typed.name.length >= 3 ? queryString(typed) : '', 350)
-  const { data: similar } = useShopQuery(
-    ['item-similar', query],
-    query ? `/api/v1/accessories/similar?${query.slice(1)}` : null,
-    { search: true },
-  )
+  const { data: similar } = useShopQuery(query ? `/api/v1/accessories/similar?${query.slice(1)}` : null, {
+    search: true,
+  })
   if (!query || !similar?.length) return null
   return (
     <Notice title={similarItems} tone="payable" help="items.similar">

@@ -29,10 +29,7 @@ const sourceLabels: Record<string, TextKey> = {
 }
 
 export function ItemBatches({ itemId }: { itemId: string }) {
-  const { data, error, refetch } = useShopQuery(
-    ['item-batches', itemId],
-    `/api/v1/accessories/${itemId}/batches`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/accessories/${itemId}/batches`)
   return (
     <Section title="acc.batches" help="items.batches">
       {!data && <LoadState error={error} retry={refetch} />}
@@ -84,10 +81,7 @@ type Entry<Kind> = Extract<ItemTimelineEntry, { kind: Kind }>
 
 export function ItemTimeline({ itemId }: { itemId: string }) {
   const mayUndo = useIsOwnerOrManager()
-  const { data, error, refetch } = useShopQuery(
-    ['item-timeline', itemId],
-    `/api/v1/accessories/${itemId}/timeline`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/accessories/${itemId}/timeline`)
   const { mutateAsync: undo } = useShopMutation(
     'POST',
     ({ id }: { id: string; reason: string }) => `/api/v1/accessories/${itemId}/movements/${id}/undo`,

@@ -26,11 +26,7 @@ import { FigureOverMoney } from '../ItemLines.tsx'
 export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAdd: boolean }) {
   const navigate = useNavigate()
   const [adding, setAdding] = useState(false)
-  const {
-    data: variants,
-    error,
-    refetch,
-  } = useShopQuery(['item-variants', item.id], `/api/v1/accessories/${item.id}/variants`)
+  const { data: variants, error, refetch } = useShopQuery(`/api/v1/accessories/${item.id}/variants`)
   const hasOthers = variants !== undefined && variants.length > 1
   if (!hasOthers && !canAdd) return null
   return (

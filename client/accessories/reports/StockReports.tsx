@@ -23,7 +23,7 @@ import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
 /* The reports on how the stock stands today. A cost that is null is not this user's to see. */
 
 export function OrderList() {
-  const { data, error, refetch } = useShopQuery(['r-item-low'], '/api/v1/accessories/reports/low-stock')
+  const { data, error, refetch } = useShopQuery('/api/v1/accessories/reports/low-stock')
   if (!data) return <LoadState error={error} retry={refetch} />
   if (!data.count) return <EmptyNote text="acc.none" />
   return (
@@ -74,7 +74,7 @@ export function OrderList() {
 
 export function StockValueReport() {
   const { pick, cls } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['r-item-val'], '/api/v1/accessories/reports/valuation')
+  const { data, error, refetch } = useShopQuery('/api/v1/accessories/reports/valuation')
   if (!data) return <LoadState error={error} retry={refetch} />
   const counts = ({ items, units }: { items: number; units: number }) => (
     <Facts>
@@ -124,10 +124,7 @@ export function StockValueReport() {
 
 export function DeadStockReport({ days }: { days: number }) {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(
-    ['r-item-dead', days],
-    `/api/v1/accessories/reports/dead-stock?days=${days}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/accessories/reports/dead-stock?days=${days}`)
   return (
     <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={({ id }) => id}>
       {(item) => (

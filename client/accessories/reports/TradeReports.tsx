@@ -23,10 +23,7 @@ interface Props {
 }
 
 export function MoversReport({ dates }: Props) {
-  const { data, error, refetch } = useShopQuery(
-    ['r-item-mov', dates],
-    `/api/v1/accessories/reports/movers${queryString(dates)}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/accessories/reports/movers${queryString(dates)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   const list = (rows: ReactNode[]) =>
     rows.length ? <CardList>{rows}</CardList> : <EmptyNote text="acc.none" />
@@ -62,7 +59,6 @@ export function MoversReport({ dates }: Props) {
 export function ProfitReport({ dates, group }: Props & { group: 'category' | 'brand' }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(
-    ['r-item-prof', dates, group],
     `/api/v1/accessories/reports/profit${queryString({ ...dates, group })}`,
   )
   return (
@@ -85,10 +81,7 @@ export function ProfitReport({ dates, group }: Props & { group: 'category' | 'br
 
 export function SuppliersReport({ dates }: Props) {
   const navigate = useNavigate()
-  const { data, error, refetch } = useShopQuery(
-    ['r-item-sup', dates],
-    `/api/v1/accessories/reports/suppliers${queryString(dates)}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/accessories/reports/suppliers${queryString(dates)}`)
   return (
     <VirtualRows
       rows={data}

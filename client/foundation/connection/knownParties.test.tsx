@@ -21,8 +21,8 @@ test.each<{ asked: PartyFilter; found: Party[] }>([
   { asked: { q: 'a', kind: 'supplier' }, found: [nadeem] },
 ])('without a connection $asked finds people in the lists on the device', ({ asked, found }) => {
   signIn()
-  queryCache.setQueryData(['shop', 'parties', { kind: 'customer' }], [asif])
-  queryCache.setQueryData(['shop', 'parties', { with_balance: true }], [nadeem, asif])
+  queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], [asif])
+  queryCache.setQueryData(['shop', '/api/v1/parties?with_balance=true'], [nadeem, asif])
   useOutbox.getState().setOnline(false)
   const { result } = renderHook(() => usePartiesQuery(asked), {
     wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,

@@ -1,8 +1,7 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import { folded, searchWords } from '../../../contract/search.ts'
 import { digitsOnly } from '../format/numbers.ts'
-import { activeShopKey } from './queries.ts'
-import { queryCache } from './queryCache.ts'
+import { findLists } from './queries.ts'
 
 /**
  * Looks for people in all lists that this device holds: a sale or a payment that is written down without a connection
@@ -14,10 +13,8 @@ export function findKnownParties({
   first,
   with_balance,
 }: PartyFilter = {}): Party[] | undefined {
-  const lists = queryCache.getQueryCache().findAll({ queryKey: [activeShopKey(), 'parties'] })
   // The newest last: its balances hold.
-  const inOrder = lists.sort((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)
-  const parties = inOrder.flatMap(({ state }) => (state.data as Party[] | undefined) ?? [])
+  const parties = findLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
   const words = searchWords(q)
   const found = [...new Map(parties.map((party) => [party.id, party])).values()].filter(

@@ -9,7 +9,7 @@ import { VirtualRows } from '../kit/index.ts'
 import { useLongList } from './longLists.ts'
 
 function Payments() {
-  const list = useLongList(['payments'], '/api/v1/payments')
+  const list = useLongList('/api/v1/payments')
   return (
     <>
       <p>{list.rows?.length} rows</p>

@@ -23,7 +23,6 @@ export interface More {
  * it is scrolled. `rows` are only those read so far: a total is never added up from them.
  */
 export function useLongList<Path extends string>(
-  key: unknown[],
   path: KnownPath<'GET', Path> | null,
   /** `search`: as of `useShopQuery`. */
   { search = false } = {},
@@ -39,7 +38,7 @@ export function useLongList<Path extends string>(
   const { data, error, refetch, hasNextPage, fetchNextPage, fetchStatus, isPlaceholderData } =
     useInfiniteQuery({
       // Kept in another form than a plain read of the same name.
-      queryKey: [shop, ...key, 'parts'],
+      queryKey: [shop, path, 'parts'],
       queryFn: path === null ? skipToken : read,
       initialPageParam: '',
       getNextPageParam: (rows: AnyRow[]) => (rows.length < rowsAtOnce ? undefined : idOf(rows.at(-1)!)),

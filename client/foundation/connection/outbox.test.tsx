@@ -158,6 +158,7 @@ test.each([
   },
   { second: 'is still being saved', answer: () => refusal(409, 'in_progress'), left: { b: null, c: null } },
   { second: 'meets a server in trouble', answer: () => refusal(503), left: { b: null, c: null } },
+  { second: 'comes too soon', answer: () => refusal(429, 'slow_down'), left: { b: null, c: null } },
   { second: 'loses the connection', answer: noAnswer, left: { b: null, c: null } },
   { second: 'finds the sign-in ended', answer: () => refusal(401, 'signed_out'), left: { b: null, c: null } },
 ])('of three writes, the second $second', async ({ answer, left }) => {

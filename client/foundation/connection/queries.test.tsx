@@ -1,12 +1,15 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { api } from '../../../contract/api.ts'
 import { aParty } from '../../testing/records.ts'
 import { serve, signIn } from '../../testing/server.ts'
 import { keepRecord, savedAnswers } from './device.ts'
+import { sendFile } from './files.ts'
 import { useOutbox } from './outbox.ts'
-import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
+import { onlyAsks, queryString, refreshed, refreshShop, useShopQuery } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
+import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 const wrapper = ({ children }: { children: React.ReactNode }) => (
@@ -22,23 +25,59 @@ afterEach(() => {
   useSession.getState().logout()
 })
 
-test('a write refreshes the lists it names, or all of its shop', async () => {
-  const keys = [
-    ['shop', 'party', '1'],
-    ['shop', 'parties', {}],
-    ['other', 'party', '1'],
-  ]
-  const { result } = renderHook(useInvalidateShop, { wrapper })
-  const stale = async (...names: string[]) => {
-    for (const key of keys) queryCache.setQueryData(key, {})
-    await result.current(...names)
-    return keys
-      .filter((key) => queryCache.getQueryState(key)?.isInvalidated)
-      .map((key) => key.slice(0, 2).join(' '))
-  }
-  expect(await stale('party')).toEqual(['shop party'])
-  expect(await stale('parties')).toEqual(['shop parties'])
-  expect(await stale()).toEqual(['shop party', 'shop parties'])
+const newParty = { name: 'Ali', kinds: ['customer' as const] }
+const file = new File(['x'], 'logo.png')
+test.each([
+  { write: 'a new record', send: () => apiPost('/api/v1/parties', newParty), asked: ['one', 'all'] },
+  { write: 'a change', send: () => apiPatch(`/api/v1/parties/${id}`, newParty), asked: ['one', 'all'] },
+  { write: 'a file', send: () => sendFile('/api/v1/shops/current/logo', file, 'x'), asked: ['one', 'all'] },
+  // Its own page is still open, and would show a failure.
+  { write: 'a deletion', send: () => apiRequest('DELETE', `/api/v1/parties/${id}`), asked: ['all'] },
+  {
+    write: 'one in a row of writes',
+    send: () => apiPost('/api/v1/parties', newParty, { inRow: true }),
+    asked: [],
+  },
+  { write: 'a mere question', send: () => apiPost('/api/v1/barcodes/count', { codes: [] }), asked: [] },
+])('after $write the screens ask anew for $asked', async ({ send, asked }) => {
+  const requests = serve()
+  const read = () => [useShopQuery(`/api/v1/parties/${id}`).data, useShopQuery('/api/v1/parties').data]
+  const { result } = renderHook(read, { wrapper })
+  await waitFor(() => expect(result.current).not.toContain(undefined))
+  requests.length = 0
+  await send()
+  await refreshed()
+  const names: Record<string, string> = { 'GET /parties/:id': 'one', 'GET /parties': 'all' }
+  expect(requests.flatMap(({ address }) => names[address] ?? [])).toEqual(asked)
+})
+
+test('only questions are no writes', () => {
+  const questions = Object.keys(api).filter((address) => !address.startsWith('GET') && onlyAsks.test(address))
+  expect(questions.sort()).toEqual([
+    'POST /ai/read-photo',
+    'POST /auth/link',
+    'POST /barcodes/count',
+    'POST /bulk/preview/:kind',
+    'POST /devices/reclassify/preview',
+    'POST /fbr/test',
+    'POST /files',
+    'POST /labels/price-code/preview',
+    'POST /returns/:id/replace/preview',
+    'POST /returns/purchase/preview',
+    'POST /returns/sale/preview',
+  ])
+})
+
+test('another period or filter never shows the figures of the last', async () => {
+  serve({ 'GET /parties': ({ query }) => [aParty({ name: query.kind })] })
+  const { result, rerender } = renderHook(
+    ({ kind }) => useShopQuery(`/api/v1/parties?kind=${kind}`).data?.[0]?.name,
+    { wrapper, initialProps: { kind: 'customer' } },
+  )
+  await waitFor(() => expect(result.current).toBe('customer'))
+  rerender({ kind: 'supplier' })
+  expect(result.current).toBeUndefined()
+  await waitFor(() => expect(result.current).toBe('supplier'))
 })
 
 test.each([
@@ -47,39 +86,37 @@ test.each([
   { until: 'ten seconds are over', after: 10_000, happens: 'nothing' },
 ])('a write waits until $until', async ({ after, happens }) => {
   serve()
-  const { result } = renderHook(
-    () => ({ list: useShopQuery(['cash'], '/api/v1/ledger/accounts').data, refresh: useInvalidateShop() }),
-    { wrapper },
-  )
-  await waitFor(() => expect(result.current.list).toEqual([]))
+  const { result } = renderHook(() => useShopQuery('/api/v1/ledger/accounts').data, { wrapper })
+  await waitFor(() => expect(result.current).toEqual([]))
   vi.useFakeTimers()
   serve({}, () => new Promise((given) => happens === 'answer' && setTimeout(given, after)))
   if (happens === 'offline') setTimeout(() => useOutbox.getState().setOnline(false), after)
   const done = vi.fn()
-  void result.current.refresh().then(done)
+  void refreshShop().then(done)
   await vi.advanceTimersByTimeAsync(after - 100)
   expect(done).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(200)
   expect(done).toHaveBeenCalled()
 })
 
+const parties = '/api/v1/parties'
 test.each([
-  { device: 'with room', room: 5_000_000, waiting: 0, kept: ['parties', 'dashboard', 'ledger'] },
-  { device: 'nearly full', room: 100_000, waiting: 0, kept: ['parties', 'dashboard'] },
+  { device: 'with room', room: 5_000_000, waiting: 0, kept: [parties, 'dashboard', 'ledger'] },
+  { device: 'nearly full', room: 100_000, waiting: 0, kept: [parties, 'dashboard'] },
   {
     device: 'whose waiting writes need the room',
     room: 200_000,
     waiting: 100_000,
-    kept: ['parties', 'dashboard'],
+    kept: [parties, 'dashboard'],
   },
-  { device: 'with room for one answer', room: 85_000, waiting: 0, kept: ['parties'] },
+  { device: 'with room for one answer', room: 85_000, waiting: 0, kept: [parties] },
 ])('a device $device keeps $kept', ({ room, waiting, kept }) => {
   const { setItem } = Storage.prototype
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, place, text) {
     if (Object.values({ ...this, [place]: text }).join('').length > room) throw new DOMException('full')
     setItem.call(this, place, text)
   })
-  const sizes = { audit: 2_000_000, ledger: 60_000, dashboard: 10_000, parties: 80_000 }
+  const sizes = { audit: 2_000_000, ledger: 60_000, dashboard: 10_000, [parties]: 80_000 }
   for (const [name, size] of Object.entries(sizes)) queryCache.setQueryData(['shop', name], 'x'.repeat(size))
   cachePersister.save()
   expect(keepRecord('waiting', 'x'.repeat(waiting))).toBe(true)
@@ -107,7 +144,7 @@ test('each shop has its own answers, shown again at once on the way back', async
   const requests = serve({
     'GET /parties/:id': ({ headers }) => aParty({ name: `Ali of ${headers['X-Shop-Id']}` }),
   })
-  const { result } = renderHook(() => useShopQuery(['party', id], `/api/v1/parties/${id}`).data?.name, {
+  const { result } = renderHook(() => useShopQuery(`/api/v1/parties/${id}`).data?.name, {
     wrapper,
   })
   await waitFor(() => expect(result.current).toBe('Ali of shop'))
@@ -123,7 +160,7 @@ test('a search shows its last answer until the next has come, and leaves nothing
   signIn({}, ['shop', 'other'])
   serve({ 'GET /parties': ({ query }) => [aParty({ name: query.q })] })
   const { result, rerender } = renderHook(
-    ({ q }) => useShopQuery(['people', q], `/api/v1/parties?q=${q}`, { search: true }).data?.[0]?.name,
+    ({ q }) => useShopQuery(`/api/v1/parties?q=${q}`, { search: true }).data?.[0]?.name,
     {
       wrapper,
       initialProps: { q: 'as' },
@@ -172,13 +209,10 @@ test.each([
 
 test('lists load whatever the browser says about the internet, as long as the shop server answers', async () => {
   serve({ 'GET /parties': [aParty()] })
-  const { result, rerender } = renderHook(
-    ({ on }) => useShopQuery(['people'], on ? '/api/v1/parties' : null).data,
-    {
-      wrapper,
-      initialProps: { on: false },
-    },
-  )
+  const { result, rerender } = renderHook(({ on }) => useShopQuery(on ? '/api/v1/parties' : null).data, {
+    wrapper,
+    initialProps: { on: false },
+  })
   act(() => void window.dispatchEvent(new Event('offline')))
   rerender({ on: true })
   await waitFor(() => expect(result.current).toEqual([aParty()]))

@@ -1,22 +1,28 @@
-import {
-  type QueryClient,
-  skipToken,
-  type UseQueryResult,
-  useQuery,
-  useQueryClient,
-} from '@tanstack/react-query'
-import { useCallback } from 'react'
+import { skipToken, type UseQueryResult, useQuery } from '@tanstack/react-query'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { withoutMarks } from '../text/marks.ts'
 import { useOutbox } from './outbox.ts'
-import { ApiError, sendRequest } from './requests.ts'
+import { queryCache } from './queryCache.ts'
+import { ApiError, onSaved, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-/** Every key begins with the shop: whoever goes to another shop sees that one's lists. */
-export type QueryKey = [shop: string, name: string, ...parameters: unknown[]]
+/**
+ * An answer is kept under its shop and its whole address: whoever goes to another shop, period or filter sees what belongs
+ * there. With no path nothing is read.
+ */
+export type QueryKey = [shop: string, path: string | null]
 
 export const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
 export const activeShopKey = () => shopKey(useSession.getState())
+
+/** The lists that this page holds of one address, whatever they were filtered by. The newest comes last. */
+export const findLists = <Row>(address: `/api/v1/${string}`): Row[][] =>
+  queryCache
+    .getQueryCache()
+    .findAll({ queryKey: [activeShopKey()] })
+    .filter(({ queryKey: [, path] }) => String(path).split('?')[0] === address)
+    .sort((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)
+    .flatMap(({ state }) => (state.data ? [state.data as Row[]] : []))
 
 /** The fields as `?name=value&…`, without those that are empty. The type check holds their names to the address. */
 export function queryString<Fields extends object>(fields: Fields) {
@@ -43,9 +49,8 @@ interface ReadOptions<Answer> {
   mayBeNone?: boolean
 }
 
-/** A cached read. `key` begins with a name in kebab case; with no path nothing is read. */
+/** A cached read. */
 export function useShopQuery<Path extends string>(
-  key: [name: string, ...parameters: unknown[]],
   path: KnownPath<'GET', Path> | null,
   {
     search = false,
@@ -66,7 +71,7 @@ export function useShopQuery<Path extends string>(
   const read = async () =>
     (await sendRequest<Answer>('GET', path!, undefined, { shopId }).catch(orNone)) ?? (null as Answer)
   return useQuery({
-    queryKey: [shop, ...key] satisfies QueryKey,
+    queryKey: [shop, path] satisfies QueryKey,
     queryFn: path === null ? skipToken : read,
     placeholderData(last, from) {
       // Never another shop's.
@@ -80,27 +85,14 @@ export function useShopQuery<Path extends string>(
 }
 
 /**
- * Gives `refresh(...names)`: reads the answers under these names again, or without names all of the shop's. It ends when
- * those on screen have arrived.
+ * Reads the shop's answers again. It ends when those on screen have arrived. A record that was deleted (`gone`) may still be
+ * open: what its own page shows is not asked for once more.
  */
-export function useInvalidateShop() {
-  const cache = useQueryClient()
-  const shop = useSession(shopKey)
-  return useCallback((...names: string[]) => invalidateShop(cache, shop, names), [cache, shop])
-}
-
-/** The same after a record was deleted. Its own page is still open then: what that shows is not asked for once more. */
-export function useInvalidateWithout() {
-  const cache = useQueryClient()
-  const shop = useSession(shopKey)
-  return useCallback((id: string) => invalidateShop(cache, shop, [], id), [cache, shop])
-}
-
-async function invalidateShop(cache: QueryClient, shop: string, names: string[], gone?: string) {
-  const keys = names.length ? names.map((name) => [shop, name]) : [[shop]]
-  const predicate = ({ queryKey }: { queryKey: readonly unknown[] }) => !gone || !queryKey.includes(gone)
-  if (gone) void cache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
-  const refreshed = Promise.all(keys.map((queryKey) => cache.invalidateQueries({ queryKey, predicate })))
+export async function refreshShop(shop = activeShopKey(), gone?: string) {
+  const isThere = ({ queryKey: [, path] }: { queryKey: readonly unknown[] }) =>
+    !gone || !String(path).includes(gone)
+  if (gone) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
+  const reading = queryCache.invalidateQueries({ queryKey: [shop], predicate: isThere })
   if (!useOutbox.getState().online) return
   // What was saved is saved: a connection that breaks or crawls now must not leave the user before a form that seems to
   // hang. The lists follow when they come.
@@ -112,6 +104,20 @@ async function invalidateShop(cache: QueryClient, shop: string, names: string[],
       leave()
       resolve()
     }
-    refreshed.then(end, end)
+    reading.then(end, end)
   })
 }
+
+/** What is sent but changes no answer. */
+export const onlyAsks = /\/(preview|count|test|link|files|read-photo)(?=[/?]|$)/
+
+let refreshing = Promise.resolve()
+
+// What else follows from a write (a balance, a report, a list on another page) no screen has to know.
+onSaved(({ method, path, shopId }) => {
+  if (onlyAsks.test(path)) return
+  refreshing = refreshShop(shopId ?? 'none', method === 'DELETE' ? path.split('/').at(-1) : undefined)
+})
+
+/** Ends when the answers on screen know of the last write. */
+export const refreshed = () => refreshing

@@ -88,24 +88,25 @@ export const cachePersister = {
   },
 }
 
-/** The names of the answers without which no sale, purchase, payment or expense can be entered while there is no internet. */
+/**
+ * The lists without which no sale, purchase, payment or expense can be entered while there is no internet. `readAhead.ts` sees
+ * to it that they are there.
+ */
 export const neededOffline = [
-  'shop-full',
+  'shops/current',
   'parties',
-  'exp-cats',
-  'brands',
-  'models',
-  'storages',
-  'colours',
+  'expenses/categories',
+  'catalogue/brands',
+  'catalogue/models',
+  'catalogue/storages',
+  'catalogue/colours',
   'devices',
-  'device-options',
-  'stock-items',
-  'item-options',
-  'item-kinds',
-] as const
-/** `readAhead.ts` sees to it that they are there. */
-export type NeededOffline = (typeof neededOffline)[number]
-const isNeededOffline = (name: unknown) => (neededOffline as readonly unknown[]).includes(name)
+  'devices/options',
+  'accessories',
+  'accessories/options',
+  'accessories/categories',
+].map((address) => `/api/v1/${address}`)
+const isNeededOffline = (path: unknown) => neededOffline.includes(String(path).split('?')[0]!)
 
 /** Of an answer in signs, counted once. */
 function sizeOf({ data }: { data?: unknown }): number {
@@ -124,8 +125,8 @@ const roomForTheRest = 1_000_000
 function worthKeeping(queries: Saved['queries']): Saved['queries'] {
   const { activeShopId } = useSession.getState()
   const ranked = queries.map((query) => {
-    const [shop, name] = query.queryKey
-    const isNeeded = isNeededOffline(name)
+    const [shop, path] = query.queryKey
+    const isNeeded = isNeededOffline(path)
     const rank = (isNeeded ? 0 : 2) + (shop === activeShopId ? 0 : 1)
     return { query, isNeeded, rank, size: sizeOf(query.state) }
   })

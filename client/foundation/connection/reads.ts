@@ -12,7 +12,7 @@ import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { findKnownParties } from './knownParties.ts'
 import { useLongList } from './longLists.ts'
-import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
+import { queryString, refreshed, useShopQuery } from './queries.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useTradeLines } from './session.ts'
 import { useShopMutation } from './shopMutation.ts'
@@ -25,48 +25,44 @@ import { useShopMutation } from './shopMutation.ts'
 const catalogue = { staleTime: 5 * 60_000 }
 
 export const useBrandsQuery = (category = '') =>
-  useShopQuery(['brands', category], `/api/v1/catalogue/brands${queryString({ category })}`, catalogue)
+  useShopQuery(`/api/v1/catalogue/brands${queryString({ category })}`, catalogue)
 
 /** Reads nothing until there is a brand or a text to search for. */
 export const useModelsQuery = (brandId = '', q = '', category = '') =>
   useShopQuery(
-    ['models', brandId, q, category],
     brandId || q ? `/api/v1/catalogue/models${queryString({ brand_id: brandId, q, category })}` : null,
     { ...catalogue, search: Boolean(q) },
   )
-export const useStoragesQuery = () => useShopQuery(['storages'], '/api/v1/catalogue/storages', catalogue)
-export const useColoursQuery = () => useShopQuery(['colours'], '/api/v1/catalogue/colours', catalogue)
+export const useStoragesQuery = () => useShopQuery('/api/v1/catalogue/storages', catalogue)
+export const useColoursQuery = () => useShopQuery('/api/v1/catalogue/colours', catalogue)
 
 /** Each edit is done when the lists that show it have been read again. */
-export function useCatalogueEdits() {
-  const refresh = useInvalidateShop()
-  const done = async <Answer>(edit: Promise<Answer>) => {
-    const answer = await edit
-    await refresh('brands', 'models', 'storages', 'colours')
-    return answer
-  }
-  return {
-    add: (kind: CatalogueKind, body: BodyAt<'POST', `/api/v1/catalogue/${CatalogueKind}`>) =>
-      done(apiPost(`/api/v1/catalogue/${kind}`, body)),
-    rename: (kind: CatalogueKind, id: string, body: { name: string; gigabytes?: number }) =>
-      done(apiPatch(`/api/v1/catalogue/${kind}/${id}`, body)),
-    remove: (kind: CatalogueKind, id: string) =>
-      done(apiRequest('DELETE', `/api/v1/catalogue/${kind}/${id}`)),
-  }
+export const catalogueEdits = {
+  add: (kind: CatalogueKind, body: BodyAt<'POST', `/api/v1/catalogue/${CatalogueKind}`>) =>
+    done(apiPost(`/api/v1/catalogue/${kind}`, body)),
+  rename: (kind: CatalogueKind, id: string, body: { name: string; gigabytes?: number }) =>
+    done(apiPatch(`/api/v1/catalogue/${kind}/${id}`, body)),
+  remove: (kind: CatalogueKind, id: string) => done(apiRequest('DELETE', `/api/v1/catalogue/${kind}/${id}`)),
+}
+
+async function done<Answer>(edit: Promise<Answer>) {
+  const answer = await edit
+  await refreshed()
+  return answer
 }
 
 export const usePartiesQuery = (filters: PartyFilter = {}) =>
-  useShopQuery(['parties', filters], `/api/v1/parties${queryString(filters)}`, {
+  useShopQuery(`/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters.q),
     // Not while the server answers: its order is another one, and the row under a thumb would change.
     known: () => (onlineManager.isOnline() ? undefined : findKnownParties(filters)),
   })
 export const usePartyQuery = (id?: string | null) =>
-  useShopQuery(['party', id], id ? `/api/v1/parties/${id}` : null, {
+  useShopQuery(id ? `/api/v1/parties/${id}` : null, {
     known: () => findKnownParties()?.find((party) => party.id === id),
   })
 export const usePartyStatementQuery = (id?: string | null) =>
-  useShopQuery(['statement', id], id ? `/api/v1/ledger/parties/${id}/statement` : null)
+  useShopQuery(id ? `/api/v1/ledger/parties/${id}/statement` : null)
 
 export const useCreateParty = () => useShopMutation('POST', () => '/api/v1/parties')
 export const useUpdateParty = () =>
@@ -76,10 +72,7 @@ export const useUpdateParty = () =>
 
 /** What is on hand, of one kind of units or of everything. */
 export const useStockStatusQuery = (category: DeviceCategory | '' = '', on = true) =>
-  useShopQuery(
-    ['stock-status', category],
-    on ? `/api/v1/devices/stock-status${queryString({ category })}` : null,
-  )
+  useShopQuery(on ? `/api/v1/devices/stock-status${queryString({ category })}` : null)
 
 /**
  * Whether the shop trades these goods, or still has some of a line that it gave up: then the way to them stays open.
@@ -93,9 +86,8 @@ export function useHasGoods(line: 'devices' | 'accessories'): boolean | undefine
 }
 
 export const useDevicesQuery = (filters: DeviceFilter = {}) =>
-  useShopQuery(['devices', filters], `/api/v1/devices${queryString(filters)}`, { search: Boolean(filters.q) })
-export const useDeviceQuery = (id?: string | null) =>
-  useShopQuery(['device', id], id ? `/api/v1/devices/${id}` : null)
+  useShopQuery(`/api/v1/devices${queryString(filters)}`, { search: Boolean(filters.q) })
+export const useDeviceQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/devices/${id}` : null)
 export const useAddDeviceEvent = () =>
   useShopMutation(
     'POST',
@@ -107,52 +99,46 @@ export const useAddDeviceEvent = () =>
   )
 
 export const useLoansQuery = (filters: LoanFilter = {}) =>
-  useShopQuery(['loans', filters], `/api/v1/loans${queryString(filters)}`)
-export const useDeviceOptionsQuery = () => useShopQuery(['device-options'], '/api/v1/devices/options')
+  useShopQuery(`/api/v1/loans${queryString(filters)}`)
+export const useDeviceOptionsQuery = () => useShopQuery('/api/v1/devices/options')
 export const useDeviceHistoryQuery = (id?: string | null) =>
-  useShopQuery(['history', id], id ? `/api/v1/devices/${id}/history` : null)
+  useShopQuery(id ? `/api/v1/devices/${id}/history` : null)
 
 /** Null: the unit has no ID check yet. */
 export const useVerificationQuery = (id?: string | null): UseQueryResult<SavedVerification | null> =>
-  useShopQuery(['verification', id], id ? `/api/v1/devices/${id}/verification` : null, { mayBeNone: true })
+  useShopQuery(id ? `/api/v1/devices/${id}/verification` : null, { mayBeNone: true })
 
 /** Reads nothing until the text holds a whole IMEI. */
 export function useImeiLookupQuery(text: string) {
   const digits = digitsOnly(text)
-  return useShopQuery(['imei', digits], digits.length === 15 ? `/api/v1/devices/imei/${digits}` : null)
+  return useShopQuery(digits.length === 15 ? `/api/v1/devices/imei/${digits}` : null)
 }
 
 /** Digits alone are an IMEI that is still being typed. */
 export function useSerialLookupQuery(text: string) {
   const serial = serialKey(text)
   const isSerial = serial.length >= 4 && /\D/.test(serial)
-  return useShopQuery(
-    ['serial', serial],
-    isSerial ? `/api/v1/devices/imei/${encodeURIComponent(serial)}` : null,
-  )
+  return useShopQuery(isSerial ? `/api/v1/devices/imei/${encodeURIComponent(serial)}` : null)
 }
 
 export const useSalesQuery = (filters: { status?: SaleStatus | undefined } = {}) =>
-  useLongList(['sales', filters], `/api/v1/sales${queryString(filters)}`)
-export const useSaleQuery = (id?: string | null) =>
-  useShopQuery(['sale', id], id ? `/api/v1/sales/${id}` : null)
-export const usePurchasesQuery = () => useLongList(['purchases'], '/api/v1/purchases')
-export const usePurchaseQuery = (id?: string | null) =>
-  useShopQuery(['purchase', id], id ? `/api/v1/purchases/${id}` : null)
+  useLongList(`/api/v1/sales${queryString(filters)}`)
+export const useSaleQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/sales/${id}` : null)
+export const usePurchasesQuery = () => useLongList('/api/v1/purchases')
+export const usePurchaseQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/purchases/${id}` : null)
 
-export const useCashAccountsQuery = () => useShopQuery(['cash'], '/api/v1/ledger/accounts')
+export const useCashAccountsQuery = () => useShopQuery('/api/v1/ledger/accounts')
 export const usePaymentsQuery = (filters: { date_from?: Day; date_to?: Day } = {}) =>
-  useLongList(['payments', filters], `/api/v1/payments${queryString(filters)}`)
+  useLongList(`/api/v1/payments${queryString(filters)}`)
 
 export const useNotificationSettingsQuery = (on = true) =>
-  useShopQuery(['notif-settings'], on ? '/api/v1/notifications/settings' : null)
+  useShopQuery(on ? '/api/v1/notifications/settings' : null)
 export const useMessagesQuery = (failed: boolean) =>
-  useLongList(['messages', failed], `/api/v1/notifications${queryString({ failed: failed || undefined })}`)
+  useLongList(`/api/v1/notifications${queryString({ failed: failed || undefined })}`)
 
-export const useDashboardQuery = () => useShopQuery(['dashboard'], '/api/v1/reports/dashboard')
+export const useDashboardQuery = () => useShopQuery('/api/v1/reports/dashboard')
 export const useDayReportQuery = ({ from, to }: { from: Day; to: Day }) =>
-  useShopQuery(['day', from, to], `/api/v1/reports/day${queryString({ date_from: from, date_to: to })}`)
-export const useTallyAccessQuery = (on = true) =>
-  useShopQuery(['tally-access'], on ? '/api/v1/staff-access/stock_tally' : null)
+  useShopQuery(`/api/v1/reports/day${queryString({ date_from: from, date_to: to })}`)
+export const useTallyAccessQuery = (on = true) => useShopQuery(on ? '/api/v1/staff-access/stock_tally' : null)
 
-export const useAiStatusQuery = () => useShopQuery(['ai-status'], '/api/v1/ai/status')
+export const useAiStatusQuery = () => useShopQuery('/api/v1/ai/status')

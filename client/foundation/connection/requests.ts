@@ -44,6 +44,20 @@ interface RequestOptions {
   madeBy?: string | undefined
   /** After so many milliseconds without an answer the connection counts as lost. */
   patience?: number
+  /** One of a row of writes. Who sends them has the answers on screen read again (`refreshShop`) after the last. */
+  inRow?: true
+}
+
+interface SavedWrite {
+  method: string
+  path: string
+  shopId: string | null
+}
+
+let tellSaved = (_: SavedWrite) => {}
+/** Has a say after every write that the server has taken, whoever sent it: `queries.ts` lets the screens follow. */
+export function onSaved(follow: typeof tellSaved) {
+  tellSaved = follow
 }
 
 /** One JSON request, as it stands. Screens use `apiRequest` and its short forms. */
@@ -102,7 +116,7 @@ export function sendRequest<Answer>(
   method: string,
   path: string,
   body?: unknown,
-  { auth = true, ...options }: RequestOptions = {},
+  { auth = true, inRow, ...options }: RequestOptions = {},
 ): Promise<Answer> {
   // Settled now: a repeated request must reach the shop it was made in, even if the user has gone on to another.
   const shopId = options.shopId ?? useSession.getState().activeShopId
@@ -112,6 +126,11 @@ export function sendRequest<Answer>(
     const forget = () => unansweredWrites.delete(answer)
     unansweredWrites.add(answer)
     answer.then(forget, forget)
+    if (!inRow)
+      answer.then(
+        () => tellSaved({ method, path, shopId }),
+        () => {},
+      )
   }
   return answer
 }
@@ -132,7 +151,7 @@ export const apiPatch = <Path extends string>(
  * The one way to everything that is no JSON: uploads, stored files, documents, downloads. Fails with an `ApiError`
  * unless the server answered well, so that a refusal is never saved, shown or printed as if it were the file.
  */
-export function fetchWithSession(
+export async function fetchWithSession(
   path: string,
   {
     shopId,
@@ -141,7 +160,8 @@ export function fetchWithSession(
     ...init
   }: RequestInit & { shopId?: string; failure?: Failure; idempotencyKey?: string | undefined } = {},
 ): Promise<Response> {
-  return withFreshToken(async () => {
+  const { method = 'GET' } = init
+  const answer = await withFreshToken(async () => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
     const response = await fetch(apiBase + path, { ...init, headers }).catch(() => {
       useOutbox.getState().setOnline(false)
@@ -150,6 +170,8 @@ export function fetchWithSession(
     if (!response.ok) throw refusalOf(response, parse(await response.text()), failure)
     return response
   })
+  if (method !== 'GET') tellSaved({ method, path, shopId: shopId ?? useSession.getState().activeShopId })
+  return answer
 }
 
 /** Who asks, and in which shop: nothing else goes along with files and documents. */

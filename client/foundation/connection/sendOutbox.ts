@@ -82,6 +82,7 @@ async function sendAll(ids: string[], chosen?: Chosen) {
           madeAt: item.createdAt,
           madeBy: item.userId ?? undefined,
           patience,
+          inRow: true,
         },
       )
       remove(id)

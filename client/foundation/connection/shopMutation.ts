@@ -3,7 +3,7 @@ import { useRef } from 'react'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
-import { useInvalidateShop, useInvalidateWithout } from './queries.ts'
+import { refreshed } from './queries.ts'
 import { ApiError, patience, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -56,8 +56,6 @@ export function useShopMutation<Variables, Answer>(
   options: Options & Partial<OwnBody<Variables, unknown>> & { queue?: Queue<Variables> } = {},
 ): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
   const { queue } = options
-  const refresh = useInvalidateShop()
-  const refreshWithout = useInvalidateWithout()
   // A write without an answer may have been booked. Pressing Save again with the same content sends the same key.
   const openKeys = useRef(new Map<string, string>())
 
@@ -96,8 +94,7 @@ export function useShopMutation<Variables, Answer>(
       openKeys.current.clear()
       return answer
     },
-    onSuccess: (_, variables) =>
-      method === 'DELETE' ? refreshWithout(path(variables).split('/').at(-1)!) : refresh(),
+    onSuccess: refreshed,
   })
 }
 

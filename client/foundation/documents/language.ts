@@ -22,7 +22,7 @@ export const useDocumentLanguage = create<Languages>()((set) => ({
 
 /** Takes up the active shop's language for prints, and again whenever that changes. In between, the user's choice holds. */
 export function useShopsDocumentLanguage(enabled: boolean) {
-  const shops = useShopQuery(['shop-full'], enabled ? '/api/v1/shops/current' : null).data?.default_locale
+  const shops = useShopQuery(enabled ? '/api/v1/shops/current' : null).data?.default_locale
   useEffect(() => {
     if (shops) useDocumentLanguage.setState({ shops, chosen: null })
   }, [shops])

@@ -9,7 +9,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 /** The user's own day: he checks in when he comes and out when he goes. */
 export function AttendanceCard() {
   const { pick, cls } = useUiLanguage()
-  const { data } = useShopQuery(['hazri-today'], '/api/v1/attendance/today')
+  const { data } = useShopQuery('/api/v1/attendance/today')
   const check = useShopMutation('POST', (way: 'check-in' | 'check-out') => `/api/v1/attendance/${way}`, {
     body: () => ({}),
   })

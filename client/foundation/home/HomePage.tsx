@@ -184,7 +184,7 @@ function HomeSearch() {
 function OwnerAsks() {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
-  const { data: security } = useShopQuery(['security'], isOwner ? '/api/v1/security' : null, {
+  const { data: security } = useShopQuery(isOwner ? '/api/v1/security' : null, {
     mayBeNone: true,
   })
   const { data: tally } = useTallyAccessQuery(isOwner)

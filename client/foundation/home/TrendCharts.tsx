@@ -19,7 +19,7 @@ export function TrendCharts() {
   const [days, setDays] = useState<7 | 30>(7)
   // The last span stays until the other has come: the page must not fold up under the finger.
   const [last, setLast] = useState<TrendSeries>()
-  const { data } = useShopQuery(['trends', days], `/api/v1/reports/trends?days=${days}`, {
+  const { data } = useShopQuery(`/api/v1/reports/trends?days=${days}`, {
     known: () => last,
   })
   if (!data) return null

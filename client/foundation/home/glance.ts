@@ -67,10 +67,7 @@ export function useGlance(range: DateRange) {
   const auditPeriod = namedOr(range, rangeQuery(range))
   const now = useDashboardQuery()
   const ofDay = useDayReportQuery(range)
-  const compared = useShopQuery(
-    ['home-glance', auditPeriod],
-    mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null,
-  )
+  const compared = useShopQuery(mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null)
   const stock = useStockStatusQuery('', !lines.devices)
   const [{ data: dashboard }, { data: day }, { data: overview }, { data: status }] = [
     now,

@@ -25,7 +25,7 @@ export function applyCpidLabel(label?: string | null) {
 
 /** Follows the word that the active shop has chosen in its settings. */
 export function useWatchCpidLabel(enabled: boolean) {
-  const { data } = useShopQuery(['shop-full'], enabled ? '/api/v1/shops/current' : null)
+  const { data } = useShopQuery(enabled ? '/api/v1/shops/current' : null)
   const answered = Boolean(data)
   const label = data?.device_prefs?.cpid_label
   useEffect(() => {

@@ -39,7 +39,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
   const remove = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
   const [deleting, setDeleting] = useState(false)
-  const book = useLongList(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
+  const book = useLongList(`/api/v1/ledger/accounts/${account.id}/book`)
 
   if (deleting)
     return (

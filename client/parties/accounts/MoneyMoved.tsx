@@ -8,7 +8,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** The last moves between the shop's own accounts. */
 export function MoneyMoved() {
-  const { data: moves } = useShopQuery(['account-transfers'], '/api/v1/ledger/transfers?limit=20')
+  const { data: moves } = useShopQuery('/api/v1/ledger/transfers?limit=20')
   if (!moves?.length) return null
   return (
     <Section title="cash.transfers" help="accounts.transfers">

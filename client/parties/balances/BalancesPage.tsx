@@ -35,11 +35,9 @@ export function BalancesPage() {
   const [search, setSearch] = useState(params.get('q') ?? '')
   const [opened, setOpened] = useState<BalanceGroup>()
   const q = useSettledText(search)
-  const { data, error, refetch } = useShopQuery(
-    ['balances', view, direction ?? '', q],
-    `/api/v1/balances${queryString({ view, direction, q })}`,
-    { search: Boolean(q) },
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/balances${queryString({ view, direction, q })}`, {
+    search: Boolean(q),
+  })
 
   const chooseView = (chosen: BalanceView) => {
     setView(chosen)

@@ -35,8 +35,8 @@ type Sheet =
 
 /** What the shop spends on other things than stock, and the count of the drawer at night. */
 export function ExpensesPage() {
-  const categories = useShopQuery(['exp-cats'], '/api/v1/expenses/categories')
-  const drawer = useShopQuery(['day-preview'], '/api/v1/expenses/day-close/preview')
+  const categories = useShopQuery('/api/v1/expenses/categories')
+  const drawer = useShopQuery('/api/v1/expenses/day-close/preview')
   const period = useAskedPeriod()
   const [sheet, setSheet] = useState<Sheet>()
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
@@ -143,10 +143,7 @@ interface ExpenseActions {
 function ExpenseList(actions: ExpenseActions) {
   const [, setAddress] = useSearchParams()
   const period = useAskedPeriod()
-  const expenses = useLongList(
-    period ? ['expenses', period] : ['expenses'],
-    `/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`,
-  )
+  const expenses = useLongList(`/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`)
   return (
     <>
       {period && (

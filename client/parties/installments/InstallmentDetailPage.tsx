@@ -35,7 +35,7 @@ import { PlanPeople, Schedule } from './PlanSections.tsx'
 export function InstallmentDetailPage() {
   const { id } = useParams()
   const { pick } = useUiLanguage()
-  const { data: plan, error, refetch } = useShopQuery(['installment', id], `/api/v1/installments/${id}`)
+  const { data: plan, error, refetch } = useShopQuery(`/api/v1/installments/${id}`)
   const mayCancel = useIsOwnerOrManager()
   const cancel = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
   const [collecting, setCollecting] = useState(false)

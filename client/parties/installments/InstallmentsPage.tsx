@@ -26,11 +26,9 @@ export function InstallmentsPage() {
   const view = installmentViews.find((one) => one === address.get('view')) ?? 'active'
   const [search, setSearch] = useState('')
   const q = useSettledText(search)
-  const { data, error, refetch } = useShopQuery(
-    ['installments', view, q],
-    `/api/v1/installments${queryString({ view, q })}`,
-    { search: q !== '' },
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/installments${queryString({ view, q })}`, {
+    search: q !== '',
+  })
   return (
     <div className="mx-auto max-w-4xl space-y-3">
       <PageHeader title="inst.title" help="inst.page" />

@@ -48,10 +48,7 @@ function Journey({ party }: Props) {
   // While a year is being typed, the field holds days such as 0020-03-01.
   const day = typed >= '1990' && typed <= today ? typed : ''
   const asOf = queryString({ as_of: day })
-  const { data, error, refetch } = useShopQuery(
-    ['party-journey', party.id, day],
-    `/api/v1/shop-audit/parties/${party.id}/journey${asOf}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/parties/${party.id}/journey${asOf}`)
   const dated = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
     <Card

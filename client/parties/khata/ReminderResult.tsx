@@ -1,7 +1,6 @@
 import { Check, MessageCircle } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { NotificationMessage, ReminderRow } from '../../../contract/settings/messages.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
 import { Alert } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -20,7 +19,6 @@ export interface Reminded {
 /** How a reminder went out; where the server can't send, the chats to open one by one. */
 export function ReminderResult({ messages, isAutomatic, isOpen, people }: Reminded) {
   const { pick, cls } = useUiLanguage()
-  const refresh = useInvalidateShop()
   const [opened, setOpened] = useState<string[]>([])
   const byHand = isAutomatic ? [] : messages.filter(({ status, link }) => status !== 'sent' && link)
   const sent = messages.filter(({ status }) => status === 'sent').length
@@ -28,7 +26,6 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
   const noteOpened = async ({ id }: NotificationMessage) => {
     setOpened((before) => [...before, id])
     await markSent(id)
-    void refresh()
   }
 
   // Whoever reminded somebody far down the list has to see that there is more to tap, from the first name on.

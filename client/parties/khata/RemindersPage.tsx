@@ -1,7 +1,7 @@
 import { MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { ReminderRequest, ReminderRow } from '../../../contract/settings/messages.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -32,12 +32,11 @@ const autoHint = {
 export function RemindersPage() {
   const { pick } = useUiLanguage()
   const [minDays, setMinDays] = useState<MinDays>(0)
-  const owing = useShopQuery(['reminders', minDays], `${path}?min_days=${minDays}`)
-  const provider = useShopQuery(['notif-provider'], '/api/v1/notifications/provider')
+  const owing = useShopQuery(`${path}?min_days=${minDays}`)
+  const provider = useShopQuery('/api/v1/notifications/provider')
   const isAutomatic = provider.data?.whatsapp_api ?? false
   /** Who has no number gets none. */
   const reachable = owing.data?.filter(({ phone }) => phone).length ?? 0
-  const refresh = useInvalidateShop()
   const [sendingTo, setSendingTo] = useState<ReminderRow | 'all'>()
   const [error, setError] = useState<unknown>()
   const [reminded, setReminded] = useState<Reminded>()
@@ -57,7 +56,6 @@ export function RemindersPage() {
       else chat?.close()
       const isOpen = only ? await chat!.show(only) : false
       setReminded({ messages, isOpen, isAutomatic, people: owing.data! })
-      void refresh()
     } catch (failure) {
       chat?.close()
       setError(failure)

@@ -18,7 +18,7 @@ interface Props {
 /** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
 export function LendingReminder({ party, work }: Props) {
   const { pick, cls } = useUiLanguage()
-  const { data: provider } = useShopQuery(['notif-provider'], '/api/v1/notifications/provider')
+  const { data: provider } = useShopQuery('/api/v1/notifications/provider')
   const [waiting, setWaiting] = useState<NotificationMessage>()
   const [notice, setNotice] = useState<TextValue>()
 

@@ -3,7 +3,7 @@ import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction, LendingDue, LendingEntry, LendingSummary } from '../../../contract/payments.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'
 import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -30,7 +30,7 @@ import { LendingEntries } from './LendingEntries.tsx'
 import { LendingReminder } from './LendingReminder.tsx'
 
 export const usePartyLendingQuery = (id?: string) =>
-  useShopQuery(['party-lending', id], id ? `/api/v1/payments/lending/${id}` : null)
+  useShopQuery(id ? `/api/v1/payments/lending/${id}` : null)
 
 /** Len-den: money given or taken without a bill, how much of it is open, and when it is to come back. */
 export function LendingSection({ party }: { party: Party }) {
@@ -47,11 +47,10 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<Sheet>()
   const [notice, setNotice] = useState<TextValue>()
-  const refresh = useInvalidateShop()
   // One thing at a time: all buttons wait for it, and the figures are read again before it counts as done.
   const work = useMutation({
     mutationFn: (todo: () => Promise<unknown>) => todo(),
-    onSuccess: () => refresh(),
+    onSuccess: refreshed,
   })
 
   const open = (next: Sheet) => {

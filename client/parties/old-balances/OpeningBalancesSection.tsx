@@ -24,10 +24,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { OpeningBalanceWizard } from './OpeningBalanceWizard.tsx'
 
 export const useOldBalancesQuery = (id?: string) =>
-  useShopQuery(
-    ['old-balances', id],
-    useIsOwnerOrManager() && id ? `/api/v1/ledger/parties/${id}/opening-balances` : null,
-  )
+  useShopQuery(useIsOwnerOrManager() && id ? `/api/v1/ledger/parties/${id}/opening-balances` : null)
 
 /** What was open with a person before the shop began here. Only the owner and the manager bring it in. */
 export const OpeningBalancesSection = ({ party }: { party: Party }) =>

@@ -2,8 +2,7 @@ import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { type BillTarget, sumRupees } from '../payments/billTargets.ts'
 
-export const usePartyUnitsQuery = (id?: string) =>
-  useShopQuery(['party-units', id], id ? `/api/v1/parties/${id}/units` : null)
+export const usePartyUnitsQuery = (id?: string) => useShopQuery(id ? `/api/v1/parties/${id}/units` : null)
 
 export type PhoneRole = PartyUnitRow['role']
 

@@ -150,7 +150,7 @@ const PartLine = ({ line, onChange, onRemove }: LineProps) => (
 
 /** A line to type, and the first items that are in stock. */
 function PartChips({ onAdd }: { onAdd: (part: RepairPart) => void }) {
-  const { data: items = [], error, refetch } = useShopQuery(['accessories', 'all'], '/api/v1/accessories')
+  const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
   return (
     <>
       <div className="flex flex-wrap items-center gap-1.5">

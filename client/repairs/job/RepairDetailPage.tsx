@@ -46,7 +46,7 @@ import { RepairStickerSheet } from './RepairStickerSheet.tsx'
 /** A job from its intake to the giving back. */
 export function RepairDetailPage() {
   const { id = '' } = useParams()
-  const { data: job, error, refetch } = useShopQuery(['repair', id], `/api/v1/repairs/${id}`)
+  const { data: job, error, refetch } = useShopQuery(`/api/v1/repairs/${id}`)
   const mayManage = useIsOwnerOrManager()
   if (!job)
     return (
@@ -146,7 +146,7 @@ function StageBar({ job }: { job: RepairJob }) {
 function Technician({ job }: { job: RepairJob }) {
   const stage = stageOf(job.status)
   const isHere = (stage === 'take' || stage === 'fix') && !job.at_lab
-  const { data: technicians } = useShopQuery(['repair-techs'], isHere ? '/api/v1/repairs/technicians' : null)
+  const { data: technicians } = useShopQuery(isHere ? '/api/v1/repairs/technicians' : null)
   const change = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
   if (!isHere || !technicians?.length) return null
   const { technician_id } = change.isPending ? change.variables : job

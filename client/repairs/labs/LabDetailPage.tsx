@@ -37,7 +37,7 @@ const figuresOf = (lab: RepairLab) =>
 export function LabDetailPage() {
   const { id = '' } = useParams()
   const navigate = useNavigate()
-  const { data: lab, error, refetch } = useShopQuery(['repair-lab', id], `/api/v1/repairs/labs/${id}`)
+  const { data: lab, error, refetch } = useShopQuery(`/api/v1/repairs/labs/${id}`)
   if (!lab)
     return (
       <>

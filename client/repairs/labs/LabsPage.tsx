@@ -22,7 +22,7 @@ import { fixRateOf, owedTo } from './trips.tsx'
 
 /** The labs of the market, each with its record. */
 export function LabsPage() {
-  const { data: labs, error, refetch } = useShopQuery(['repair-labs'], '/api/v1/repairs/labs')
+  const { data: labs, error, refetch } = useShopQuery('/api/v1/repairs/labs')
   const [isAdding, setAdding] = useState(false)
   return (
     <div className="space-y-4">

@@ -2,7 +2,6 @@ import { useMutation } from '@tanstack/react-query'
 import { Bot, Send, Sparkles } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
 import { useAiStatusQuery } from '../../foundation/connection/reads.ts'
 import { ApiError, apiPost } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -129,7 +128,6 @@ export function AssistantPage() {
 function useConversation(setField: (text: string) => void) {
   const { pick } = useUiLanguage()
   const lang = useLanguage()
-  const refresh = useInvalidateShop()
   const [answered, setAnswered] = useState<AssistantMessage[]>([])
   const asking = useMutation({
     mutationFn(question: string) {
@@ -142,7 +140,6 @@ function useConversation(setField: (text: string) => void) {
         { role: 'user', content: question },
         { role: 'assistant', content: answer || pick('ai.noAnswer'), tools },
       ])
-      void refresh('ai-status')
     },
     onError: (_, question) => setField(question),
   })

@@ -58,10 +58,7 @@ export function BooksView() {
 }
 
 function Sheet({ day }: { day: Day }) {
-  const { data, error, refetch } = useShopQuery(
-    ['r-sheet', day],
-    `/api/v1/reports/balance-sheet?as_of=${day}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/reports/balance-sheet?as_of=${day}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <>
@@ -129,10 +126,7 @@ const trialLine =
 
 function Trial({ day }: { day: Day }) {
   const { pick, cls } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(
-    ['r-trial', day],
-    `/api/v1/reports/trial-balance?as_of=${day}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/reports/trial-balance?as_of=${day}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   // The ledger ends on the same day, so that it closes with the figure that was tapped.
   const month = { from: `${day.slice(0, 7)}-01`, to: day }

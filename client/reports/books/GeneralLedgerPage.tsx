@@ -48,7 +48,7 @@ export function GeneralLedgerPage() {
 
 function Chart({ onChoose }: { onChoose: (key: string) => void }) {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['gl-chart'], '/api/v1/reports/chart-of-accounts')
+  const { data, error, refetch } = useShopQuery('/api/v1/reports/chart-of-accounts')
   return (
     <div className="space-y-4">
       <div>
@@ -96,7 +96,6 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
   const [limit, setLimit] = useState(step)
   const asked = `account=${encodeURIComponent(account)}&${rangeQuery(range)}` as const
   const ledger = useShopQuery(
-    ['gl', account, range.from, range.to, limit],
     `/api/v1/reports/general-ledger?${asked}&limit=${limit}`,
     // While more entries are on their way, those before them stay, and so does the reader's place.
     { search: limit > step },

@@ -14,11 +14,7 @@ export function OverviewPage() {
   const mayManage = useIsOwnerOrManager()
   const [range, setRange] = useState(() => rangeOfPreset('today'))
   const { from, to } = range
-  const {
-    data: overview,
-    error,
-    refetch,
-  } = useShopQuery(['overview', from, to], `/api/v1/reports/overview?${rangeQuery(range)}`)
+  const { data: overview, error, refetch } = useShopQuery(`/api/v1/reports/overview?${rangeQuery(range)}`)
   return (
     <div className="space-y-4">
       <PageHeader

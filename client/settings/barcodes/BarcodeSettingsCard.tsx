@@ -24,7 +24,7 @@ import { TestScan } from './TestScan.tsx'
 
 /** How the server makes the next barcodes, with a label to print and to scan back. */
 export function BarcodeSettingsCard() {
-  const { data, error, refetch } = useShopQuery(['barcode-settings'], '/api/v1/barcodes/settings', {
+  const { data, error, refetch } = useShopQuery('/api/v1/barcodes/settings', {
     staleTime: 0,
   })
   return (

@@ -225,7 +225,7 @@ function BackupCard() {
 function History() {
   const { pick } = useUiLanguage()
   const createdText = useCreatedText()
-  const { data: imports, error, refetch } = useShopQuery(['bulk-imports'], '/api/v1/bulk/imports')
+  const { data: imports, error, refetch } = useShopQuery('/api/v1/bulk/imports')
   if (imports ? !imports.length : !error) return null
   return (
     <Section title="bulk.history" help="more.bulk.history">

@@ -130,7 +130,7 @@ const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
 /** A long sheet takes a while: how far it is, and the seconds, show that nothing hangs. */
 export function Working({ step }: { step: keyof typeof atWork }) {
   const watch = { watchWhile: () => true, watchSeconds: 1 }
-  const { data: progress } = useShopQuery(['bulk-progress'], '/api/v1/bulk/progress', watch)
+  const { data: progress } = useShopQuery('/api/v1/bulk/progress', watch)
   const [seconds, setSeconds] = useState(0)
   useEffect(() => {
     const clock = setInterval(() => setSeconds((passed) => passed + 1), 1000)

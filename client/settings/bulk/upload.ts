@@ -4,7 +4,7 @@ import type { BulkImportResult, BulkKind, BulkOptions, BulkPreview } from '../..
 import type { DocumentLanguage } from '../../../contract/documents.ts'
 import { uploadFailed } from '../../foundation/connection/files.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { refreshed, refreshShop } from '../../foundation/connection/queries.ts'
 import { ApiError, fetchWithSession } from '../../foundation/connection/requests.ts'
 
 interface Sending {
@@ -44,7 +44,6 @@ interface Chosen {
 /** The way of one file from the chooser into the shop. An answer about a file that was replaced meanwhile is dropped. */
 export function useBulkFile() {
   const [chosen, setChosen] = useState<Chosen>()
-  const refresh = useInvalidateShop()
   // One key for each chosen file: Import pressed again after a lost answer must not bring it in twice.
   const key = useRef('')
 
@@ -66,7 +65,7 @@ export function useBulkFile() {
       tell({ result: await bulkUpload(step, file, sending, sentKey), check: undefined })
       // What was left out may be brought in after it, with other options.
       if (key.current === sentKey) key.current = newUuid()
-      await refresh()
+      await refreshed()
     } catch (error) {
       const check =
         error instanceof ApiError &&
@@ -74,7 +73,7 @@ export function useBulkFile() {
         (error.details as BulkPreview | undefined)
       tell({ error, ...(check && { check }) })
       // It may have been cut off with some rows in.
-      if (step === 'import' && !check) await refresh()
+      if (step === 'import' && !check) await refreshShop()
     }
   }
 

@@ -3,8 +3,8 @@ import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { CatalogueKind, CatalogueRow } from '../../../contract/catalogue.ts'
 import {
+  catalogueEdits,
   useBrandsQuery,
-  useCatalogueEdits,
   useColoursQuery,
   useModelsQuery,
   useStoragesQuery,
@@ -44,7 +44,6 @@ export function CataloguePage() {
   const [brandId, setBrandId] = useState<string>()
   const [renaming, setRenaming] = useState<CatalogueRow>()
   const [deleting, setDeleting] = useState<CatalogueRow>()
-  const edits = useCatalogueEdits()
 
   const brands = useBrandsQuery()
   // The chosen one may have been deleted since.
@@ -94,7 +93,7 @@ export function CataloguePage() {
               placeholder={kind === 'storages' ? 'catalogue.storagePh' : 'catalogue.namePh'}
               valid={(typed) => Boolean(bodyOf(kind, typed))}
               onAdd={(typed) =>
-                edits.add(kind, {
+                catalogueEdits.add(kind, {
                   ...bodyOf(kind, typed)!,
                   ...(kind === 'models' && { brand_id: brand?.id }),
                 })
@@ -153,7 +152,7 @@ export function CataloguePage() {
           title="catalogue.delete"
           name={deleting.name}
           warn="catalogue"
-          onConfirm={() => edits.remove(kind, deleting.id)}
+          onConfirm={() => catalogueEdits.remove(kind, deleting.id)}
         />
       )}
     </>
@@ -170,9 +169,11 @@ function RenameSheet({
   onClose: () => void
 }) {
   const [typed, setTyped] = useState(row.name)
-  const edits = useCatalogueEdits()
   const body = bodyOf(kind, typed)
-  const rename = useMutation({ mutationFn: () => edits.rename(kind, row.id, body!), onSuccess: onClose })
+  const rename = useMutation({
+    mutationFn: () => catalogueEdits.rename(kind, row.id, body!),
+    onSuccess: onClose,
+  })
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
       <Form onSubmit={() => rename.mutate()}>

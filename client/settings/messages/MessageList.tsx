@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { Check, Mail, MessageCircle } from 'lucide-react'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { refreshed } from '../../foundation/connection/queries.ts'
 import { useMessagesQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
@@ -37,10 +37,9 @@ const badges = {
 function MessageRow({ message }: { message: NotificationMessage }) {
   const { id, channel, recipient, created_at, status, body, error } = message
   const link = chatLinkOf(message)
-  const refresh = useInvalidateShop()
   const mark = useMutation({
     mutationFn: () => apiPost(`/api/v1/notifications/${id}/mark-sent`),
-    onSuccess: () => refresh('messages', 'dashboard'),
+    onSuccess: refreshed,
   })
   return (
     <div className="space-y-2 p-4">

@@ -2,7 +2,7 @@ import { BellRing, Languages, Moon, UserRound, Users } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { NotificationSettings } from '../../../contract/settings/messages.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useNotificationSettingsQuery } from '../../foundation/connection/reads.ts'
 import { apiGet, apiRequest } from '../../foundation/connection/requests.ts'
 import {
@@ -41,12 +41,11 @@ export function NotificationSettingsTab() {
 
 function Settings({ saved }: { saved: NotificationSettings }) {
   const navigate = useNavigate()
-  const refresh = useInvalidateShop()
-  const provider = useShopQuery(['notif-provider'], '/api/v1/notifications/provider')
+  const provider = useShopQuery('/api/v1/notifications/provider')
   const form = useCardForm(saved, async (changes) => {
     // The record is saved whole: what was not touched goes back as it is now, not as it was when the page opened.
     await apiRequest('PUT', path, { ...(await apiGet(path)), ...changes })
-    await refresh()
+    await refreshed()
   })
   const { fields, change } = form
   const tick = (field: Tick, help: HelpTerm, ...text: TextValue[]) => (

@@ -1,7 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { MessageCircle, Send } from 'lucide-react'
 import type { NotificationMessage, NotificationSettings } from '../../../contract/settings/messages.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { Alert, Button, ButtonLink, ErrorNote, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { chatLinkOf, markSent, prepareChat } from '../../parties/khata/chat.ts'
@@ -15,14 +14,12 @@ interface Props {
 }
 
 export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
-  const refresh = useInvalidateShop()
   const send = useMutation({
     async mutationFn(chat?: ReturnType<typeof prepareChat>) {
       const message = await apiPost('/api/v1/notifications/daily-report', {})
       return { message, isOpen: (await chat?.show(message)) ?? false }
     },
     onError: (_, chat) => chat?.close(),
-    onSuccess: () => void refresh('messages'),
   })
   const hasAddress = saved.owner_whatsapp || (saved.owner_email && saved.owner_daily_report_email)
   return (

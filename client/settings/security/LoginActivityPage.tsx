@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { LoginSession } from '../../../contract/users/security.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import {
@@ -34,11 +34,7 @@ const groupOf = ({ online, ended_at }: LoginSession) => groups[ended_at ? 2 : on
 export function LoginActivityPage() {
   const { pick } = useUiLanguage()
   const [days, setDays] = useState(7)
-  const {
-    data: signIns,
-    error,
-    refetch,
-  } = useShopQuery(['login-activity', days], `/api/v1/login-activity?days=${days}`)
+  const { data: signIns, error, refetch } = useShopQuery(`/api/v1/login-activity?days=${days}`)
   const [ending, setEnding] = useState<LoginSession>()
   return (
     <>
@@ -136,10 +132,9 @@ const endHint = {
 }
 
 function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => void }) {
-  const refresh = useInvalidateShop()
   const end = useMutation({
     mutationFn: () => apiPost(`/api/v1/login-activity/${signIn.id}/end`, {}),
-    onSuccess: () => refresh('login-activity').then(onClose),
+    onSuccess: () => refreshed().then(onClose),
   })
   return (
     <BottomSheet open onClose={onClose} title="logins.endTitle">

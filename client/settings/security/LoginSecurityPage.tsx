@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Clock, LogOut, ShieldCheck, Smartphone } from 'lucide-react'
 import { useState } from 'react'
 import type { LoginSecurity, SecurityDevice } from '../../../contract/users/security.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost, apiRequest } from '../../foundation/connection/requests.ts'
 import {
   Alert,
@@ -30,7 +30,7 @@ type Rules = LoginSecurity['rules']
 /** The owner's two rules for staff's sign-ins, and the devices that asked him. */
 export function LoginSecurityPage() {
   // The owner has this page open while a salesman tries his new phone.
-  const { data, error, refetch } = useShopQuery(['security'], '/api/v1/security', {
+  const { data, error, refetch } = useShopQuery('/api/v1/security', {
     watchWhile: (security) => security?.rules.device_approval ?? false,
   })
   const actions = useActions()
@@ -82,10 +82,9 @@ export function LoginSecurityPage() {
 
 /** One action at a time, known by a name: only its own button is busy, until the record has been read again. */
 function useActions() {
-  const refresh = useInvalidateShop()
   const write = useMutation({
     mutationFn: ({ send }: { name: string; send: () => Promise<unknown> }) => send(),
-    onSuccess: () => refresh('security', 'login-activity'),
+    onSuccess: refreshed,
   })
   const last = write.variables?.name
   return {

@@ -31,11 +31,7 @@ const needsTaxpayer = {
 
 /** Digital invoicing with the tax authority. The server does all the talking; the token never comes back from it. */
 export function FbrSettingsCard() {
-  const {
-    data: saved,
-    error,
-    refetch,
-  } = useShopQuery(['fbr-settings'], '/api/v1/fbr/settings', { staleTime: 0 })
+  const { data: saved, error, refetch } = useShopQuery('/api/v1/fbr/settings', { staleTime: 0 })
   if (!saved && !error) return null
   return (
     <Card title="fbr.title" hint="fbr.hint" help="fbr.what" icon={<Landmark size={22} />}>

@@ -10,7 +10,7 @@ const notConfirmed = { en: 'Not confirmed', roman: 'Tasdeeq nahi hui', ur: 'تص
 /** How many bills have reached the tax authority, and the newest of those that have not. */
 export function FbrSubmissions() {
   const { pick, cls } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['fbr-subs'], '/api/v1/fbr/submissions?limit=30', {
+  const { data, error, refetch } = useShopQuery('/api/v1/fbr/submissions?limit=30', {
     watchWhile: (answer) => Boolean(answer?.counts.pending),
   })
   const sendOne = useShopMutation('POST', (id: string) => `/api/v1/fbr/submissions/${id}/send`, {

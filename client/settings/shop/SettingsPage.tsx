@@ -27,7 +27,7 @@ import { AuditPrefsCard, PriceRulesCard } from './RuleCards.tsx'
 /** Where the owner sets up his shop. The first five cards share one save bar; each of the others saves itself. */
 export function SettingsPage() {
   const shopId = useSession((session) => session.activeShopId)
-  const { data, error, refetch } = useShopQuery(['shop-full'], '/api/v1/shops/current', { staleTime: 0 })
+  const { data, error, refetch } = useShopQuery('/api/v1/shops/current', { staleTime: 0 })
   return (
     <div className="space-y-4">
       <PageHeader title="settings.title" help="more.tile.settings" />

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { SettingsChanges } from '../../../contract/settings/changes.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { readOwnRecordAgain } from '../../foundation/connection/ownRecord.ts'
-import { shopKey, useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { refreshed, shopKey } from '../../foundation/connection/queries.ts'
 import { sendRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 
@@ -67,7 +67,6 @@ export function useShopCard<Fields extends object>(
 ) {
   const shopId = useSession(shopKey)
   const cache = useQueryClient()
-  const refresh = useRefreshShop()
   return useCardForm(fieldsOf(shop), async function saveShopCard(changes) {
     // The page may have been open for a day: what was not touched goes back as it is now, not as it was then.
     const fresh = await sendRequest<ShopSettings>('GET', '/api/v1/shops/current', undefined, { shopId })
@@ -75,17 +74,14 @@ export function useShopCard<Fields extends object>(
     await sendRequest('PATCH', '/api/v1/shops/current', body, { shopId })
     // It stands also when the connection breaks before the record is read again.
     const saved = { ...fresh, ...body } as ShopSettings
-    cache.setQueryData([shopId, 'shop-full'], saved)
-    await refresh()
+    cache.setQueryData([shopId, '/api/v1/shops/current'], saved)
+    await shopRefreshed()
     followUp?.(saved)
   })
 }
 
 /** Any answer may follow from a setting, and the session has its own copy of the shop's name, city and currency. */
-export function useRefreshShop() {
-  const refresh = useInvalidateShop()
-  return () => Promise.all([refresh(), readOwnRecordAgain()])
-}
+export const shopRefreshed = () => Promise.all([refreshed(), readOwnRecordAgain()])
 
 /** The record's texts as fields hold them. */
 export const asTyped = <Name extends string>(

@@ -5,7 +5,7 @@ import { CredentialList } from './CredentialList.tsx'
 
 /** When passwords and PINs were set, and by whom: the owner sees the whole shop's, everybody else his own. */
 export function CredentialHistoryPage() {
-  const { data, error, refetch } = useShopQuery(['cred-history'], '/api/v1/credentials/history')
+  const { data, error, refetch } = useShopQuery('/api/v1/credentials/history')
   return (
     <>
       <PageHeader title="cred.history" help="cred.history" />

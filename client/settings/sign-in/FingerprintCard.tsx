@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Fingerprint, Trash2 } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { FingerprintKey, FingerprintStatus } from '../../../contract/users/users.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
 import { ApiError, apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -29,13 +29,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Signing in by touch: on or off for this device, and the user's keys on all his devices. */
 export function FingerprintCard() {
-  const { data, error, refetch, isFetching } = useShopQuery(['fingerprint'], '/api/v1/auth/fingerprint')
-  const refresh = useInvalidateShop()
+  const { data, error, refetch, isFetching } = useShopQuery('/api/v1/auth/fingerprint')
   const remove = useMutation({
     async mutationFn({ id }: FingerprintKey) {
       await apiRequest('DELETE', `/api/v1/auth/fingerprint/keys/${id}`)
       if (id === fingerprintKeyId()) setFingerprintOn(false)
-      await refresh('fingerprint')
+      await refreshed()
     },
   })
   return (
@@ -70,13 +69,12 @@ const keyGone: InlineText = {
 }
 
 function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
-  const refresh = useInvalidateShop()
   // Until the device has answered, it is taken to be able.
   const [isAvailable, setAvailable] = useState(true)
   useEffect(() => void fingerprintAvailable().then(setAvailable), [])
   const turn = useMutation({
     mutationFn: (on: boolean) => (on ? enrolFingerprint() : disableFingerprint()),
-    onSuccess: () => refresh('fingerprint'),
+    onSuccess: refreshed,
   })
   if (!allowed) return <Text text="fp.notAllowed" tone="muted" />
   if (!isAvailable) return <Text text="fp.noSensor" tone="muted" />

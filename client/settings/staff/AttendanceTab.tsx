@@ -28,7 +28,7 @@ export function AttendanceTab() {
   const { pick } = useUiLanguage()
   const [range, setRange] = useState(() => rangeOfPreset('month'))
   const period = rangeQuery(range)
-  const summary = useShopQuery(['hazri-summary', period], `/api/v1/attendance/summary?${period}`)
+  const summary = useShopQuery(`/api/v1/attendance/summary?${period}`)
   const [open, setOpen] = useState<AttendanceSummaryRow>()
   return (
     <>
@@ -65,10 +65,7 @@ export function AttendanceTab() {
 
 function useDaysQuery(user: string, range: DateRange | null) {
   const period = range && rangeQuery(range)
-  return useShopQuery(
-    ['hazri-rows', user, period],
-    period ? `/api/v1/attendance?${period}&user_id=${user}` : null,
-  )
+  return useShopQuery(period ? `/api/v1/attendance?${period}&user_id=${user}` : null)
 }
 
 type Mark = Pick<AttendanceDay, 'status' | 'note'>

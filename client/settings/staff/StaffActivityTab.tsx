@@ -25,7 +25,7 @@ export function StaffActivityTab() {
   const asked = useAskedPeriod()
   const [range, setRange] = useState(asked ?? (() => rangeOfPreset('today')))
   const period = rangeQuery(range)
-  const activity = useShopQuery(['staff-activity', period], `/api/v1/staff-activity?${period}`)
+  const activity = useShopQuery(`/api/v1/staff-activity?${period}`)
   // The address opens a log once: after it is closed, no new answer brings it back.
   const [parameters] = useSearchParams()
   const [openId, setOpenId] = useState(parameters.get('who'))
@@ -76,10 +76,7 @@ export function StaffActivityTab() {
 
 function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: string }) {
   const { pick } = useUiLanguage()
-  const { rows, error, retry, more } = useLongList(
-    ['staff-log', user_id, period],
-    `/api/v1/staff-activity/${user_id}/log?${period}`,
-  )
+  const { rows, error, retry, more } = useLongList(`/api/v1/staff-activity/${user_id}/log?${period}`)
   if (!rows) return <LoadState error={error} retry={retry} />
   if (!rows.length) return <EmptyNote text="activity.none" />
   return (

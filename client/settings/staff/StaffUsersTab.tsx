@@ -24,7 +24,7 @@ import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { initialOf } from './PersonCard.tsx'
 
 export function StaffUsersTab() {
-  const staff = useShopQuery(['staff'], '/api/v1/staff')
+  const staff = useShopQuery('/api/v1/staff')
   const myId = useSession((session) => session.me?.user.id)
   const [open, setOpen] = useState<StaffUser | 'new' | 'my PIN'>()
   const close = () => setOpen(undefined)

@@ -17,7 +17,7 @@ export const otherSites = [
 
 /** What the provider offers. Without a number there is no chat, and without his Android app no download. */
 export function useOffers() {
-  const { data } = useShopQuery(['public-info'], '/api/v1/public/info')
+  const { data } = useShopQuery('/api/v1/public/info')
   const number = data?.whatsapp || providerContact.tel
   return {
     chatLink: (message: string) => (number ? whatsappLink(number, message) : undefined),

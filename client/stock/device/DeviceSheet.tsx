@@ -40,11 +40,7 @@ function readDeviceSheetFields(format: Format): string[] | null {
 /** A unit's details on paper, for a customer or to lie with the phone: which lines go on it, and how it will look. */
 export function DeviceSheet({ deviceId, format, name, version, children }: Props) {
   const { pick } = useUiLanguage()
-  const {
-    data: options,
-    error,
-    refetch,
-  } = useShopQuery(['device-sheet-options'], '/api/v1/devices/sheet-options')
+  const { data: options, error, refetch } = useShopQuery('/api/v1/devices/sheet-options')
   const [chosen, setChosen] = useState(() => readDeviceSheetFields(format))
   const print = usePrinting()
 

@@ -3,8 +3,8 @@ import { Pencil } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
 import {
+  catalogueEdits,
   useBrandsQuery,
-  useCatalogueEdits,
   useColoursQuery,
   useModelsQuery,
   useStoragesQuery,
@@ -39,7 +39,6 @@ interface NameProps extends LineProps {
 
 export function BrandAndModel({ line, change, locked = false }: NameProps) {
   const brands = useBrandsQuery(line.category)
-  const { add } = useCatalogueEdits()
   const modelPlace = useRef<HTMLDivElement>(null)
   const [isChoosing, setChoosing] = useState(false)
   const comesFirst = ({ name }: CatalogueRow) => Number(locked && /apple/i.test(name))
@@ -62,7 +61,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
         <QuickAdd
           label="catalogue.newBrand"
           placeholder="catalogue.namePh"
-          onAdd={async (name) => choose(await add('brands', { name }))}
+          onAdd={async (name) => choose(await catalogueEdits.add('brands', { name }))}
         />
       </ChoiceChips>
       <Unread query={brands} />
@@ -88,7 +87,6 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
 
 function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) {
   const { pick } = useUiLanguage()
-  const { add } = useCatalogueEdits()
   const [search, setSearch] = useState('')
   const { models, all } = useModels(line.brand_id, search.trim(), line.category)
   const choose = ({ id, name }: CatalogueRow) => change({ model_id: id, model_name: name })
@@ -142,7 +140,9 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
         placeholder="catalogue.namePh"
         initial={search}
         onAdd={async (name) => {
-          choose(await add('models', { name, brand_id: line.brand_id, category: line.category }))
+          choose(
+            await catalogueEdits.add('models', { name, brand_id: line.brand_id, category: line.category }),
+          )
           setSearch('')
         }}
       />
@@ -170,7 +170,6 @@ function Unread({ query: { data, error, refetch, isPaused } }: { query: UseQuery
 
 export function StorageField({ line, change }: LineProps) {
   const storages = useStoragesQuery()
-  const { add } = useCatalogueEdits()
   return (
     <div className="min-w-0 space-y-2">
       <LabelledSelect
@@ -185,7 +184,9 @@ export function StorageField({ line, change }: LineProps) {
         label="catalogue.newStorage"
         placeholder="catalogue.storagePh"
         valid={(size) => Boolean(parseStorageSize(size))}
-        onAdd={async (size) => change({ storage_id: (await add('storages', parseStorageSize(size)!)).id })}
+        onAdd={async (size) =>
+          change({ storage_id: (await catalogueEdits.add('storages', parseStorageSize(size)!)).id })
+        }
       />
     </div>
   )
@@ -204,10 +205,9 @@ export const RamField = ({ line, change }: LineProps) => (
 
 export function ColourField({ line, change }: LineProps) {
   const colours = useColoursQuery()
-  const { add } = useCatalogueEdits()
   async function addColour(name: string) {
     const known = colours.data?.find((colour) => colour.name.toLowerCase() === name.toLowerCase())
-    change({ colour_id: (known ?? (await add('colours', { name }))).id })
+    change({ colour_id: (known ?? (await catalogueEdits.add('colours', { name }))).id })
   }
   return (
     <div className="min-w-0 space-y-2">

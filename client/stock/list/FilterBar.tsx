@@ -35,9 +35,7 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
   const { sel, fx, mode, sort } = filters
   const [isOpen, setOpen] = useState(false)
   const brands = useBrandsQuery().data ?? []
-  const suppliers =
-    useShopQuery(['parties', 'suppliers'], isOpen || fx.supplier ? '/api/v1/parties?kind=supplier' : null)
-      .data ?? []
+  const suppliers = useShopQuery(isOpen || fx.supplier ? '/api/v1/parties?kind=supplier' : null).data ?? []
   const perBrand = new Map<string, number>()
   for (const { brand_id } of units) perBrand.set(brand_id, (perBrand.get(brand_id) ?? 0) + 1)
   const onFx = (fx: StockExtraFilters) => onChange({ fx })

@@ -25,12 +25,10 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const { data: people = [] } = usePartiesQuery({ q })
   // Also in place of an empty list of stock: a phone that was sold comes back, and is known by the end of its IMEI.
   const { data: units = [] } = useShopQuery(
-    ['devices', 'elsewhere', q],
     not === 'items' || !isAfterList ? `/api/v1/devices${query}` : null,
     search,
   )
   const { data: items = [] } = useShopQuery(
-    ['accessories', 'elsewhere', q],
     useHasGoods('accessories') && not === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
     search,
   )

@@ -2,7 +2,7 @@ import { Bookmark } from 'lucide-react'
 import { type ComponentProps, useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
 import { sendRequest } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
@@ -49,10 +49,7 @@ export function DeviceReservationPanel({
 /** For whom pieces of an item are kept, and how many are free. */
 export function ItemReservationsPanel({ itemId, qty }: { itemId: string; qty: number }) {
   const { pick, cls } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(
-    ['item-holds', itemId],
-    `/api/v1/accessories/${itemId}/reservations`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/accessories/${itemId}/reservations`)
   const release = useShopMutation('POST', (id: string) => `/api/v1/accessories/reservations/${id}/release`, {
     body: () => ({}),
   })
@@ -131,7 +128,6 @@ interface ReserveProps extends Pick<ComponentProps<typeof ReserveDialog>, 'withQ
 
 function ReserveButton({ path, ...pieces }: ReserveProps) {
   const [open, setOpen] = useState(false)
-  const refresh = useInvalidateShop()
   return (
     <WithHelp help="reserve.page">
       <Button
@@ -150,7 +146,7 @@ function ReserveButton({ path, ...pieces }: ReserveProps) {
         onClose={() => setOpen(false)}
         onSave={async (reservation, idempotencyKey) => {
           await sendRequest('POST', path, reservation, { idempotencyKey })
-          await refresh()
+          await refreshed()
         }}
       />
     </WithHelp>

@@ -3,7 +3,6 @@ import { useState } from 'react'
 import { defaultCodeWord } from '../../../contract/settings/price-code.ts'
 import type { LabelPrefs, ShopSettings } from '../../../contract/settings/settings.ts'
 import { mostStickers } from '../../../contract/stock/lists.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
 import { apiPatch } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
@@ -54,7 +53,6 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   const { shop, prefs, setPrefs } = useLabelPrefs()
   const mayCode = useIsOwnerOrManager()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
-  const refresh = useInvalidateShop()
   const [remembered, setRemembered] = useState(false)
   const change = (changes: Partial<LabelPrefs>) => {
     setPrefs({ ...prefs, ...changes })
@@ -64,11 +62,8 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   async function remember() {
     keepLabelPrefs(prefs)
     if (isOwner)
-      await apiPatch('/api/v1/shops/current', { label_prefs: prefs }).then(
-        () => void refresh('shop-full'),
-        // This device has them, and the stickers are printed all the same.
-        () => {},
-      )
+      // This device has them, and the stickers are printed all the same.
+      await apiPatch('/api/v1/shops/current', { label_prefs: prefs }).catch(() => {})
     setRemembered(true)
   }
 

@@ -102,7 +102,7 @@ export function keepLabelPrefs(prefs: LabelPrefs) {
 
 /** The choices as they are being changed. They begin anew when the remembered ones change. */
 export function useLabelPrefs() {
-  const shop = useShopQuery(['shop-full'], '/api/v1/shops/current').data
+  const shop = useShopQuery('/api/v1/shops/current').data
   const ofShop = JSON.stringify(shop?.label_prefs ?? null)
   const [readFor, setReadFor] = useState(ofShop)
   const [prefs, setPrefs] = useState(() => readLabelPrefs(shop?.label_prefs))

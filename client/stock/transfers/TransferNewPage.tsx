@@ -38,7 +38,7 @@ import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
 export function TransferNewPage() {
   const [address] = useSearchParams()
   const [unitId, itemId] = [address.get('device'), address.get('item')]
-  const branches = useShopQuery(['transfer-branches'], '/api/v1/transfers/branches')
+  const branches = useShopQuery('/api/v1/transfers/branches')
   const unit = useDeviceQuery(unitId)
   const item = useItemQuery(itemId)
   const missing = [branches, ...(unitId ? [unit] : []), ...(itemId ? [item] : [])].find(({ data }) => !data)

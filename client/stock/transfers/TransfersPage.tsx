@@ -23,7 +23,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** What went to other branches, and what came from them. */
 export function TransfersPage() {
   const navigate = useNavigate()
-  const { data, error, refetch } = useShopQuery(['transfers'], '/api/v1/transfers')
+  const { data, error, refetch } = useShopQuery('/api/v1/transfers')
   return (
     <div className="space-y-4">
       <PageHeader
@@ -94,7 +94,7 @@ export function TransferDetailPage() {
   const { id = '' } = useParams()
   const navigate = useNavigate()
   const sayWay = useWay()
-  const { data: transfer, error, refetch } = useShopQuery(['transfer', id], `/api/v1/transfers/${id}`)
+  const { data: transfer, error, refetch } = useShopQuery(`/api/v1/transfers/${id}`)
   return (
     <div className="space-y-4">
       <PageHeader title={transfer ? { en: transfer.no } : 'transfer.title'} help="transfer.page" />

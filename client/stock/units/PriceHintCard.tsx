@@ -30,10 +30,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
     condition,
     exclude_device_id: excludeDeviceId,
   })
-  const { data: hint } = useShopQuery(
-    ['price-hint', asked],
-    modelId ? `/api/v1/devices/price-hint${asked}` : null,
-  )
+  const { data: hint } = useShopQuery(modelId ? `/api/v1/devices/price-hint${asked}` : null)
   if (!hint || (!hint.samples && !hint.in_stock_same)) return null
 
   const { last } = hint

@@ -30,7 +30,7 @@ import { TallyCard } from './TallyCard.tsx'
 export function StockSummaryPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const { data: worth, error, refetch } = useShopQuery(['stock-summary'], '/api/v1/reports/stock-summary')
+  const { data: worth, error, refetch } = useShopQuery('/api/v1/reports/stock-summary')
   const { data: status } = useStockStatusQuery()
   // Whoever asked for the sheet waits for an answer.
   const isAsked = Boolean(useTallyAccessQuery().data?.requests?.length)

@@ -1,7 +1,7 @@
 import { ClipboardCheck, Clock } from 'lucide-react'
 import { useState } from 'react'
 import type { TallyAccess } from '../../../contract/stock/shelf.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { refreshed } from '../../foundation/connection/queries.ts'
 import { useTallyAccessQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
@@ -45,7 +45,6 @@ export function TallyCard() {
 }
 
 function useTallyActions() {
-  const refresh = useInvalidateShop()
   const [running, setRunning] = useState<string[]>([])
   const [error, setError] = useState<unknown>()
   /** What a button needs to send its request, and to be busy while that one runs. */
@@ -54,7 +53,7 @@ function useTallyActions() {
     async onClick() {
       setError(undefined)
       setRunning((names) => [...names, name])
-      await send().then(() => refresh('tally-access'), setError)
+      await send().then(refreshed, setError)
       setRunning((names) => names.filter((other) => other !== name))
     },
   })

@@ -20,7 +20,7 @@ const notConfirmed = {
 /** Where a bill stands with the tax authority. A bill that does not go there has no strip. */
 export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
   const { pick } = useUiLanguage()
-  const { data: submission } = useShopQuery(['fbr-bill', saleId], `/api/v1/fbr/invoice/${saleId}`, {
+  const { data: submission } = useShopQuery(`/api/v1/fbr/invoice/${saleId}`, {
     watchWhile: (answer) => answer?.status === 'pending',
   })
   const send = useShopMutation('POST', () => `/api/v1/fbr/submissions/${submission?.id}/send`)

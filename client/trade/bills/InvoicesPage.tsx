@@ -103,7 +103,7 @@ export function InvoicesPage() {
     state,
     limit: mostShown,
   })
-  const { data, error, refetch } = useShopQuery(['invoices', query], `/api/v1/invoices${query}`, {
+  const { data, error, refetch } = useShopQuery(`/api/v1/invoices${query}`, {
     search: q !== '',
   })
   const rows = data?.rows

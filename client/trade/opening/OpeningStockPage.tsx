@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Archive, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
-import { activeShopKey, useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { activeShopKey, refreshShop } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useDraftState, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -142,7 +142,6 @@ function OpeningStock() {
 
 /** One unit a request, up to the first that is refused. */
 function useSendUnits(onSent: (line: DeviceFormLine) => void) {
-  const refresh = useInvalidateShop()
   const [sent, setSent] = useState(0)
   const save = useMutation({
     async mutationFn(lines: DeviceFormLine[]) {
@@ -154,13 +153,13 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
         await apiPost(
           '/api/v1/devices/opening-stock',
           { ...device, ...rest, cost_price: cost },
-          { shopId, idempotencyKey: line.key },
+          { shopId, idempotencyKey: line.key, inRow: true },
         )
         onSent(line)
         setSent((count) => count + 1)
       }
     },
-    onSettled: () => refresh(),
+    onSettled: () => refreshShop(),
   })
   return { save, sent }
 }

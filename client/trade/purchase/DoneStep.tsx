@@ -3,7 +3,7 @@ import { Check, IdCard, Printer, ShieldAlert, Tag } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { refreshShop } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -115,15 +115,14 @@ function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
 
 /** Lets the units of a known seller pass unchecked, one after the other, up to the first that fails. */
 export function useSkipChecks(set: DraftProps['set']) {
-  const refresh = useInvalidateShop()
   return useMutation({
     async mutationFn(lines: PurchaseLine[]) {
       const reason = currentTranslator()('purchase.skipReason')
       for (const { device_id } of lines) {
-        await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason })
+        await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason }, { inRow: true })
         set(({ skipped }) => ({ skipped: { ...skipped, [device_id!]: true } }))
       }
     },
-    onSettled: () => void refresh(),
+    onSettled: () => void refreshShop(),
   })
 }

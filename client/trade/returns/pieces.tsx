@@ -4,7 +4,7 @@ import type { CashAccount } from '../../../contract/accounts.ts'
 import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { ReturnReason } from '../../../contract/trade/returns.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { refreshShop } from '../../foundation/connection/queries.ts'
 import { ChangePreviewPanel, isPreviewStale } from '../../foundation/corrections/index.ts'
 import {
   BottomBar,
@@ -93,7 +93,6 @@ interface CheckProps {
 
 /** The server's own account of what will happen. When the records change under it, it is shown anew and asked again. */
 export function CheckBeforeSaving({ preview, write, save, onStale, onBack, onlyWhenPossible }: CheckProps) {
-  const refresh = useInvalidateShop()
   const [changed, setChanged] = useState(false)
   const { data, error, loading, again } = preview
   const confirm = () =>
@@ -102,7 +101,7 @@ export function CheckBeforeSaving({ preview, write, save, onStale, onBack, onlyW
       setChanged(true)
       onStale()
       again()
-      void refresh()
+      void refreshShop()
     })
   return (
     <div className="space-y-3">

@@ -6,9 +6,9 @@ import { useTradeLines } from '../../foundation/connection/session.ts'
 /** The shop's rules for a sale. Its customers and items are read along, to be there when the connection goes. */
 export function useCounterReads() {
   const { accessories } = useTradeLines()
-  const shop = useShopQuery(['shop-full'], '/api/v1/shops/current').data
-  const options = useShopQuery(['item-options'], accessories ? '/api/v1/accessories/options' : null).data
+  const shop = useShopQuery('/api/v1/shops/current').data
+  const options = useShopQuery(accessories ? '/api/v1/accessories/options' : null).data
   usePartiesQuery({ q: '', kind: 'customer' })
-  useShopQuery(everyItem, accessories ? '/api/v1/accessories' : null)
+  useShopQuery(accessories ? everyItem : null)
   return { shop, sellsPastZero: accessories && Boolean(options?.allow_negative_stock) }
 }

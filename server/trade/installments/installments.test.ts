@@ -135,7 +135,12 @@ test('a due plan is listed, counted, printed and reminded of, until it is cancel
   expect(await counted(0)).toMatchObject({ installments_due_today: 1, installments_overdue: 0 })
   expect(await counted(1)).toMatchObject({ installments_due_today: 0, installments_overdue: 1 })
   expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(/8,330.*Kashif/s)
-  expect((await owner.post(`${path}/remind`)).body.link).toMatch(/^https:\/\/wa.me\/923001234567.*8%2C334/)
+  const { body: settings } = await owner.get('/notifications/settings')
+  for (const language of ['en', 'ur']) {
+    await saved(owner.put('/notifications/settings', { ...settings, language }))
+    const { link } = (await owner.post(`${path}/remind`)).body
+    expect(decodeURIComponent(link)).toMatch(/^https:\/\/wa.me\/923001234567.*8,334.*50,000/s)
+  }
 
   expect((await (await shop.hire('salesman')).post(`${path}/cancel`, { reason: 'mistake' })).status).toBe(403)
   await saved(owner.post(`${path}/cancel`, { reason: 'mistake' }))

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { addDays } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
+import { dayText } from '../../core/documents/format.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
@@ -30,7 +32,7 @@ test.each(['thermal', 'a4'])(
     const { owner } = await startShop()
     const phone = await enterPhone(owner, { faults: ['speaker'] })
     const item = await enterItem(owner, { tax_rate: 5 })
-    const { id } = await sell(owner, {
+    const { id, date } = await sell(owner, {
       party_id: (await addParty(owner)).id,
       devices: [
         {
@@ -49,7 +51,7 @@ test.each(['thermal', 'a4'])(
     const page = await printed(owner, id, `format=${format}`)
     for (const words of [
       `IMEI ${phone.imei1}`,
-      'Warranty 7 days',
+      `Warranty 7 days, until ${dayText(addDays(date, 7))}`,
       'Given with it: Box',
       'Charger ( 31-01-2099 )',
       'Sold as faulty',

@@ -66,10 +66,7 @@ const statusLabels: Record<string, TextKey> = {
 /** The period's documents: how many, by whom, and which were voided. */
 export function AuditInvoicePage() {
   const { query } = useAuditPeriodState()
-  const { data, error, refetch } = useShopQuery(
-    ['audit-invoices', query],
-    `/api/v1/shop-audit/invoices?${query}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/invoices?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['invoices']} name="bills" />}>
       {data ? (

@@ -35,12 +35,8 @@ import { AuditReasonList, reasonLabel } from './reasons.tsx'
 /** Follows the money through the period: for all accounts together, for each, and by channel. */
 export function CashTab() {
   const { period, query } = useAuditPeriodState()
-  const {
-    data: cash,
-    error,
-    refetch,
-  } = useShopQuery(['audit-cash', query], `/api/v1/shop-audit/cash?${query}`)
-  const { data: abroad } = useShopQuery(['audit-intl', query], `/api/v1/shop-audit/international?${query}`)
+  const { data: cash, error, refetch } = useShopQuery(`/api/v1/shop-audit/cash?${query}`)
+  const { data: abroad } = useShopQuery(`/api/v1/shop-audit/international?${query}`)
   if (!cash) return <LoadState error={error} retry={refetch} />
   // They stand among the reasons, but "money in" is the same on every page.
   const moved = (field: 'transfers_in' | 'transfers_out') =>

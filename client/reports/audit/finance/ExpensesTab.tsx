@@ -39,11 +39,7 @@ export function ExpensesTab() {
   const navigate = useNavigate()
   const { query } = useAuditPeriodState()
   const list = useWithAuditDays()('/expenses')
-  const {
-    data: spent,
-    error,
-    refetch,
-  } = useShopQuery(['audit-expenses', query], `/api/v1/shop-audit/expenses?${query}`)
+  const { data: spent, error, refetch } = useShopQuery(`/api/v1/shop-audit/expenses?${query}`)
   if (!spent) return <LoadState error={error} retry={refetch} />
   return (
     <Columns>

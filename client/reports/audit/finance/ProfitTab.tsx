@@ -26,7 +26,7 @@ export function ProfitTab() {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const { query } = useAuditPeriodState()
-  const { data: pnl, error, refetch } = useShopQuery(['audit-pnl', query], `/api/v1/shop-audit/pnl?${query}`)
+  const { data: pnl, error, refetch } = useShopQuery(`/api/v1/shop-audit/pnl?${query}`)
   if (!pnl) return <LoadState error={error} retry={refetch} />
 
   const { current, previous, series, granularity } = pnl

@@ -10,7 +10,7 @@ export function TaxTab() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { query } = useAuditPeriodState()
-  const { data: tax, error, refetch } = useShopQuery(['audit-tax', query], `/api/v1/shop-audit/tax?${query}`)
+  const { data: tax, error, refetch } = useShopQuery(`/api/v1/shop-audit/tax?${query}`)
   if (!tax) return <LoadState error={error} retry={refetch} />
   return (
     <>

@@ -53,7 +53,7 @@ export function useAuditPeriodState() {
 /** The period's days as the server counts them. */
 export function useAuditDaysQuery() {
   const { query } = useAuditPeriodState()
-  return useShopQuery(['audit-period', query], `/api/v1/shop-audit/period?${query}`)
+  return useShopQuery(`/api/v1/shop-audit/period?${query}`)
 }
 
 /** The way from a figure to the list behind it, on the same days: `withDays('/expenses')`. */

@@ -33,10 +33,7 @@ import { DueList, EntryList, PeopleList } from './LendingLists.tsx'
 /** Money given to people, or taken from them, without a bill. */
 export function AuditLendingPage() {
   const { query } = useAuditPeriodState()
-  const { data, error, refetch } = useShopQuery(
-    ['audit-lending', query],
-    `/api/v1/shop-audit/lending?${query}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/lending?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['lending']} name="len-den" />}>
       {data ? <Lending {...data} /> : <LoadState error={error} retry={refetch} />}

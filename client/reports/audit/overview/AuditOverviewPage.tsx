@@ -49,15 +49,8 @@ export function AuditOverviewPage() {
   const { data: days } = useAuditDaysQuery()
   // The full report is asked for by its days, since its file is named after them.
   const dated = days && queryString({ date_from: days.date_from, date_to: days.date_to, as_of: period.asOf })
-  const {
-    data: audit,
-    error,
-    refetch,
-  } = useShopQuery(['audit-overview', query], `/api/v1/shop-audit/overview?${query}`)
-  const { data: reconcile } = useShopQuery(
-    ['audit-reconcile', query],
-    `/api/v1/shop-audit/reconcile?${query}`,
-  )
+  const { data: audit, error, refetch } = useShopQuery(`/api/v1/shop-audit/overview?${query}`)
+  const { data: reconcile } = useShopQuery(`/api/v1/shop-audit/reconcile?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['summary', 'insights']} name="overview" />}>
       <Card

@@ -75,7 +75,6 @@ export function AuditPartiesPage() {
   )
   const [metric, choose] = useAuditChoice<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
   const { data, error, refetch } = useShopQuery(
-    ['audit-rankings', query, metric],
     `/api/v1/shop-audit/rankings?${query}&metric=${metric}&limit=20`,
   )
   return (

@@ -54,10 +54,7 @@ const moneyOfAllGoods = {
 export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
   const [group, choose] = useAuditChoice('group', ['model', 'brand', 'category'])
-  const { data, error, refetch } = useShopQuery(
-    ['audit-products', query, group],
-    `/api/v1/shop-audit/products?${query}&group=${group}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/products?${query}&group=${group}`)
   const { pick } = useUiLanguage()
   return (
     <AuditLayout right={<SectionDownload sections={['products']} name="products" />}>

@@ -36,11 +36,7 @@ import {
 /** The repair desk: what it did in the period, and what is open or late now. */
 export function AuditRepairsPage() {
   const { query } = useAuditPeriodState()
-  const {
-    data: repairs,
-    error,
-    refetch,
-  } = useShopQuery(['audit-repairs', query], `/api/v1/shop-audit/repairs?${query}`)
+  const { data: repairs, error, refetch } = useShopQuery(`/api/v1/shop-audit/repairs?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['repairs']} name="repairs" />}>
       {repairs ? (

@@ -6,7 +6,7 @@ export function AuditReturnsPage() {
   const { query } = useAuditPeriodState()
   return (
     <AuditLayout>
-      <ReturnsReportView path={`/api/v1/shop-audit/returns?${query}`} queryKey={['audit-returns', query]} />
+      <ReturnsReportView path={`/api/v1/shop-audit/returns?${query}`} />
     </AuditLayout>
   )
 }

@@ -46,7 +46,6 @@ function Security() {
   const [address, write] = useAuditAddress()
   const kind = address.get('kind') || null
   const { data, error, refetch } = useShopQuery(
-    ['audit-security', query, kind],
     `/api/v1/shop-audit/security?${query}${kind ? `&kind=${encodeURIComponent(kind)}` : ''}`,
   )
   const hint = <AuditLine help="audit.security">{pick('audit.sec.hint')}</AuditLine>

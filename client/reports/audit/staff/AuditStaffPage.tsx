@@ -26,7 +26,7 @@ import { securityKindLabel } from './securityKinds.ts'
 /** One card a person: what he sold, bought, received and spent. */
 export function AuditStaffPage() {
   const { query } = useAuditPeriodState()
-  const { data, error, refetch } = useShopQuery(['audit-staff', query], `/api/v1/shop-audit/staff?${query}`)
+  const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/staff?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['staff']} name="staff-report" />}>
       {data ? <Team {...data} /> : <LoadState error={error} retry={refetch} />}

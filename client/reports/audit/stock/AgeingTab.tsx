@@ -39,7 +39,7 @@ interface Props {
 
 export function AgeingTab({ band, onBand }: Props) {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['audit-ageing'], '/api/v1/shop-audit/inventory/ageing')
+  const { data, error, refetch } = useShopQuery('/api/v1/shop-audit/inventory/ageing')
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <>

@@ -38,10 +38,7 @@ export function IdChecksTab() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { query } = useAuditPeriodState()
-  const { data, error, refetch } = useShopQuery(
-    ['audit-verification', query],
-    `/api/v1/shop-audit/verification?${query}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/verification?${query}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <>

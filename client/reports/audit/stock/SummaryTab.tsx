@@ -45,11 +45,7 @@ export function SummaryTab() {
   const { mobiles } = useTradeLines()
   const { asOf } = useAuditPeriodState().period
   const query = queryString({ as_of: asOf ?? undefined })
-  const {
-    data: stock,
-    error,
-    refetch,
-  } = useShopQuery(['audit-inventory', query], `/api/v1/shop-audit/inventory${query}`)
+  const { data: stock, error, refetch } = useShopQuery(`/api/v1/shop-audit/inventory${query}`)
   if (!stock) return <LoadState error={error} retry={refetch} />
   return (
     <>

@@ -34,7 +34,7 @@ export function PurchasesView() {
     data: bought,
     error,
     refetch,
-  } = useShopQuery(['audit-purchases', query, part], `/api/v1/shop-audit/purchases?${query}${part}`, {
+  } = useShopQuery(`/api/v1/shop-audit/purchases?${query}${part}`, {
     search: true,
   })
   if (!bought) return <LoadState error={error} retry={refetch} />

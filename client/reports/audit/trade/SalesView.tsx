@@ -33,7 +33,7 @@ export function SalesView() {
     data: sales,
     error,
     refetch,
-  } = useShopQuery(['audit-sales', query, part], `/api/v1/shop-audit/sales?${query}${part}`, { search: true })
+  } = useShopQuery(`/api/v1/shop-audit/sales?${query}${part}`, { search: true })
   if (!sales) return <LoadState error={error} retry={refetch} />
   return (
     <>

@@ -58,7 +58,7 @@ const partsOnKhata: Partial<Record<UdhaarMovement, TextValue>> = {
 /** Who owes whom, how that came about, and how old it is. The server sends what the shop owes only to who may see it. */
 export function AuditUdhaarPage() {
   const { query } = useAuditPeriodState()
-  const { data, error, refetch } = useShopQuery(['audit-udhaar', query], `/api/v1/shop-audit/udhaar?${query}`)
+  const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/udhaar?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['udhaar']} name="udhaar" />}>
       {data ? <Udhaar udhaar={data} /> : <LoadState error={error} retry={refetch} />}

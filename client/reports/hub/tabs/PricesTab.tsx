@@ -18,10 +18,7 @@ import { Digits, RowFigure } from '../../books/figures.tsx'
 
 export function PricesTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(
-    ['r-prices', range.from, range.to],
-    `/api/v1/reports/price-changes?${rangeQuery(range)}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/reports/price-changes?${rangeQuery(range)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   const all = sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)
   return (

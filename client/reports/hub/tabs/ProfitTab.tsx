@@ -14,10 +14,7 @@ const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netPro
 const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : whole(amount))
 
 export function ProfitTab({ range }: { range: DateRange }) {
-  const { data, error, refetch } = useShopQuery(
-    ['r-pnl', range.from, range.to],
-    `/api/v1/reports/profit-loss?${rangeQuery(range)}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/reports/profit-loss?${rangeQuery(range)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   const net = data.net_profit ?? 0
   return (
@@ -82,7 +79,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
 }
 
 function Statement({ profit }: { profit: ProfitLoss }) {
-  const categories = useShopQuery(['exp-cats'], '/api/v1/expenses/categories').data
+  const categories = useShopQuery('/api/v1/expenses/categories').data
   const {
     discounts,
     sales_returns,

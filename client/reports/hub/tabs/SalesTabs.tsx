@@ -20,10 +20,7 @@ import { Digits, FigureRow, RowFigure } from '../../books/figures.tsx'
 
 export function TopTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(
-    ['r-top', range.from, range.to],
-    `/api/v1/reports/top-sellers?${rangeQuery(range)}`,
-  )
+  const { data, error, refetch } = useShopQuery(`/api/v1/reports/top-sellers?${rangeQuery(range)}`)
   const sellers = data?.map((seller, index) => ({ ...seller, place: index + 1 }))
   return (
     <VirtualRows
@@ -59,7 +56,7 @@ export function TopTab({ range }: { range: DateRange }) {
 export function EstimateTab() {
   const { ur, pick } = useUiLanguage()
   const { devices } = useTradeLines()
-  const { data, error, refetch } = useShopQuery(['r-forecast'], '/api/v1/reports/forecast')
+  const { data, error, refetch } = useShopQuery('/api/v1/reports/forecast')
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <Columns>

@@ -10,7 +10,7 @@ const ageTones: Partial<Record<AgeBucket['bucket'], Tone>> = { '31-60': 'khata',
 
 export function OldStockTab() {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['r-age'], '/api/v1/reports/stock-ageing')
+  const { data, error, refetch } = useShopQuery('/api/v1/reports/stock-ageing')
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <Figures>
@@ -30,7 +30,7 @@ export function OldStockTab() {
 
 export function TypesTab() {
   const { pick, cls } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['r-types'], '/api/v1/reports/stock-by-type')
+  const { data, error, refetch } = useShopQuery('/api/v1/reports/stock-by-type')
   if (!data) return <LoadState error={error} retry={refetch} />
   const { count, cost, retail } = data.total
   return (

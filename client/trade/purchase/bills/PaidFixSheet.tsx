@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
-import type { PaidCorrection, PurchasePaidInfo } from '../../../../contract/trade/purchase-corrections.ts'
+import type { PurchasePaidInfo } from '../../../../contract/trade/purchase-corrections.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../../foundation/format/index.ts'
@@ -17,7 +17,6 @@ import {
   SaveButton,
   Text,
   WithHelp,
-  type Write,
 } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -31,19 +30,11 @@ import { FixReason, type SheetProps } from './BillSheets.tsx'
 
 /** Corrects what is recorded as paid with a purchase. Only money moves: its goods may be long sold. */
 export function PaidFixSheet({ purchase, onClose }: SheetProps) {
-  const { id, paid } = purchase
-  const figures = useShopQuery(['purchase-paid', id, paid], `/api/v1/purchases/${id}/paid`)
-  // Here, above the form: saving changes the bill's figures, and the form waits for the new ones.
-  const write = useShopMutation('POST', () => `/api/v1/purchases/${id}/paid`)
+  const figures = useShopQuery(`/api/v1/purchases/${purchase.id}/paid`, { staleTime: 0 })
   return (
     <BottomSheet open onClose={onClose} title="purchase.paidFix.title">
       {figures.data ? (
-        <PaidForm
-          purchase={purchase}
-          figures={figures.data}
-          write={write}
-          onSave={(correction) => write.mutate(correction, { onSuccess: onClose })}
-        />
+        <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />
       ) : (
         <LoadState error={figures.error} retry={figures.refetch} />
       )}
@@ -51,14 +42,9 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
   )
 }
 
-interface Props extends Pick<SheetProps, 'purchase'> {
-  figures: PurchasePaidInfo
-  write: Write
-  onSave: (correction: PaidCorrection) => void
-}
-
-function PaidForm({ purchase, figures, write, onSave }: Props) {
+function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: PurchasePaidInfo }) {
   const { pick } = useUiLanguage()
+  const write = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/paid`)
   const [typed, setTyped] = useState('')
   const [payment, setPayment] = useState(() => newPaymentDraft())
   const [dueDate, setDueDate] = useState('')
@@ -71,12 +57,15 @@ function PaidForm({ purchase, figures, write, onSave }: Props) {
   const leavesUdhaar = amount !== undefined && amount < most
   const isReady = more !== 0 && reason.trim().length >= 2 && (more < 0 || paymentDraftComplete(payment))
   const save = () =>
-    onSave({
-      paid_now: amount!,
-      ...(more > 0 && { payment: paymentDetailsOf(payment) }),
-      ...(leavesUdhaar && dueDate && { due_date: dueDate }),
-      reason: reason.trim(),
-    })
+    write.mutate(
+      {
+        paid_now: amount!,
+        ...(more > 0 && { payment: paymentDetailsOf(payment) }),
+        ...(leavesUdhaar && dueDate && { due_date: dueDate }),
+        reason: reason.trim(),
+      },
+      { onSuccess: onClose },
+    )
 
   const limit = formatMoney(most)
   return (

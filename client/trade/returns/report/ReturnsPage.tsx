@@ -13,7 +13,6 @@ export function ReturnsPage() {
       <PeriodPicker size="sm" value={period} onChange={setPeriod} />
       <ReturnsReportView
         path={`/api/v1/returns/report${queryString({ date_from: period.from, date_to: period.to })}`}
-        queryKey={['returns-report', period.from, period.to]}
       />
     </div>
   )

@@ -32,12 +32,11 @@ import { hasUnits, wordsOf } from './words.ts'
 
 interface Props {
   path: `/api/v1/${'returns/report' | 'shop-audit/returns'}${'' | `?${string}`}`
-  queryKey: [name: string, ...parameters: unknown[]]
 }
 
 /** The returns of a period, from customers and to sellers. The returns page and the shop audit each bring their period. */
-export function ReturnsReportView({ path, queryKey }: Props) {
-  const { data: report, error, refetch } = useShopQuery(queryKey, path)
+export function ReturnsReportView({ path }: Props) {
+  const { data: report, error, refetch } = useShopQuery(path)
   const [kind, setKind] = useState<ReturnKind>('sale')
   const [openId, setOpenId] = useState<string>()
   const [undoneId, setUndoneId] = useState<string>()

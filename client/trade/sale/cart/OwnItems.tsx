@@ -20,7 +20,7 @@ export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
   const name = typed.trim()
   const q = useSettledText(accessories && name.length >= 3 ? name : '')
   const query = queryString({ q, sale_only: true })
-  const { data = [] } = useShopQuery(['stock-items', query], q ? `/api/v1/accessories${query}` : null, {
+  const { data = [] } = useShopQuery(q ? `/api/v1/accessories${query}` : null, {
     search: true,
   })
   const own = q ? data.filter(({ qty }) => qty > 0 || sellsPastZero).slice(0, 3) : []

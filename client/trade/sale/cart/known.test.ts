@@ -4,7 +4,7 @@ import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbo
 import { activeShopKey } from '../../../foundation/connection/queries.ts'
 import { queryCache } from '../../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../../testing/blank.ts'
-import { findKnownUnit, shelfFilter, unitsOnTheirWay } from './known.ts'
+import { findKnownUnit, shelf, unitsOnTheirWay } from './known.ts'
 
 test.each([
   { sale: 'that waits', error: null, refusal: undefined, isGone: true },
@@ -15,8 +15,8 @@ test.each([
   expect(unitsOnTheirWay([waiting]).has('a15')).toBe(isGone)
 
   const imei1 = '356938035643809'
-  const shelf = [aRecord(Device, { id: 'a15', status: 'in_stock', imei1 })]
-  queryCache.setQueryData([activeShopKey(), 'devices', shelfFilter], shelf)
+  const units = [aRecord(Device, { id: 'a15', status: 'in_stock', imei1 })]
+  queryCache.setQueryData([activeShopKey(), shelf], units)
   useOutbox.setState({ queue: [waiting] })
   expect(findKnownUnit(imei1)?.status).toBe(isGone ? 'sold' : 'in_stock')
 })

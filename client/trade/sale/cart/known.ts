@@ -3,13 +3,14 @@ import type { Device } from '../../../../contract/stock/devices.ts'
 import { serialKey } from '../../../../contract/stock/values.ts'
 import type { SaleRequest } from '../../../../contract/trade/sales.ts'
 import { awaitsPin, type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
-import { activeShopKey } from '../../../foundation/connection/queries.ts'
+import { activeShopKey, findLists, queryString } from '../../../foundation/connection/queries.ts'
 import { queryCache } from '../../../foundation/connection/queryCache.ts'
 
 /* Without a connection the counter sells from the lists that this device holds. */
 
 /** All that can be sold. The wizard reads it whenever it opens, so that it is there when the connection goes. */
 export const shelfFilter = { status: 'in_stock', with_faulty: true } as const
+export const shelf = `/api/v1/devices${queryString(shelfFilter)}` as const
 
 /** The units of sales that still wait on this device: no list knows yet that they are gone. */
 export const unitsOnTheirWay = (queue: OutboxItem[]) =>
@@ -23,8 +24,8 @@ const numbersOf = ({ imei1, imei2, serial, barcode }: Device) =>
   [imei1, imei2, serial, barcode].flatMap((number) => (number ? serialKey(number) : []))
 
 export function findKnownUnit(code: string): Device | undefined {
-  const shelf = queryCache.getQueryData<Device[]>([activeShopKey(), 'devices', shelfFilter])
-  const unit = shelf?.find((known) => numbersOf(known).includes(serialKey(code)))
+  const units = queryCache.getQueryData<Device[]>([activeShopKey(), shelf])
+  const unit = units?.find((known) => numbersOf(known).includes(serialKey(code)))
   return unit && unitsOnTheirWay(useOutbox.getState().queue).has(unit.id) ? { ...unit, status: 'sold' } : unit
 }
 
@@ -40,9 +41,4 @@ export function searchKnownUnits(shelf: Device[], text: string, category: string
 
 /** From the newest list that has it. */
 export const findKnownItem = (fits: (item: ItemRow) => boolean): ItemRow | undefined =>
-  queryCache
-    .getQueryCache()
-    .findAll({ queryKey: [activeShopKey(), 'stock-items'] })
-    .sort((a, b) => b.state.dataUpdatedAt - a.state.dataUpdatedAt)
-    .flatMap(({ state }) => (state.data as ItemRow[] | undefined) ?? [])
-    .find(fits)
+  findLists<ItemRow>('/api/v1/accessories').reverse().flat().find(fits)

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { CirclePause, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { HeldSale } from '../../../../contract/trade/held-sales.ts'
-import { useInvalidateShop, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { refreshed, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../../foundation/corrections/index.ts'
@@ -26,7 +26,7 @@ import { type Bill, hasLines } from '../bill.ts'
 import { heldSaleOf, type Resumed, resumeHeldSale } from './resume.ts'
 
 // Never fresh: another till may have held or resumed one a moment ago.
-const useHeldSalesQuery = () => useShopQuery(['held-sales'], '/api/v1/sales/held', { staleTime: 0 })
+const useHeldSalesQuery = () => useShopQuery('/api/v1/sales/held', { staleTime: 0 })
 
 export function HeldSalesButton({ onClick }: { onClick: () => void }) {
   const count = useHeldSalesQuery().data?.length
@@ -59,12 +59,10 @@ interface Props {
 export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
   const { pick, cls } = useUiLanguage()
   const { data: carts, error, refetch } = useHeldSalesQuery()
-  const refresh = useInvalidateShop()
   const [deleting, setDeleting] = useState<HeldSale>()
   const nameOf = ({ label }: HeldSale) => label ?? pick('hold.noName')
 
-  const remove = ({ id }: HeldSale) =>
-    apiRequest('DELETE', `/api/v1/sales/held/${id}`).then(() => refresh('held-sales'))
+  const remove = ({ id }: HeldSale) => apiRequest('DELETE', `/api/v1/sales/held/${id}`).then(refreshed)
   const hold = useShopMutation('POST', () => '/api/v1/sales/held')
   const resuming = useMutation({
     async mutationFn(held: HeldSale) {

@@ -6,6 +6,7 @@ import {
   enterItem,
   enterPhone,
   phoneLine,
+  piecesOf,
   saved,
   sell,
   unitAt,
@@ -16,7 +17,7 @@ import { setClock } from '../../../testing/worked-example.ts'
 let owner: TestUser
 let manager: TestUser
 let salesman: TestUser
-const [earlier, day] = ['2025-02-10', '2025-03-04']
+const [earlier, day, later] = ['2025-02-10', '2025-03-04', '2025-03-05']
 const on = (day: string) => `preset=custom&date_from=${day}&date_to=${day}`
 const security = async (query = on(day)): Promise<AuditSecurity> =>
   (await owner.get(`/shop-audit/security?${query}`)).body
@@ -59,6 +60,10 @@ beforeAll(async () => {
   )
   await saved(owner.delete(`/parties/${(await addParty(owner, 'Nobody')).id}`))
   await saved(owner.patch(`/staff/${(await shop.hire('technician')).id}`, { password: 'another-password-7' }))
+
+  await setClock(later)
+  const charger = await enterItem(owner, { name: 'Charger', price: 2_000, min_price: 1_800 })
+  await sell(salesman, { misc: [piecesOf(charger, 3, 1_500)] })
   return () => void vi.useRealTimers()
 })
 
@@ -77,6 +82,12 @@ test.each([
   const { rows, counts } = await security(`${on(day)}&kind=${kind}`)
   expect(rows.map((one) => one.kind)).toEqual(Array(counts[kind]).fill(kind))
   expect(rows.sort((a, b) => (a.amount ?? 0) - (b.amount ?? 0))[0]).toMatchObject(row)
+})
+
+test('pieces sold under their lowest price count one by one', async () => {
+  expect((await security(on(later))).rows).toMatchObject([
+    { kind: 'below_asking', label: 'Charger', before: 1_800, after: 1_500, amount: -900 },
+  ])
 })
 
 test('deleting or correcting an old record shows on the day it was done, under who did it', async () => {
