@@ -1,3 +1,5 @@
+import type { Day } from './days.ts'
+
 /* The words of the activity log. Each has its text in `client/texts/audit.json`, under `a` or `e`: a test holds them to it. */
 
 // biome-ignore format: a list of words
@@ -31,4 +33,8 @@ export interface Activity {
   amount_paisa?: number
   /** What the amount was before it was corrected. The owner's security list sets the two side by side. */
   before_paisa?: number
+  /** The same where no amount changed but a name: what it was called, or whose it was, and what it is now. */
+  renamed?: { from: string; to: string } | undefined
+  /** The day on which a new record counts, where its form named one. */
+  day?: Day
 }

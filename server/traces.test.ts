@@ -1,7 +1,32 @@
 import { expect, test } from 'vitest'
+import type { CashAccount } from '../contract/accounts.ts'
+import type { CatalogueKind } from '../contract/catalogue.ts'
+import { addDays, shopDay } from '../contract/days.ts'
+import type { Expense, ExpenseCategory } from '../contract/expenses.ts'
+import type { SecurityEvent } from '../contract/reports/audit-staff.ts'
+import type { SavedReturn } from '../contract/trade/returns.ts'
 import { listEndpoints } from './app.ts'
+import { sql } from './core/database/database.ts'
+import { dayText } from './core/documents/format.ts'
 import { openFileStore } from './core/files.ts'
-import { testApp } from './testing/shop.ts'
+import { readSecurity } from './reports/audit/staff/security.ts'
+import { oneDay } from './reports/figures/periods.ts'
+import {
+  addParty,
+  aPhone,
+  aSale,
+  buy,
+  enterItem,
+  enterPhone,
+  findModel,
+  newImei,
+  phoneLine,
+  saved,
+  sell,
+  startStockedShop,
+  unitAt,
+} from './testing/goods.ts'
+import { formWith, startProvider, type TestUser, testApp } from './testing/shop.ts'
 import { traces } from './testing/traces.ts'
 
 test('of every write it is written down what the owner sees of it', async () => {
@@ -10,4 +35,424 @@ test('of every write it is written down what the owner sees of it', async () => 
     method === 'GET' ? [] : `${method} ${path}`,
   )
   expect(Object.keys(traces).sort()).toEqual(writes.sort())
+})
+
+/** The writes that the security list tells of. */
+type Listed = {
+  [Write in keyof typeof traces]: (typeof traces)[Write] extends { security: object } ? Write : never
+}[keyof typeof traces]
+
+const reason = 'Entered wrongly'
+const today = shopDay(new Date())
+const yesterday = () => ({ 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() })
+
+async function openShop() {
+  const shop = await startStockedShop()
+  const { owner, ali, phone, cable } = shop
+  const [galla, bank] = await saved<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
+  const [tea, rent] = await saved<[ExpenseCategory, ExpenseCategory]>(owner.get('/expenses/categories'))
+  return {
+    ...shop,
+    manager: await shop.hire('manager'),
+    salesman: await shop.hire('salesman'),
+    technician: await shop.hire('technician'),
+    galla,
+    tea,
+    rent,
+    toBank: { from_account_id: galla.id, to_account_id: bank.id, amount: 5_000 },
+    spend: () => saved<Expense>(owner.post('/expenses', { category_id: tea.id, amount: 9_000 })),
+    pay: () =>
+      saved<{ id: string }>(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 })),
+    onUdhaar: () => sell(owner, { party_id: ali.id, devices: [unitAt(phone, 86_500)], paid: 0 }),
+    bought: async () => buy(owner, { devices: [await phoneLine(40_000, {}, { asking_price: 65_000 })] }),
+    async returned() {
+      const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+      const terms = { invoice_id: sale.id, line_ids: sale.lines.map(({ id }) => id) }
+      const { id } = await saved<SavedReturn>(owner.post('/returns/sale', { ...terms, settlement: 'refund' }))
+      return { id, terms }
+    },
+    async exchange(price: number) {
+      const trade_in = [await phoneLine(10_000)]
+      return () => owner.post('/exchanges', { party_id: ali.id, trade_in, devices: [unitAt(phone, price)] })
+    },
+    /** Its bill is 8,000. */
+    async repaired() {
+      const job = { party_id: ali.id, device_desc: 'Oppo A57', fault_codes: ['screen'], advance: 500 }
+      const path = `/repairs/${(await saved<{ id: string }>(owner.post('/repairs', job))).id}`
+      await saved(owner.put(`${path}/parts`, [{ description: 'Screen', qty: 1, unit_price: 7_000 }]))
+      await saved(owner.patch(path, { labour: 1_000 }))
+      await saved(owner.post(`${path}/status`, { status: 'repaired' }))
+      return path
+    },
+    /** Gives the cable a lowest price. */
+    guard: () => saved(owner.patch(`/accessories/${cable.id}`, aCable)),
+    async provided(path: string, body: object = {}) {
+      const provider = await startProvider()
+      return () => provider.post(`/admin/shops/${shop.id}/${path}`, body)
+    },
+  }
+}
+type Shop = Awaited<ReturnType<typeof openShop>>
+
+type Write = () => Promise<{ status: number }>
+
+/**
+ * Each gets the shop ready, and answers the write by which every kind that `traces` names for it appears, with rows that must
+ * be among the new ones.
+ */
+const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEvent>[]]>> = {
+  // Money
+  'POST /payments': async ({ manager, ali }) => [
+    () => manager.post('/payments', { party_id: ali.id, direction: 'out', amount: 700 }, yesterday()),
+    { after: dayText(addDays(today, -1)), before: dayText(today), amount: 700 },
+  ],
+  'PUT /payments/:id': async ({ owner, pay }) => {
+    const { id } = await pay()
+    return [() => owner.put(`/payments/${id}`, { amount: 50, reason }), { before: 500, after: 50 }]
+  },
+  'POST /payments/:id/void': async ({ owner, pay }) => {
+    const { id } = await pay()
+    return [() => owner.post(`/payments/${id}/void`, { reason })]
+  },
+  'POST /expenses': async ({ salesman, tea }) => [
+    () => salesman.post('/expenses', { category_id: tea.id, amount: 9_000 }, yesterday()),
+    { after: dayText(addDays(today, -1)), before: dayText(today), amount: 9_000, user_name: 'salesman' },
+  ],
+  'PUT /expenses/:id': async ({ manager, spend, rent }) => {
+    const { id, category_name } = await spend()
+    return [
+      () =>
+        manager.put(`/expenses/${id}`, { category_id: rent.id, amount: 8_000, staff_user_id: manager.id }),
+      { kind: 'reversal', before: 9_000, after: 8_000, amount: 1_000 },
+      { kind: 'renamed', before: `${category_name} · —`, after: `${rent.name} · manager`, amount: 8_000 },
+    ]
+  },
+  'POST /expenses/:id/void': async ({ owner, spend }) => {
+    const { id } = await spend()
+    return [() => owner.post(`/expenses/${id}/void`, { reason })]
+  },
+  'DELETE /expenses/categories/:id': async ({ id, owner }) => {
+    // Shops have them from an earlier release.
+    const { database } = await testApp()
+    const kind = await database.transaction((tx) =>
+      tx.one<{ id: string }>(
+        sql`insert into expense_category (shop_id, key, name) values (${id}, 'parking', 'Parking') returning id`,
+      ),
+    )
+    return [() => owner.delete(`/expenses/categories/${kind.id}`)]
+  },
+  'POST /expenses/day-close': async ({ owner, galla, salesman }) => {
+    await saved(owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 50_000 }))
+    return [
+      () => salesman.post('/expenses/day-close', { counted: 30_000 }),
+      { before: 50_000, after: 30_000, amount: -20_000, user_name: 'salesman' },
+    ]
+  },
+  'POST /ledger/accounts': async ({ owner }) => [
+    () => owner.post('/ledger/accounts', { kind: 'bank', name: 'Meezan', opening_balance: 5_000 }),
+  ],
+  'PATCH /ledger/accounts/:id': async ({ owner, galla }) => [
+    () => owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 5_000 }),
+  ],
+  'DELETE /ledger/accounts/:id': async ({ owner }) => {
+    const { id } = await saved<CashAccount>(owner.post('/ledger/accounts', { kind: 'bank', name: 'Meezan' }))
+    return [() => owner.delete(`/ledger/accounts/${id}`)]
+  },
+  'POST /ledger/transfers': async ({ manager, toBank }) => [() => manager.post('/ledger/transfers', toBank)],
+  'POST /ledger/groups/:id/reverse': async ({ manager, toBank }) => {
+    const { id } = await saved<{ id: string }>(manager.post('/ledger/transfers', toBank))
+    return [() => manager.post(`/ledger/groups/${id}/reverse`, { reason })]
+  },
+  'POST /ledger/parties/:id/opening-balance': async ({ manager, ali }) => [
+    () => manager.post(`/ledger/parties/${ali.id}/opening-balance`, { party_owes: false, amount: 12_000 }),
+  ],
+  'POST /ledger/opening-balances/:id/undo': async ({ manager, ali }) => {
+    const path = `/ledger/parties/${ali.id}/opening-balance`
+    const { group_id } = await saved<{ group_id: string }>(
+      manager.post(path, { party_owes: true, amount: 900 }),
+    )
+    return [() => manager.post(`/ledger/opening-balances/${group_id}/undo`, { reason })]
+  },
+
+  // Sales, exchanges, returns
+  'POST /sales': async ({ manager, phone }) => {
+    const sale = aSale({ devices: [unitAt(phone, 38_000)], discount: 500, below_cost_ok: true })
+    return [() => manager.post('/sales', sale, yesterday()), { kind: 'below_cost', amount: -2_500 }]
+  },
+  'POST /sales/:id/replace': async ({ manager, phone, onUdhaar }) => {
+    const { id } = await onUdhaar()
+    return [
+      () => manager.post(`/sales/${id}/replace`, { ...aSale({ devices: [unitAt(phone, 50_000)] }), reason }),
+    ]
+  },
+  'POST /sales/:id/void': async ({ manager, onUdhaar }) => {
+    const { id } = await onUdhaar()
+    return [() => manager.post(`/sales/${id}/void`, { reason })]
+  },
+  'POST /sales/:id/customer': async ({ manager, onUdhaar }) => {
+    const { id, no } = await onUdhaar()
+    const other = await addParty(manager, 'Somebody else')
+    return [
+      () => manager.post(`/sales/${id}/customer`, { party_id: other.id, reason }),
+      { label: no, before: 'Ali', after: 'Somebody else', amount: 86_500, link: { type: 'invoice', id } },
+    ]
+  },
+  'POST /loans/:id/sell': async ({ manager, ali, phone }) => {
+    const { id } = await saved<{ id: string }>(
+      manager.post('/loans', { party_id: ali.id, device_id: phone.id }),
+    )
+    return [() => manager.post(`/loans/${id}/sell`, { price: 39_000, paid: 39_000 })]
+  },
+  'POST /exchanges': async ({ exchange }) => [await exchange(41_000)],
+  'POST /exchanges/:id/void': async ({ manager, exchange }) => {
+    const { id } = await saved<{ id: string }>((await exchange(45_000))())
+    return [() => manager.post(`/exchanges/${id}/void`, { reason })]
+  },
+  'POST /returns/purchase': async ({ manager, salesman }) => {
+    const rashid = await addParty(salesman, 'Rashid')
+    const walkIn = { party_id: rashid.id, kind: 'walk_in', paid: 40_000 } as const
+    const bill = await buy(salesman, { ...walkIn, devices: [await phoneLine(40_000)] })
+    const back = { purchase_id: bill.id, line_ids: bill.lines.map(({ id }) => id) }
+    expect((await salesman.post('/returns/purchase', back)).code).toBe('unpaid_return_needs_manager')
+    return [
+      () => manager.post('/returns/purchase', { ...back, refund_amount: 1_000 }),
+      { label: 'Rashid', before: 40_000, after: 1_000, amount: -39_000 },
+    ]
+  },
+  'POST /returns/:id/replace': async ({ manager, returned }) => {
+    const { id, terms } = await returned()
+    const sale = { ...terms, settlement: 'refund', refund_amount: 40_000, kept_amount: 5_000 }
+    return [() => manager.post(`/returns/${id}/replace`, { reason, sale })]
+  },
+  'POST /returns/:id/void': async ({ manager, returned }) => {
+    const { id } = await returned()
+    return [() => manager.post(`/returns/${id}/void`, { reason })]
+  },
+
+  // Purchases
+  'POST /purchases': async ({ manager, ali }) => {
+    const purchased_at = new Date(Date.now() - 9 * 86_400_000).toISOString()
+    const bill = { kind: 'supplier', party_id: ali.id, paid: 0, purchased_at, devices: [await phoneLine()] }
+    return [() => manager.post('/purchases', bill), { after: dayText(addDays(today, -9)), amount: 40_000 }]
+  },
+  'POST /purchases/:id/replace': async ({ manager, bought }) => {
+    const bill = await bought()
+    const device = { ...(await aPhone({ imei1: bill.lines[0]!.imei1 })), ...(await findModel('Galaxy A05')) }
+    const changed = { kind: 'supplier', party_id: bill.party_id, paid: 0, reason }
+    const devices = [{ device, cost: 40_000, asking_price: 50_000 }]
+    return [
+      () => manager.post(`/purchases/${bill.id}/replace`, { ...changed, devices }),
+      { kind: 'asking_changed', before: 65_000, after: 50_000, amount: -15_000, user_name: 'manager' },
+      { kind: 'renamed', before: 'Samsung Galaxy A15', after: 'Samsung Galaxy A05' },
+    ]
+  },
+  'POST /purchases/:id/void': async ({ manager, bought }) => {
+    const { id } = await bought()
+    return [() => manager.post(`/purchases/${id}/void`, { reason })]
+  },
+  'POST /purchases/:id/party': async ({ manager, bought }) => {
+    const { id, no } = await bought()
+    const friend = await addParty(manager, 'A friend')
+    return [
+      () => manager.post(`/purchases/${id}/party`, { party_id: friend.id, reason }),
+      { label: no, before: 'Hamza', after: 'A friend', amount: 40_000, link: { type: 'purchase', id } },
+    ]
+  },
+  'POST /purchases/:id/paid': async ({ manager, bought }) => {
+    const { id } = await bought()
+    return [
+      () => manager.post(`/purchases/${id}/paid`, { paid_now: 9_000, reason }),
+      { before: 0, after: 9_000 },
+    ]
+  },
+  'POST /purchases/cost': async ({ manager, bought }) => {
+    const device_id = (await bought()).lines[0]!.device_id
+    return [() => manager.post('/purchases/cost', { device_id, cost: 44_000, mode: 'khata', reason })]
+  },
+
+  // Phones and other units
+  'PATCH /devices/:id': async ({ manager, phone }) => {
+    const { model_id } = await findModel('Galaxy A05')
+    return [
+      () => manager.patch(`/devices/${phone.id}`, { model_id, asking_price: 46_000 }),
+      { kind: 'renamed', before: 'Samsung Galaxy A15', after: 'Samsung Galaxy A05', amount: 46_000 },
+    ]
+  },
+  'POST /devices/:id/correct-imei': async ({ manager, phone }) => {
+    const imei1 = newImei()
+    return [
+      () => manager.post(`/devices/${phone.id}/correct-imei`, { imei1, reason }),
+      { before: phone.imei1, after: imei1, amount: 45_000 },
+    ]
+  },
+  'POST /devices/opening-stock': async ({ manager }) => {
+    const phone = { ...(await aPhone()), cost_price: 400 }
+    return [() => manager.post('/devices/opening-stock', phone), { before: 0, after: 1, amount: 400 }]
+  },
+  'POST /devices/:id/cancel-opening': async ({ manager, phone }) => [
+    () => manager.post(`/devices/${phone.id}/cancel-opening`, { reason }),
+  ],
+  'POST /devices/:id/use-for-parts': async ({ owner, manager }) => {
+    const { id } = await enterPhone(owner, { lock_type: 'icloud' })
+    return [() => manager.post(`/devices/${id}/use-for-parts`, { parts: [] })]
+  },
+  'POST /devices/from-item/:id': async ({ owner, manager }) => {
+    const watch = await enterItem(owner, { name: 'Watch', category: 'watch', opening_cost: 30_000 })
+    const identity = {
+      ...(await aPhone({ category: 'watch', imei1: null, serial: 'W-1234' })),
+      cost_price: 0,
+    }
+    return [
+      () => manager.post(`/devices/from-item/${watch.id}`, { identity, cost: 400 }),
+      { before: 30_000, after: 400, amount: -29_600, reason: 'Watch' },
+    ]
+  },
+  'POST /devices/:id/verification/override': async ({ salesman, ali }) => {
+    const bill = await buy(salesman, { party_id: ali.id, kind: 'walk_in', devices: [await phoneLine()] })
+    return [() => salesman.post(`/devices/${bill.lines[0]!.device_id}/verification/override`, { reason })]
+  },
+
+  // Items
+  'POST /accessories': async ({ salesman }) => [
+    () => salesman.post('/accessories', aWatch),
+    { label: 'Watch', before: 0, after: 5, amount: 2_000, user_name: 'salesman' },
+  ],
+  'POST /accessories/with-variants': async ({ salesman }) => [
+    () => salesman.post('/accessories/with-variants', { ...aWatch, ...colours }),
+    { label: 'Watch · Black … Watch · White', before: 0, after: 5, amount: 2_000 },
+  ],
+  'POST /accessories/:id/variants': async ({ salesman, cable }) => [
+    () => salesman.post(`/accessories/${cable.id}/variants`, colours),
+  ],
+  'PATCH /accessories/:id': async ({ manager, cable, guard }) => {
+    await guard()
+    return [
+      () => manager.patch(`/accessories/${cable.id}`, { ...aCable, min_price: 50 }),
+      { label: 'Cable', before: 250, after: 50, amount: -200, user_name: 'manager' },
+    ]
+  },
+  'POST /accessories/bulk-price': async ({ manager, guard }) => {
+    await guard()
+    return [
+      () => manager.post('/accessories/bulk-price', { field: 'min_price', amount: -100 }),
+      { amount: -100 },
+    ]
+  },
+  'POST /accessories/:id/adjust': async ({ manager, cable }) => [
+    () => manager.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }),
+  ],
+  'POST /accessories/:id/movements/:movement_id/undo': async ({ manager, cable }) => {
+    await saved(manager.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }))
+    const [{ id }] = await saved<[{ id: string }]>(manager.get(`/accessories/${cable.id}/timeline`))
+    return [() => manager.post(`/accessories/${cable.id}/movements/${id}/undo`, { reason })]
+  },
+  'DELETE /accessories/:id': async ({ manager }) => {
+    const { id } = await enterItem(manager, { opening_qty: 0 })
+    return [() => manager.delete(`/accessories/${id}`)]
+  },
+
+  // Repairs
+  'PATCH /repairs/:id': async ({ technician, repaired }) => {
+    const job = await repaired()
+    // Also after he has taken the finished job back to the bench.
+    await saved(technician.post(`${job}/status`, { status: 'in_progress' }))
+    return [() => technician.patch(job, { labour: 0 }), { before: 8_000, after: 7_000, amount: -1_000 }]
+  },
+  'PUT /repairs/:id/parts': async ({ technician, repaired }) => {
+    const job = await repaired()
+    return [() => technician.put(`${job}/parts`, []), { before: 8_000, after: 1_000, amount: -7_000 }]
+  },
+  'POST /repairs/:id/cancel': async ({ manager, repaired }) => {
+    const job = await repaired()
+    return [() => manager.post(`${job}/cancel`, { reason })]
+  },
+
+  // People, sheets
+  'DELETE /parties/:id': async ({ manager }) => {
+    const { id } = await addParty(manager, 'Nobody')
+    return [() => manager.delete(`/parties/${id}`)]
+  },
+  'POST /bulk/import/:kind': async ({ manager, phone }) => {
+    const sheet = Buffer.from(`imei1,price,date\r\n${phone.imei1},13333,${addDays(today, -60)}`)
+    const [form, headers] = await formWith(sheet, 'old bills.csv', { allow_below_cost: true })
+    return [
+      () => manager.post('/bulk/import/sales', form, headers),
+      { kind: 'below_cost', before: 40_000, after: 13_333, amount: -26_667, user_name: 'manager' },
+    ]
+  },
+
+  // The provider
+  'POST /admin/shops/:id/branches': async ({ provided }) => [
+    await provided('branches', { name: 'Township' }),
+  ],
+  'POST /admin/shops/:id/delete': async ({ provided }) => {
+    const remove = await provided('delete', { confirm_name: 'Bilal Mobiles' })
+    const restore = await provided('restore')
+    return [() => remove().then(restore)]
+  },
+  'POST /admin/shops/:id/restore': async ({ provided }) => {
+    await saved((await provided('delete', { confirm_name: 'Bilal Mobiles' }))())
+    return [await provided('restore')]
+  },
+  'POST /admin/shops/:id/enter': async ({ provided }) => [await provided('enter')],
+  'POST /admin/shops/:id/owner-password': async ({ provided }) => [
+    await provided('owner-password', { password: 'another word 7' }),
+  ],
+  'POST /admin/shops/:id/owner-pin': async ({ provided }) => [await provided('owner-pin', { pin: '4711' })],
+  'PATCH /staff/:id': async ({ owner, salesman }) => [
+    () => owner.patch(`/staff/${salesman.id}`, { password: 'another word 7' }),
+  ],
+
+  // Names that phones are called by
+  'PATCH /catalogue/brands/:id': async (at) => [await renaming(at, 'brands')],
+  'PATCH /catalogue/models/:id': async (at) => [
+    await renaming(at, 'models'),
+    { before: 'Mine', after: 'Another' },
+  ],
+  'PATCH /catalogue/storages/:id': async (at) => [await renaming(at, 'storages')],
+  'DELETE /catalogue/brands/:id': async (at) => [await deleting(at, 'brands')],
+  'DELETE /catalogue/models/:id': async (at) => [await deleting(at, 'models')],
+  'DELETE /catalogue/storages/:id': async (at) => [await deleting(at, 'storages')],
+  'DELETE /catalogue/colours/:id': async (at) => [await deleting(at, 'colours')],
+}
+
+const aWatch = { name: 'Watch', category: 'watch', price: 900, opening_qty: 5, opening_cost: 400 }
+const aCable = { name: 'Cable', category: 'cable', price: 300, min_price: 250 }
+const colours = {
+  variant_by: 'color',
+  variants: [
+    { label: 'Black', opening_qty: 3 },
+    { label: 'White', opening_qty: 2 },
+  ],
+}
+
+async function addName({ manager }: Shop, list: CatalogueKind) {
+  const { brand_id } = await findModel()
+  const row = { name: list === 'storages' ? '96GB' : 'Mine', gigabytes: 96, brand_id }
+  return `/catalogue/${list}/${(await saved<{ id: string }>(manager.post(`/catalogue/${list}`, row))).id}`
+}
+async function renaming(at: Shop, list: CatalogueKind): Promise<Write> {
+  const path = await addName(at, list)
+  return () => at.manager.patch(path, { name: list === 'storages' ? '97GB' : 'Another', gigabytes: 97 })
+}
+async function deleting(at: Shop, list: CatalogueKind): Promise<Write> {
+  const path = await addName(at, list)
+  return () => at.manager.delete(path)
+}
+
+test.each(Object.entries(writes))('the owner is told of %s', async (route, prepare) => {
+  const shop = await openShop()
+  const { database } = await testApp()
+  // Not as the owner: some of these writes sign him out.
+  const look = async () =>
+    (await database.snapshot((tx) => readSecurity(tx, shop.id, oneDay(today), {}))).rows
+  const [write, ...told] = await prepare(shop)
+  // An older row calls a phone by the name that it has now.
+  const keyOf = (row: SecurityEvent) => JSON.stringify({ ...row, label: '' })
+  const before = (await look()).map(keyOf)
+  await saved(write() as ReturnType<TestUser['post']>)
+  const rows = (await look()).filter((row) => !before.includes(keyOf(row)))
+  const { security } = traces[route as Listed]
+  expect([...new Set(rows.map(({ kind }) => kind))].sort()).toEqual([...security].sort())
+  for (const row of told) expect(rows).toContainEqual(expect.objectContaining(row))
 })

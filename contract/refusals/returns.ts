@@ -45,6 +45,11 @@ export const returnRefusals = {
     en: 'Only the owner or a manager can agree to a cut. Ask them to enter this return.',
     ur: 'کٹوتی صرف مالک یا منیجر طے کر سکتا ہے۔ ان سے کہیں کہ یہ واپسی وہ لکھیں۔',
   },
+  unpaid_return_needs_manager: {
+    status: 403,
+    en: 'The seller would keep the money for goods that go back to him. Only the owner or a manager can agree to that. Ask them to enter this return.',
+    ur: 'مال واپس جائے گا مگر رقم بیچنے والے کے پاس رہے گی۔ یہ صرف مالک یا منیجر طے کر سکتا ہے۔ ان سے کہیں کہ یہ واپسی وہ لکھیں۔',
+  },
   return_not_undone: {
     status: 409,
     en: '{{no}} still stands. Undo it before you enter another return in its place.',

@@ -10,8 +10,11 @@ export const SecurityKind = z.enum([
   'below_asking',
   'below_cost',
   'discount',
+  'sent_back',
   'void',
   'reversal',
+  'renamed',
+  'dated_back',
   'stock_adjust',
   'opening_balance',
   'bypass',
@@ -38,9 +41,9 @@ export const SecurityEvent = record({
   ref: z.string().nullable(),
   user_name: z.string().nullable(),
   at: moment,
-  /** Rupees; of a stock adjustment pieces. */
-  before: z.number().nullable(),
-  after: z.number().nullable(),
+  /** Rupees; of a stock adjustment pieces. Words where a name, a khata or a day has changed. */
+  before: z.union([z.number(), z.string()]).nullable(),
+  after: z.union([z.number(), z.string()]).nullable(),
   reason: z.string().nullable(),
   approved_by: z.string().nullable(),
   /** Below 0: what the shop lost by it. */

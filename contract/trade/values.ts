@@ -7,6 +7,9 @@ export type SaleStatus = (typeof saleStatuses)[number]
 export const purchaseKinds = ['supplier', 'walk_in', 'shop', 'trade_in'] as const
 export type PurchaseKind = (typeof purchaseKinds)[number]
 
+/** Whose khata comes and goes. Who only sold his phone has taken the money along, and may be gone. */
+export const dealerKinds: readonly PurchaseKind[] = ['supplier', 'shop']
+
 export const warrantyDays = [0, 7, 30, 90, 180, 365] as const
 export const installmentMonths = [3, 6, 9, 12, 18, 24] as const
 

@@ -165,7 +165,14 @@ async function change(
   await tx.run(
     sql`update ${rawSql(table)} set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`,
   )
-  await logActivity(tx, asker, { action: 'update', entity: table, ref: changes.name })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: table,
+    ref: changes.name,
+    // Every phone of that name is called otherwise now.
+    renamed:
+      table === 'colour' || row.name === changes.name ? undefined : { from: row.name, to: changes.name },
+  })
   return readOwn(tx, asker.shop, table, id)
 }
 

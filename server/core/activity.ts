@@ -1,4 +1,5 @@
 import type { Activity, ActivityAction } from '../../contract/activity.ts'
+import { shopDay } from '../../contract/days.ts'
 import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
 
@@ -9,14 +10,17 @@ import type { Asker } from './http/requests.ts'
 export async function logActivity(
   tx: Transaction,
   asker: Asker,
-  { action, entity, ref, amount_paisa, before_paisa }: Activity,
+  { action, entity, ref, amount_paisa, before_paisa, renamed, day }: Activity,
 ) {
   asker.hasLogged = true
+  // Figures that the owner has read change by it. Old bills from a sheet are told of once, as an import.
+  const countsOn = day ?? (asker.madeAt && asker.day)
+  const isDatedBack = action === 'create' && countsOn && countsOn < shopDay(new Date()) && !asker.tellsNobody
   const leave = (user: string, did: ActivityAction) =>
     tx.run(sql`
-      insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, before_paisa, made_at)
+      insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, before_paisa, was, becomes, counts_on, made_at)
       values (${asker.shop}, ${user}, ${did}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null}, ${before_paisa ?? null},
-        ${asker.madeAt ?? null})`)
+        ${renamed?.from ?? null}, ${renamed?.to ?? null}, ${isDatedBack ? countsOn : null}, ${asker.madeAt ?? null})`)
   await leave(asker.user.id, action)
   if (asker.sender && action === 'create') await leave(asker.sender.id, 'send')
 }

@@ -43,14 +43,18 @@ const replacePurchase = ({ manager, purchase, ali }: Morning, change: object) =>
 interface Outcome {
   in?: number
   out?: number
-  /** The old and the new amount, as the owner's security list tells them. */
-  told: [number, number]
+  /** The old and the new amount or day, as the owner's security list tells them. */
+  told: [number, number] | [string, string]
 }
 
 test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>([
   ['an expense is raised', (at) => spend(at, { amount: 50_520 }), { out: 50_000, told: [520, 50_520] }],
   ['an expense is lowered', (at) => spend(at, { amount: 500 }), { in: 20, told: [520, 500] }],
-  ['an expense moves to another day', (at) => spend(at, { date: '2024-12-01' }), { told: [520, 520] }],
+  [
+    'an expense moves to another day',
+    (at) => spend(at, { date: '2024-12-01' }),
+    { told: ['03-03-2025', '01-12-2024'] },
+  ],
   [
     'a payment is raised',
     ({ manager, payment }) => manager.put(`/payments/${payment.id}`, { amount: 4500, reason }),

@@ -7,6 +7,7 @@ import { type Account, credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
+import { dayText } from '../core/documents/format.ts'
 import { bothNames, takePaper } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -88,6 +89,7 @@ async function correctExpense(
   { id, ...changes }: RequestTo<'PUT /expenses/:id'>,
 ) {
   const before = await readLiveExpense(tx, asker.shop, id)
+  const was = await readExpense(tx, asker.shop, id)
   const category = await readCategory(tx, asker.shop, changes.category_id)
   const account = await readAccount(tx, asker.shop, changes.cash_account_id ?? before.cash_account_id)
   if (changes.party_id) await readKhata(tx, asker.shop, changes.party_id)
@@ -102,14 +104,25 @@ async function correctExpense(
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
   await bookExpense(tx, asker, id, before.day)
+  const now = await readExpense(tx, asker.shop, id)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'expense',
     ref: before.no,
     amount_paisa: amount,
     before_paisa: before.amount_paisa,
+    renamed: compareNames(was, now),
   })
-  return readExpense(tx, asker.shop, id)
+  return now
+}
+
+/** What it was for, for whom, when and from which account, as far as that is another now. */
+function compareNames(was: Expense, now: Expense) {
+  const names = ['category_name', 'description', 'staff_name', 'party_name', 'account_name', 'date'] as const
+  const changed = names.filter((name) => (was[name] ?? '') !== (now[name] ?? ''))
+  const tell = (expense: Expense) =>
+    changed.map((name) => (name === 'date' ? dayText(expense.date) : expense[name] || '—')).join(' · ')
+  return changed.length ? { from: tell(was), to: tell(now) } : undefined
 }
 
 async function refuseStranger(tx: Transaction, asker: Asker, userId: string) {

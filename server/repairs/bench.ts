@@ -68,5 +68,20 @@ async function saveBill(tx: Transaction, asker: Asker, job: Job, parts: Paisa, l
   await tx.run(sql`
     update repair_job set labour_paisa = ${labour}, total_paisa = ${total} where shop_id = ${asker.shop} and id = ${job.id}`)
   if (job.status === 'received' && total > 0) await moveJob(tx, asker, job, 'diagnosed')
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no, amount_paisa: total })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'repair',
+    ref: job.no,
+    amount_paisa: total,
+    ...(total < job.total_paisa &&
+      (await wasFinished(tx, asker.shop, job)) && { before_paisa: job.total_paisa }),
+  })
 }
+
+/** Until then a bill is an estimate that may fall. Who takes the job back to the bench first is still seen. */
+const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
+  Boolean(
+    await tx.find(
+      sql`select 1 as finished from repair_log where shop_id = ${shop} and job_id = ${id} and to_status = 'repaired' limit 1`,
+    ),
+  )

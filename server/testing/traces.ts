@@ -4,7 +4,7 @@ import type { SecurityKind } from '../../contract/reports/audit-staff.ts'
 export type Write = Exclude<keyof Api, `GET ${string}`>
 
 /** `security`: kinds of the owner's security list. `hisaab`: where the day's hisaab shows it. `none`: why he need not see it. */
-type Trace = { security: SecurityKind[] } | { hisaab: string } | { none: string }
+type Trace = { security: SecurityKind[]; hisaab?: string } | { hisaab: string } | { none: string }
 
 const still = { none: 'moves no price, cost, identity, stock or money' }
 const preview = { none: 'nothing of it is kept' }
@@ -19,14 +19,14 @@ const words = { none: 'only words' }
  */
 export const traces = {
   // Money
-  'POST /payments': { hisaab: 'udhaar back, paid out, or len-den' },
+  'POST /payments': { security: ['dated_back'], hisaab: 'udhaar back, paid out, or len-den' },
   'PUT /payments/:id': { security: ['void'] },
   'POST /payments/:id/void': { security: ['void'] },
   'POST /payments/settle/:party_id': { none: 'money that came before finds its bills: none moves' },
   'PATCH /payments/:id/due-date': { none: 'the debt stays, and the khata shows it late by its new date' },
   'POST /payments/lending/:party_id/remind': still,
-  'POST /expenses': { hisaab: 'expenses' },
-  'PUT /expenses/:id': { security: ['reversal'] },
+  'POST /expenses': { security: ['dated_back'], hisaab: 'expenses' },
+  'PUT /expenses/:id': { security: ['reversal', 'renamed'] },
   'POST /expenses/:id/void': { security: ['reversal'] },
   'PATCH /expenses/categories/:id': words,
   'DELETE /expenses/categories/:id': { security: ['delete'] },
@@ -43,17 +43,17 @@ export const traces = {
   'POST /installments/:id/remind': still,
 
   // Sales, exchanges, returns
-  'POST /sales': { security: ['below_asking', 'below_cost', 'discount'] },
+  'POST /sales': { security: ['below_asking', 'below_cost', 'discount', 'dated_back'], hisaab: 'sales' },
   'POST /sales/:id/replace': { security: ['void'] },
   'POST /sales/:id/void': { security: ['void'] },
-  'POST /sales/:id/customer': { none: 'both khatas show it' },
+  'POST /sales/:id/customer': { security: ['renamed'] },
   'POST /sales/held': preview,
   'DELETE /sales/held/:id': preview,
   'POST /loans/:id/sell': { security: ['below_asking', 'below_cost'] },
-  'POST /exchanges': { security: ['below_asking', 'below_cost'] },
+  'POST /exchanges': { security: ['below_asking'], hisaab: 'exchanged' },
   'POST /exchanges/:id/void': { security: ['void'] },
   'POST /returns/sale': { hisaab: 'returns' },
-  'POST /returns/purchase': { none: 'the returns report and the seller’s khata show it' },
+  'POST /returns/purchase': { security: ['sent_back'] },
   'POST /returns/:id/replace': { security: ['reversal'] },
   'POST /returns/:id/void': { security: ['reversal'] },
   'PATCH /returns/:id': words,
@@ -62,20 +62,20 @@ export const traces = {
   'POST /returns/:id/replace/preview': preview,
 
   // Purchases
-  'POST /purchases': { hisaab: 'stock' },
-  'POST /purchases/:id/replace': { security: ['void'] },
+  'POST /purchases': { security: ['dated_back'], hisaab: 'stock' },
+  'POST /purchases/:id/replace': { security: ['void', 'asking_changed', 'renamed'] },
   'POST /purchases/:id/void': { security: ['void'] },
-  'POST /purchases/:id/party': { none: 'both khatas show it' },
+  'POST /purchases/:id/party': { security: ['renamed'] },
   'POST /purchases/:id/paid': { security: ['reversal'] },
   'POST /purchases/cost': { security: ['reversal'] },
 
   // Phones and other units
-  'PATCH /devices/:id': { security: ['asking_changed'] },
-  'POST /devices/:id/correct-imei': { none: 'the phone’s history shows it' },
-  'POST /devices/opening-stock': { none: 'the staff log shows it, with the cost' },
+  'PATCH /devices/:id': { security: ['asking_changed', 'renamed'] },
+  'POST /devices/:id/correct-imei': { security: ['renamed'] },
+  'POST /devices/opening-stock': { security: ['stock_adjust'] },
   'POST /devices/:id/cancel-opening': { security: ['reversal'] },
   'POST /devices/:id/use-for-parts': { security: ['stock_adjust'] },
-  'POST /devices/from-item/:id': { none: 'the item’s history and the profit show it' },
+  'POST /devices/from-item/:id': { security: ['stock_adjust'] },
   'POST /devices/reclassify/preview': preview,
   'POST /devices/reclassify/apply': words,
   'POST /devices/:id/events': { none: 'the phone stays, and its history shows it' },
@@ -92,11 +92,11 @@ export const traces = {
   'POST /transfers/:id/undo': { none: 'goods come back from another shop of the owner' },
 
   // Items
-  'POST /accessories': { none: 'the staff log shows it' },
-  'POST /accessories/with-variants': { none: 'the staff log shows it' },
-  'POST /accessories/:id/variants': { none: 'the staff log shows it' },
-  'PATCH /accessories/:id': { none: 'the item’s history shows its prices' },
-  'POST /accessories/bulk-price': { none: 'the items’ histories show their prices' },
+  'POST /accessories': { security: ['stock_adjust'] },
+  'POST /accessories/with-variants': { security: ['stock_adjust'] },
+  'POST /accessories/:id/variants': { security: ['stock_adjust'] },
+  'PATCH /accessories/:id': { security: ['asking_changed'] },
+  'POST /accessories/bulk-price': { security: ['asking_changed'] },
   'POST /accessories/:id/adjust': { security: ['stock_adjust'] },
   'POST /accessories/:id/movements/:movement_id/undo': { security: ['reversal'] },
   'DELETE /accessories/:id': { security: ['delete'] },
@@ -106,8 +106,8 @@ export const traces = {
 
   // Repairs
   'POST /repairs': { hisaab: 'repairs: the advance' },
-  'PATCH /repairs/:id': { none: 'the staff log shows the new sum' },
-  'PUT /repairs/:id/parts': { none: 'the staff log shows the new sum' },
+  'PATCH /repairs/:id': { security: ['reversal'] },
+  'PUT /repairs/:id/parts': { security: ['reversal'] },
   'POST /repairs/:id/status': {
     none: 'the job’s history shows it; a lab’s charge that nobody pays is an expense',
   },
@@ -121,11 +121,11 @@ export const traces = {
   'POST /parties': still,
   'PATCH /parties/:id': { none: 'the khata keeps its money, whatever its name' },
   'DELETE /parties/:id': { security: ['delete'] },
-  'POST /bulk/import/:kind': { none: 'the list of imports shows it' },
+  'POST /bulk/import/:kind': { security: ['below_asking', 'below_cost', 'security'] },
   'POST /bulk/preview/:kind': preview,
 
   // The provider
-  'POST /admin/shops': { security: ['security'] },
+  'POST /admin/shops': { none: 'the shop begins with it' },
   'POST /admin/shops/:id/branches': { security: ['security'] },
   'POST /admin/shops/:id/delete': { security: ['security'] },
   'POST /admin/shops/:id/restore': { security: ['security'] },
@@ -151,7 +151,7 @@ export const traces = {
   'POST /security/logout-staff': { none: 'only the owner does it' },
   'PUT /security/rules': { none: 'only the owner does it' },
   'POST /login-activity/:id/end': { none: 'only the owner does it' },
-  'POST /auth/reset-password': { security: ['security'] },
+  'POST /auth/reset-password': signIn,
   'PUT /me/password': signIn,
   'PUT /me/pin': signIn,
   'POST /auth/login': signIn,
@@ -198,9 +198,9 @@ export const traces = {
   'POST /catalogue/models': words,
   'POST /catalogue/storages': words,
   'POST /catalogue/colours': words,
-  'PATCH /catalogue/brands/:id': words,
-  'PATCH /catalogue/models/:id': words,
-  'PATCH /catalogue/storages/:id': words,
+  'PATCH /catalogue/brands/:id': { security: ['renamed'] },
+  'PATCH /catalogue/models/:id': { security: ['renamed'] },
+  'PATCH /catalogue/storages/:id': { security: ['renamed'] },
   'PATCH /catalogue/colours/:id': words,
   'DELETE /catalogue/brands/:id': { security: ['delete'] },
   'DELETE /catalogue/models/:id': { security: ['delete'] },

@@ -1,3 +1,4 @@
+import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
@@ -15,6 +16,8 @@ export interface BookedBill {
   no: string
   party_id: string | null
   total_paisa: Paisa
+  /** The day on which it counts, where its form named one. */
+  day?: Day
   /** The deleted bill that it corrects. */
   replaces_id: string | null
 }
@@ -34,11 +37,12 @@ const logBill = (
   tx: Transaction,
   asker: Asker,
   entity: 'invoice' | 'purchase',
-  { no, total_paisa, replaces_id }: BookedBill,
+  { no, total_paisa, replaces_id, day }: BookedBill,
 ) =>
   logActivity(tx, asker, {
     action: replaces_id ? 'update' : 'create',
     entity,
     ref: no,
     amount_paisa: total_paisa,
+    ...(day && { day }),
   })

@@ -1,6 +1,6 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import { DayClosePreview, type Expense, type ExpenseCategory } from '../../../contract/expenses.ts'
+import { DayClose, DayClosePreview, type Expense, type ExpenseCategory } from '../../../contract/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
@@ -144,4 +144,20 @@ test('a salesman enters expenses and closes the day, but corrects nothing', asyn
   fill('Counted cash', '0')
   await press('Close the day')
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
+})
+
+test('a closed day keeps showing what was counted, whatever came in since', async () => {
+  const close = aRecord(DayClose, {
+    expected: 65_000,
+    counted: 45_000,
+    difference: -20_000,
+    user_name: 'Hamza',
+  })
+  answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, { expected: 99, closed: true, close })
+  await openScreen(<ExpensesPage />, 'manager')
+  await press('Close the day')
+  const sheet = within(screen.getByRole('dialog'))
+  for (const text of ['Rs. 65,000', 'Rs. 45,000', 'Hamza']) expect(sheet.getByText(text)).toBeTruthy()
+  expect(sheet.getByText(/short/).textContent).toMatch(/20,000 short/)
+  expect(sheet.queryByLabelText('Counted cash')).toBeNull()
 })

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
+import { dealerKinds } from '../../../contract/trade/values.ts'
 import { useCashAccountsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -92,6 +93,8 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     cut,
     received,
   })
+  // No dealer, whose khata evens it out: then an owner or manager agrees to it.
+  const mayOwe = mayAgreeCut || dealerKinds.includes(purchase.kind)
   const account = tapped ?? mainAccount(accounts.data)?.id
   const ofUnits = openLines.some((line) => line.device_id)
   function check() {
@@ -149,7 +152,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
           <Summary money={money} />
         </>
       ) : (
-        <Notice tone="plain">{pick(allToKhata)}</Notice>
+        <Notice tone="plain">{pick(mayOwe || purchase.balance_due > 0 ? allToKhata : unpaid)}</Notice>
       )}
       {money.back > 0 && (
         <AmountField
@@ -171,7 +174,9 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         />
       )}
       {money.later > 0 && (
-        <Notice tone="receivable">{fill(pick(restToKhata), { n: formatWhole(money.later) })}</Notice>
+        <Notice tone="receivable">
+          {mayOwe ? fill(pick(restToKhata), { n: formatWhole(money.later) }) : pick(unpaid)}
+        </Notice>
       )}
       {knowsPrices && chosen.length > 0 && money.later === 0 && money.stillOwed === 0 && (
         <Notice tone="ok">{pick('pret.zero')}</Notice>
@@ -189,6 +194,12 @@ const restToKhata = {
   roman:
     'Baqi {{n}} bechne wale ke khate mein rahenge: us ke dene hain to un mein se kam honge, warna woh baad mein dega.',
   ur: 'باقی {{n}} بیچنے والے کے کھاتے میں رہیں گے: اس کے دینے ہیں تو ان میں سے کم ہوں گے، ورنہ وہ بعد میں دے گا۔',
+}
+
+const unpaid = {
+  en: 'Only the owner or a manager can send this back without its money.',
+  roman: 'Paise liye baghair ise sirf malik ya manager wapas kar sakta hai.',
+  ur: 'رقم لیے بغیر اسے صرف مالک یا منیجر واپس کر سکتا ہے۔',
 }
 
 const allToKhata = {

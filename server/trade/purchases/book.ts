@@ -221,7 +221,7 @@ async function savePurchase(
     due_date: request.due_date ?? null,
   })
   if (replaces?.carried) await carryDebt(tx, asker, replaces.carried, id)
-  await afterPurchase(tx, asker, bill)
+  await afterPurchase(tx, asker, { ...bill, day })
   return bill
 }
 

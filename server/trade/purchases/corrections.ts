@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Activity } from '../../../contract/activity.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { PaymentDetails } from '../../../contract/payments.ts'
@@ -12,9 +13,9 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
-import { changeDebt, moveDebt } from '../../money/debts.ts'
+import { changeDebt, findDebt, moveDebt } from '../../money/debts.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
-import { listUnits, nameOf, readUnit, wordsFor } from '../../stock/units.ts'
+import { listUnits, nameOf, readUnit, type Unit, wordsFor } from '../../stock/units.ts'
 import { withDebt } from '../bill-sql.ts'
 import { inFigures, type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
 import { carryGoods } from '../carried.ts'
@@ -60,6 +61,7 @@ async function replacePurchase(
   }
   const document = { id: randomUUID(), no: await nextPurchaseNumber(tx, asker.shop) }
   const carried = await carryGoods(tx, asker.shop, 'purchase', id, document)
+  const units = await listBoughtUnits(tx, asker.shop, id)
   const taken = await takeBackPurchase(tx, asker, id, {
     cause: 'correction',
     reason,
@@ -67,7 +69,39 @@ async function replacePurchase(
     ...(sent.purchased_at && { other_day: shopDay(new Date(sent.purchased_at)) }),
   })
   await bookPurchase(tx, asker, request, { document, replaces: { ...taken, carried } })
+  await recordChangedUnits(tx, asker, units, reason)
   return readPurchase(tx, asker.shop, document.id)
+}
+
+/** An edited bill takes its phones in anew. What each was called and what was asked for it stays in its history. */
+async function recordChangedUnits(tx: Transaction, asker: Asker, before: Unit[], reason: string) {
+  const now = await listUnits(tx, asker.shop, sql`id = any(${before.map(({ id }) => id)}::uuid[])`)
+  const changed = before.flatMap((was) =>
+    now.filter(({ id, round }) => id === was.id && round > was.round).map((unit) => ({ was, unit })),
+  )
+  await recordUnitEvents(
+    tx,
+    asker,
+    changed
+      .filter(({ was, unit }) => was.label !== unit.label)
+      .map(({ was, unit }) => ({
+        unit,
+        type: 'corrected',
+        data: { field: 'model', from: was.label, to: unit.label, reason },
+      })),
+  )
+  const rupees = (paisa: Paisa | null) => paisa && toRupees(paisa)
+  await recordUnitEvents(
+    tx,
+    asker,
+    changed
+      .filter(({ was, unit }) => was.asking_paisa !== unit.asking_paisa)
+      .map(({ was, unit }) => ({
+        unit,
+        type: 'price_changed',
+        data: { from: rupees(was.asking_paisa), to: rupees(unit.asking_paisa), reason },
+      })),
+  )
 }
 
 async function correctSeller(
@@ -83,6 +117,7 @@ async function correctSeller(
   const blockers = await listBillBlockers(tx, shop, 'purchase', bill)
   if (blockers.length) throw new Refusal('blocked', { no: bill.no }, { blockers })
 
+  const due = (await findDebt(tx, shop, id))?.due_paisa
   await tx.run(sql`update purchase set party_id = ${right.id} where shop_id = ${shop} and id = ${id}`)
   await moveDebt(tx, asker, id, right.id)
   await correctItemSeller(tx, shop, id, right.id)
@@ -93,6 +128,8 @@ async function correctSeller(
     { ...bill, party_id: right.id },
     {
       data: { field: 'seller', from: wrong.name, to: right.name, reason },
+      // A paid bill takes no debt along.
+      log: due ? { amount_paisa: due, renamed: { from: wrong.name, to: right.name } } : {},
       // One that was bought again since has another seller now.
       units: units.map((unit) => ({
         unit,
@@ -124,6 +161,7 @@ async function correctPaid(
   await changeDebt(tx, asker, id, { by_paisa: -more, ...(due_date && { due_date }) })
   await book(tx, asker, bill, {
     data: { field: 'paid', from: toRupees(bill.paid_paisa), to: paid_now, reason },
+    log: { before_paisa: bill.paid_paisa, amount_paisa: toPaisa(paid_now) },
     units: (await listBoughtUnits(tx, asker.shop, id)).map((unit) => ({ unit })),
     lines,
   })
@@ -170,6 +208,7 @@ async function correctPrice(
   else await changeDebt(tx, asker, bill.id, { by_paisa: more })
   await book(tx, asker, bill, {
     data: { field: 'cost', from: toRupees(line.price), to: cost, reason },
+    log: { before_paisa: line.price, amount_paisa: toPaisa(cost) },
     units: [{ unit, changes: { cost_paisa: unit.cost_paisa + more } }],
     lines,
   })
@@ -205,6 +244,7 @@ async function changePaid(
 
 interface Correction {
   data: { field: keyof typeof memos; from: string | number; to: string | number; reason: string }
+  log: Pick<Activity, 'amount_paisa' | 'before_paisa' | 'renamed'>
   units: Pick<UnitEvent, 'unit' | 'changes'>[]
   lines: Line[]
 }
@@ -213,7 +253,7 @@ interface Correction {
 const memos = { seller: 'Seller corrected', paid: 'Paid amount corrected', cost: 'Purchase price corrected' }
 
 /** Into the books, each unit's history and the activity log: on the bill's day, or today once that is closed. */
-async function book(tx: Transaction, asker: Asker, bill: Bill, { data, units, lines }: Correction) {
+async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, units, lines }: Correction) {
   const day = await bookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
   await post(
@@ -227,11 +267,7 @@ async function book(tx: Transaction, asker: Asker, bill: Bill, { data, units, li
     asker,
     units.map((event) => ({ ...event, type: 'corrected', document, data, day })),
   )
-  const amounts = typeof data.from === 'number' && {
-    before_paisa: toPaisa(data.from),
-    amount_paisa: toPaisa(Number(data.to)),
-  }
-  await logActivity(tx, asker, { action: 'update', entity: 'purchase', ref: bill.no, ...amounts })
+  await logActivity(tx, asker, { action: 'update', entity: 'purchase', ref: bill.no, ...log })
 }
 
 interface Bill extends LiveBill {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
+import { dealerKinds } from '../../../contract/trade/values.ts'
 import { listItemBlockers, moveItems, movesByLine } from '../../accessories/moves.ts'
 import { post } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -122,8 +123,17 @@ async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: 
   if (refund + cut > value) throw new Refusal('return_above_value', { value: inFigures(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
   if (refund > most) throw new Refusal('refund_above_paid', { most: inFigures(most) })
+  if (refund < most && !mayManage(asker) && !(await isFromDealer(tx, asker.shop, bill.id)))
+    throw new Refusal('unpaid_return_needs_manager')
   return { refund, cut }
 }
+
+const isFromDealer = async (tx: Transaction, shop: string, purchase: string) =>
+  Boolean(
+    await tx.find(
+      sql`select 1 as found from purchase where shop_id = ${shop} and id = ${purchase} and kind = any(${dealerKinds}::text[])`,
+    ),
+  )
 
 /** A unit that a customer had and brought back may go; one that was bought again since belongs to its later bill. */
 async function listGoodsNotFree(

@@ -7,7 +7,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
 import { dropMessages } from '../../core/messages.ts'
-import { moveDebt, openDebt } from '../../money/debts.ts'
+import { findDebt, moveDebt, openDebt } from '../../money/debts.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
 import { readLiveBill } from '../bills.ts'
 import { listSaleBlockers } from './void.ts'
@@ -30,6 +30,7 @@ async function changeCustomer(
   if (blockers.length) throw new Refusal('blocked', { no: sale.no }, { blockers })
   const wrong = sale.party_id ? await readKhata(tx, shop, sale.party_id) : null
   const from = wrong?.name ?? 'Walk-in'
+  const due = (await findDebt(tx, shop, id))?.due_paisa
 
   const { day, paid_paisa: paid } = await tx.one<{ day: Day; paid_paisa: Paisa }>(sql`
     update sale set party_id = ${right.id} where shop_id = ${shop} and id = ${id} returning day, paid_paisa`)
@@ -67,6 +68,8 @@ async function changeCustomer(
     action: 'update',
     entity: 'invoice',
     ref: sale.no,
-    amount_paisa: sale.total_paisa,
+    amount_paisa: due || sale.total_paisa,
+    // A paid bill takes no debt along.
+    renamed: due ? { from, to: right.name } : undefined,
   })
 }

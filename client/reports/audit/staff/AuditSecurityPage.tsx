@@ -133,6 +133,17 @@ const screens: Partial<Record<string, (id: string) => string>> = {
   expense: () => '/expenses',
 }
 
+function Change({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {
+  if (typeof before !== 'string' && typeof after !== 'string')
+    return <Num>{`${whole(before)} → ${whole(after)}`}</Num>
+  // Names may be long, and two Urdu ones would stand the wrong way round.
+  return (
+    <span dir="ltr" className="inline-block">
+      <bdi>{before ?? '—'}</bdi> → <bdi>{after ?? '—'}</bdi>
+    </span>
+  )
+}
+
 function EventRow({ row }: { row: SecurityEvent }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -157,7 +168,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
         <Facts>
           {row.user_name ?? '—'}
           <Num>{formatDateTime(row.at)}</Num>
-          {(before ?? after) !== null && <Num>{`${whole(before)} → ${whole(after)}`}</Num>}
+          {(before ?? after) !== null && <Change before={before} after={after} />}
           {row.reason}
           {row.approved_by && `${pick('unit.approved')}: ${row.approved_by}`}
         </Facts>

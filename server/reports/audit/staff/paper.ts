@@ -106,7 +106,9 @@ const countsText = (paper: Paper, { kinds }: SecurityCounts, told: SecurityKind[
   told.flatMap((kind) => (kinds[kind] ? `${paper.say(kindWords[kind])} ${kinds[kind]}` : [])).join(' · ')
 
 function describe({ say }: Paper, row: SecurityEvent) {
-  const [before, after] = [row.before, row.after].map((value) => (value === null ? '—' : numberText(value)))
+  const [before, after] = [row.before, row.after].map((value) =>
+    typeof value === 'number' ? numberText(value) : value === null ? '—' : isolated(value),
+  )
   const deed =
     row.logged && (deedWords[row.logged.action] ?? deedWords[`${row.logged.action} ${row.logged.entity}`])
   return [
@@ -122,13 +124,19 @@ function describe({ say }: Paper, row: SecurityEvent) {
     .join(' · ')
 }
 
+/** An Urdu name stays on its side of the arrow. */
+const isolated = (name: string) => `\u2068${name}\u2069`
+
 const kindWords: Record<SecurityKind, Words> = {
   asking_changed: { en: 'Asking changed', ur: 'مانگی قیمت بدلی' },
   below_asking: { en: 'Sold under asking', ur: 'مانگی قیمت سے کم پر بکا' },
   below_cost: { en: 'Sold under cost', ur: 'قیمتِ خرید سے کم پر بکا' },
   discount: { en: 'Discount', ur: 'رعایت' },
+  sent_back: { en: 'Sent back unpaid', ur: 'واپس کیا، رقم نہیں آئی' },
   void: { en: 'Voided', ur: 'منسوخ' },
   reversal: { en: 'Reversed', ur: 'ریورس' },
+  renamed: { en: 'Renamed or moved', ur: 'نام یا کھاتہ بدلا' },
+  dated_back: { en: 'Dated back', ur: 'پچھلی تاریخ پر' },
   stock_adjust: { en: 'Stock adjusted', ur: 'اسٹاک درست کیا' },
   opening_balance: { en: 'Opening balance', ur: 'ابتدائی بیلنس' },
   bypass: { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' },
@@ -146,6 +154,7 @@ const deedWords: Record<string, Words> = {
   provider_password: { en: 'Password set by the provider', ur: 'کمپنی نے پاس ورڈ لگایا' },
   provider_pin: { en: 'PIN set by the provider', ur: 'کمپنی نے پن لگایا' },
   provider_visit: { en: 'The provider opened the shop', ur: 'کمپنی نے دکان کھولی' },
+  import: { en: 'Sheet imported', ur: 'شیٹ امپورٹ کی' },
   'create shop': { en: 'New shop or branch', ur: 'نئی دکان یا برانچ' },
   'delete shop': { en: 'Shop deleted', ur: 'دکان ڈیلیٹ ہوئی' },
   'restore shop': { en: 'Shop restored', ur: 'دکان بحال ہوئی' },

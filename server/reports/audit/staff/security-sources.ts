@@ -1,7 +1,10 @@
 import { toPaisa } from '../../../../contract/money.ts'
 import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
+import { dealerKinds } from '../../../../contract/trade/values.ts'
 import { isByHand } from '../../../accessories/adjustments.ts'
+import { itemLabel } from '../../../accessories/item-sql.ts'
 import { joinSql, rawSql, type Sql, sql } from '../../../core/database/database.ts'
+import { dayOf } from '../../../core/periods.ts'
 import { drawerDifferencePaisa } from '../../../money/day-close.ts'
 import { unitLabel } from '../../../stock/unit-sql.ts'
 import { pricedBy } from '../../../trade/bill-sql.ts'
@@ -10,7 +13,7 @@ import { happenedIn, type Period, within } from '../../figures/periods.ts'
 
 /*
  * Where the security list finds its records. Nothing is written for it: it reads what bills, units, the ledger and the
- * activity log keep anyway. A deletion or correction counts when it was done, however old its record is.
+ * activity log keep anyway. Each counts when it was entered or done, however old its record or the date on it.
  */
 
 /** For each kind a query of `user_id`, `at` and the other fields of `columns`. */
@@ -23,6 +26,15 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
   const partyName = (id: string) =>
     sql`(select name from party where shop_id = ${shop} and id = ${rawSql(id)})`
 
+  const isDatedBack = sql`sale.day <> ${dayOf(sql`sale.created_at`)}`
+  const wasEntered = happenedIn(period, 'created_at')
+  // Nearly all are those of the period's own days.
+  const enteredLines = sql`(
+    select * from sale_line where shop_id = ${shop} and ${within(period)}
+    union all
+    select line.* from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
+    where sale.shop_id = ${shop} and ${isDatedBack} and ${happenedIn(period, 'sale.created_at')} and not (${within(period, 'sale.day')})
+  )`
   const soldLines = (fields: Fields, where: Sql) => sql`
     select ${columns({
       label: 'line.label',
@@ -31,9 +43,11 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       link: link('invoice', 'line.sale_id'),
       ...fields,
     })}
-    from sale_line line
-    cross join lateral (select ${pricedBy} as user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
-    where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and ${where}`
+    from ${enteredLines} line
+    cross join lateral (
+      select ${pricedBy} as user_id, created_at as at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0
+    ) sale
+    where not is_void and ${where} and ${happenedIn(period, 'sale.at')}`
 
   // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid.
   const voided = (table: string, type: string, total: string, paid = total) => {
@@ -76,6 +90,21 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
   const expense = (what: string) =>
     sql`(select ${rawSql(what)} from expense where shop_id = ${shop} and entity = 'expense' and no = ref)`
 
+  /** The screen of the paper that an entry of the activity log names. */
+  const paperOfEntry = sql`coalesce(${joinSql(
+    (['expense', 'purchase', 'invoice'] as const).map(
+      (type) => sql`(
+        select ${rawSql(link(type, 'id'))} from ${rawSql(type === 'invoice' ? 'sale' : type)} paper
+        where paper.shop_id = ${shop} and entity = ${type} and paper.no = ref
+      )`,
+    ),
+    ', ',
+  )})`
+  const nameOfEntry = sql`coalesce(${expense(`concat_ws(' · ', (select name from expense_category where id = category_id), description)`)}, ref)`
+
+  /** Of a group: the name of the one that it is about, or of the first and the last. */
+  const firstAndLast = (name: string) => `concat_ws(' … ', min(${name}), nullif(max(${name}), min(${name})))`
+
   const logged = (where: string, fields: Fields = {}) => sql`
     select ${columns({
       ...fields,
@@ -94,7 +123,20 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         approved_by: `data ->> 'approved_by'`,
         amount_paisa: `((data ->> 'to')::numeric - (data ->> 'from')::numeric) * 100`,
       })}
-      from device_event event where shop_id = ${shop} and ${within(period)} and type = 'price_changed' and not reversed`,
+      from device_event event where shop_id = ${shop} and ${within(period)} and type = 'price_changed' and not reversed
+      union all
+      select ${columns({
+        at: 'max(at)',
+        label: firstAndLast('item.name'),
+        ref: `case when count(*) = 1 then min(item.sku) end`,
+        before: 'case when count(*) = 1 then rupees(min(old_paisa)) end',
+        after: 'case when count(*) = 1 then rupees(min(coalesce(new_paisa, 0))) end',
+        amount_paisa: 'sum(coalesce(new_paisa, 0) - old_paisa)',
+      })}
+      from item_price_change change
+      join (select id, shop_id, sku, ${itemLabel} as name from item) item on item.shop_id = change.shop_id and item.id = item_id
+      where change.shop_id = ${shop} and field = 'min_price' and old_paisa is not null and ${happenedIn(period, 'at')}
+      group by user_id, at`,
 
     below_asking: soldLines(
       {
@@ -125,7 +167,24 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         amount_paisa: '-discount_paisa',
         link: link('invoice', 'id'),
       })}
-      from sale where shop_id = ${shop} and ${within(period)} and discount_paisa > 0`,
+      from sale
+      where shop_id = ${shop} and (${within(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
+
+    sent_back: sql`
+      select ${columns({
+        user_id: 'back.user_id',
+        at: 'back.at',
+        label: partyName('back.party_id'),
+        ref: 'back.no',
+        before: 'rupees(back.amount_paisa)',
+        after: 'rupees(back.amount_paisa - to_khata_paisa + cleared_paisa)',
+        reason: 'back.reason',
+        amount_paisa: 'cleared_paisa - to_khata_paisa',
+        link: link('party', 'back.party_id'),
+      })}
+      from bill_return back join purchase on purchase.shop_id = back.shop_id and purchase.id = purchase_id
+      where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null
+        and purchase.kind <> all(${dealerKinds}::text[]) and to_khata_paisa > cleared_paisa`,
 
     void: sql`
       ${voided('sale', 'invoice', 'total_paisa', 'paid_paisa')}
@@ -136,16 +195,15 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     // were sold or bought for: its entry books their cost too. A corrected amount is a row too.
     reversal: sql`
       select ${columns({
-        label: sql`coalesce(${expense(`concat_ws(' · ', (select name from expense_category where id = category_id), description)`)}, ref)`,
+        label: nameOfEntry,
         ref: 'ref',
         before: 'rupees(before_paisa)',
         after: 'rupees(amount_paisa)',
-        amount_paisa: 'before_paisa - amount_paisa',
-        link: sql`coalesce(${expense(link('expense', 'id'))}, (
-          select ${rawSql(link('purchase', 'id'))} from purchase where shop_id = ${shop} and entity = 'purchase' and no = ref
-        ))`,
+        // Money spent, but of a repair money to be had.
+        amount_paisa: `(before_paisa - amount_paisa) * case entity when 'repair' then -1 else 1 end`,
+        link: paperOfEntry,
       })}
-      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and before_paisa is not null
+      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and before_paisa <> amount_paisa
       union all
       select ${columns({
         at: 'written_at',
@@ -170,6 +228,45 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         order by document_id, written_at, id
       ) entry`,
 
+    renamed: sql`
+      select ${columns({
+        label: nameOfEntry,
+        ref: 'ref',
+        was: 'was',
+        becomes: 'becomes',
+        amount_paisa: 'amount_paisa',
+        link: paperOfEntry,
+      })}
+      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and was is not null
+      union all
+      select ${columns({
+        ...ofUnit('event.device_id'),
+        was: `data ->> 'from'`,
+        becomes: `coalesce(data ->> 'to', '—')`,
+        reason: `data ->> 'reason'`,
+        // By it two phones that changed names are told apart.
+        amount_paisa: sql`(select asking_paisa from device where shop_id = ${shop} and id = event.device_id)`,
+      })}
+      from device_event event
+      where shop_id = ${shop} and ${within(period)} and type = 'corrected' and not reversed
+        and data ->> 'field' in ('model', 'imei1', 'imei2') and data ->> 'from' is not null`,
+
+    // What a phone kept overnight is one row for each kind of record: the day's figures that the owner knows have changed.
+    dated_back: sql`
+      select ${columns({
+        label: 'ref',
+        was: dayFirst('entered_on'),
+        becomes: dayFirst('counts_on'),
+        amount_paisa: 'amount_paisa',
+        link: paperOfEntry,
+      })}
+      from (
+        select user_id, max(at) as at, entity, ${rawSql(firstAndLast('ref'))} as ref, ${dayOf(sql`at`)} as entered_on, counts_on,
+          sum(amount_paisa) as amount_paisa
+        from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and counts_on is not null
+        group by user_id, entity, ${dayOf(sql`at`)}, counts_on
+      ) entry`,
+
     stock_adjust: sql`
       select ${columns({
         label: sql`(select concat_ws(' ', name, variant) from item where shop_id = ${shop} and id = item_id)`,
@@ -189,7 +286,42 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         amount_paisa: '-amount_paisa',
       })}
       from device_event event
-      where shop_id = ${shop} and ${within(period)} and from_status <> to_status and type = 'used_for_parts'`,
+      where shop_id = ${shop} and ${within(period)} and from_status <> to_status and type = 'used_for_parts'
+      union all
+      select ${columns({
+        at: 'max(at)',
+        label: firstAndLast('name'),
+        before: '0',
+        after: 'sum(pieces)',
+        amount_paisa: 'sum(paisa)',
+      })}
+      from (
+        select user_id, at, (select ${itemLabel} from item where shop_id = ${shop} and id = item_id) as name, qty_delta as pieces,
+          value_paisa as paisa
+        from item_movement where shop_id = ${shop} and ${within(period)} and document_type = 'opening_stock'
+        union all
+        select user_id, at, ${ofUnit('event.device_id').label}, 1, amount_paisa
+        from device_event event
+        where shop_id = ${shop} and ${within(period)} and from_status <> to_status and document_type = 'opening_stock'
+          and type = 'purchased'
+      ) opening
+      -- The many rows of a sheet are one deed.
+      group by user_id, date_trunc('minute', at)
+      union all
+      -- A piece that became a unit, where that costs another amount: both in rupees.
+      select ${columns({
+        ...ofUnit('event.device_id'),
+        user_id: 'event.user_id',
+        at: 'event.at',
+        before: 'rupees(-value_paisa)',
+        after: 'rupees(amount_paisa)',
+        reason: `data ->> 'note'`,
+        amount_paisa: 'amount_paisa + value_paisa',
+      })}
+      from device_event event
+      join item_movement piece on piece.shop_id = event.shop_id and piece.document_id = event.document_id
+      where event.shop_id = ${shop} and ${within(period, 'event.day')} and from_status <> to_status and type = 'purchased'
+        and event.document_type = 'other' and amount_paisa <> -value_paisa`,
 
     opening_balance: sql`
       select ${columns({
@@ -218,7 +350,7 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
 
     // Who resets his password by a code is not signed in, and so leaves nothing in the activity log.
     security: sql`
-      ${logged(`action in ('new_password', 'provider_password', 'provider_pin', 'provider_visit')
+      ${logged(`action in ('new_password', 'provider_password', 'provider_pin', 'provider_visit', 'import')
         or (entity = 'shop' and action in ('create', 'delete', 'restore'))`)}
       union all
       select ${columns({
@@ -268,6 +400,9 @@ const fieldTypes = {
   ref: 'text',
   before: 'float8',
   after: 'float8',
+  // In their place where no figure has changed.
+  was: 'text',
+  becomes: 'text',
   reason: 'text',
   approved_by: 'text',
   amount_paisa: 'bigint',
@@ -288,5 +423,7 @@ function columns(given: Fields): Sql {
     }),
   )
 }
+
+const dayFirst = (day: string) => `to_char(${day}, 'DD-MM-YYYY')`
 
 const link = (type: string, id: string) => `json_build_object('type', '${type}', 'id', ${id})`

@@ -35,7 +35,8 @@ export async function readSecurity(
       sql`(select ${one}::text as kind, * from (${sources[one]}) source order by at desc limit ${most})`,
   )
   const rows = await tx.list<SecurityEvent>(sql`
-    select kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at, before, after,
+    select kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
+      coalesce(to_json(was), to_json(before)) as before, coalesce(to_json(becomes), to_json(after)) as after,
       reason, approved_by, rupees(amount_paisa) as amount, link, logged
     from (${joinSql(newest, ' union all ')}) event order by event.at desc, kind, ref, label limit ${most}`)
   return { ...counted, rows }

@@ -91,7 +91,7 @@ test('pieces sold under their lowest price count one by one', async () => {
 })
 
 test('deleting or correcting an old record shows on the day it was done, under who did it', async () => {
-  expect((await security(on(earlier))).total).toBe(0)
+  expect((await security(on(earlier))).counts).toEqual({ stock_adjust: 1 })
   const { by_user, total, rows } = await security()
   expect(by_user[0]).toMatchObject({
     user_id: manager.id,
