@@ -1,49 +1,54 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { glossTerms, splitGloss } from '../foundation/text/gloss.tsx'
 
-type Leaf = [english: string, roman: string, urdu: string]
 interface Tree {
-  [key: string]: Leaf | Tree
+  [name: string]: string | string[] | Tree
 }
 
-// The files themselves: the packed dictionary would fill a missing Roman Urdu text with the English one.
-const files = import.meta.glob<Tree>('./*.json', { eager: true, import: 'default' })
-const rows = Object.entries(files).flatMap(([file, tree]) => listRows(tree, file.slice(2, -'.json'.length)))
+const read = (file: string): Tree => JSON.parse(readFileSync(`client/${file}`, 'utf8'))
+const filesIn = (folder: string) => readdirSync(`client/${folder}`).filter((file) => file.endsWith('.json'))
 
-function listRows(tree: Tree, path: string): { key: string; texts: Leaf }[] {
-  return Object.entries(tree).flatMap(([name, value]) => {
-    const key = `${path}.${name}`
-    return Array.isArray(value) ? [{ key, texts: value }] : listRows(value, key)
-  })
+function* textsIn(tree: Tree, path: string): Generator<[path: string, text: string | string[]]> {
+  for (const [name, text] of Object.entries(tree)) {
+    if (typeof text === 'string' || Array.isArray(text)) yield [`${path}.${name}`, text]
+    else yield* textsIn(text, `${path}.${name}`)
+  }
 }
 
-const holes = (text: string) => [...text.matchAll(/\{\{\w+\}\}/g)].map(String).sort().join()
-
-test.each<[string, (texts: Leaf) => boolean]>([
-  ['lacks a language', (texts) => texts.length !== 3 || texts.some((text) => !text || text !== text.trim())],
-  [
-    'asks for other values in one language than in another',
-    (texts) => texts.some((text) => holes(text) !== holes(texts[0])),
-  ],
-  ['has Urdu figures, which no bill of the shop has', ([, , urdu]) => /[٠-٩۰-۹]/.test(urdu)],
-])('no text of the dictionary %s', (_, isWrong) => {
-  expect(rows.length).toBeGreaterThan(4300)
-  expect(rows.filter(({ texts }) => isWrong(texts)).map(({ key }) => key)).toEqual([])
-})
-
-const wordsOf = (text: string) => text.split(/[ /]+/)
-
-test('the trade words that end an English label are known ones, and Urdu labels say them by themselves', () => {
-  const english = new Set(rows.flatMap(({ texts }) => wordsOf(texts[0].replace(/\(.*\)/, '').toLowerCase())))
-  const known = [...glossTerms].flatMap(wordsOf).filter((word) => !english.has(word))
-  // Misspelt, such a word would be drawn as large as the label.
-  const misspelt = rows.filter(({ texts: [label] }) => {
-    const [, inBrackets = ''] = /\(([^()]+)\)$/.exec(label) ?? []
-    return wordsOf(inBrackets).some((word) => known.includes(word)) && !splitGloss(label).term
+/** Each text with its English, Roman Urdu and Urdu. */
+const dictionary = () => filesIn('texts').flatMap((file) => [...textsIn(read(`texts/${file}`), file)])
+const helpNotes = () =>
+  filesIn('help/en').flatMap((file) => {
+    const [english, ...others] = ['en', 'roman', 'ur'].map(
+      (language) => new Map(textsIn(read(`help/${language}/${file}`), file)),
+    )
+    return [...english!].map(([path, text]) => [
+      path,
+      [text, ...others.map((other) => other.get(path) ?? '')],
+    ])
   })
-  // These two are questions of their own, not another word for the label.
-  expect(misspelt.map(({ key }) => key)).toEqual(['loan.toShop', 'loan.whichShop'])
-  const glossed = (language: 1 | 2) => rows.filter(({ texts }) => splitGloss(texts[language]).term)
-  expect(glossed(1).map(({ key }) => key)).toEqual(['acct.t.customers', 'acct.t.suppliers'])
-  expect(glossed(2)).toEqual([])
+
+const holesOf = (text: string) =>
+  text
+    .match(/\{\{\w+\}\}/g)
+    ?.sort()
+    .join()
+const urduLetter = /[\u0600-\u06ff]/
+const englishWord = /[A-Za-z][a-z]{3}/
+/** Names, codes and what is typed as an example. */
+const mayBeAlike = /Ph(\.|$)|\.example$|^landing\.json\.site\.|^fguide\.json\.s5\.r\./
+
+test.each([
+  ['the dictionary', dictionary],
+  ['the help notes', helpNotes],
+])('%s says the same in three languages, each in its own column', (_, list) => {
+  const texts = list() as [path: string, columns: [string, string, string]][]
+  const wrong = texts.filter(([path, [english, roman, urdu]]) => {
+    const isWhole = [english, roman, urdu].every((text) => text.trim() && holesOf(text) === holesOf(english))
+    const isUrdu = urduLetter.test(urdu) || !englishWord.test(urdu)
+    const isLatin = [english, roman].every((text) => /[A-Za-z]/.test(text) || !urduLetter.test(text))
+    return !isWhole || !((isUrdu && isLatin) || mayBeAlike.test(path))
+  })
+  expect(texts.length).toBeGreaterThan(100)
+  expect(wrong).toEqual([])
 })

@@ -17,7 +17,7 @@ import { setClock } from '../../../testing/worked-example.ts'
 let owner: TestUser
 let manager: TestUser
 let salesman: TestUser
-const [earlier, day, later] = ['2025-02-10', '2025-03-04', '2025-03-05']
+const [earlier, between, day] = ['2025-02-10', '2025-02-20', '2025-03-04']
 const on = (day: string) => `preset=custom&date_from=${day}&date_to=${day}`
 const security = async (query = on(day)): Promise<AuditSecurity> =>
   (await owner.get(`/shop-audit/security?${query}`)).body
@@ -35,6 +35,10 @@ beforeAll(async () => {
   const rent = await saved<{ id: string }>(
     manager.post('/expenses', { category_id: category.id, amount: 9_000 }),
   )
+
+  await setClock(between)
+  const charger = await enterItem(owner, { name: 'Charger', price: 2_000, min_price: 1_800 })
+  await sell(manager, { misc: [piecesOf(charger, 3, 1_500)] })
 
   await setClock(day, '00:30')
   await saved(manager.post(`/sales/${old.id}/void`, { reason: 'Never sold' }))
@@ -60,10 +64,6 @@ beforeAll(async () => {
   )
   await saved(owner.delete(`/parties/${(await addParty(owner, 'Nobody')).id}`))
   await saved(owner.patch(`/staff/${(await shop.hire('technician')).id}`, { password: 'another-password-7' }))
-
-  await setClock(later)
-  const charger = await enterItem(owner, { name: 'Charger', price: 2_000, min_price: 1_800 })
-  await sell(salesman, { misc: [piecesOf(charger, 3, 1_500)] })
   return () => void vi.useRealTimers()
 })
 
@@ -85,7 +85,7 @@ test.each([
 })
 
 test('pieces sold under their lowest price count one by one', async () => {
-  expect((await security(on(later))).rows).toMatchObject([
+  expect((await security(on(between))).rows).toMatchObject([
     { kind: 'below_asking', label: 'Charger', before: 1_800, after: 1_500, amount: -900 },
   ])
 })
