@@ -6,7 +6,7 @@ export const BarcodeQuestion = z.object({ code: text(500) })
 
 /** What a scanned code belongs to. Only the record of its kind is filled. */
 export const BarcodeLookup = record({
-  kind: z.enum(['device', 'item', 'repair', 'none']),
+  kind: z.enum(['device', 'item', 'repair', 'sale', 'none']),
   code: z.string(),
   /** Short words for what the code matched, such as "IMEI 2". */
   matched: z.string(),
@@ -27,6 +27,8 @@ export const BarcodeLookup = record({
     price: z.number(),
   }).nullable(),
   repair: record({ id: z.string() }).nullable(),
+  /** The bill whose receipt it stands on. */
+  sale: record({ id: z.string(), no: z.string() }).nullable(),
   /** Whether the device or item may be sold now. */
   sellable: z.boolean(),
   /** The device's status when it may not. */

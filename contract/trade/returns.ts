@@ -55,6 +55,21 @@ export type PurchaseReturnRequest = z.input<typeof PurchaseReturnRequest>
 
 const Replacement = z.object({ reason: text(300, 2), sale: SaleReturnRequest, preview_token: previewToken })
 
+/** A sold unit, or without `device_id` a bill. */
+export const SoldGoods = record({
+  bill_id: z.string(),
+  no: z.string(),
+  date,
+  device_id: word,
+  title: z.string(),
+  imei: word,
+  /** Null: a walk-in customer. */
+  party_name: word,
+  party_phone: word,
+  total: money,
+})
+export type SoldGoods = z.output<typeof SoldGoods>
+
 export const SavedReturn = record({
   id: z.string(),
   no: z.string(),
@@ -160,6 +175,8 @@ export const returnsApi = {
   'POST /returns/purchase/preview': { body: PurchaseReturnRequest, answer: ChangePreview },
   'GET /returns/report': { query: PeriodQuery, answer: ReturnsReport },
   'GET /shop-audit/returns': { query: AuditQuery, answer: ReturnsReport },
+  /** `q`: an IMEI or its end, the buyer's name or number, a model, or a bill by its number or its receipt's code. */
+  'GET /returns/sold': { query: z.object({ q: optionalText(500) }), answer: z.array(SoldGoods) },
   'GET /returns/:id': { answer: ReturnRecord },
   'PATCH /returns/:id': {
     body: z.object({ reason: optionalText(300).optional(), reason_code: ReturnReason.nullish() }),

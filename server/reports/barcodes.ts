@@ -3,8 +3,10 @@ import { isOnShelf, serialKey } from '../../contract/stock/values.ts'
 import { heldPieces, isListed } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { isNumber } from '../core/numbers.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { holdsNumber, isKnown, onShelf } from '../stock/unit-sql.ts'
+import { numberOfCode } from '../trade/paper/codes.ts'
 
 export const barcodes = subject((on) => {
   on.get('/barcodes/lookup', { who: shopStaff }, lookUp)
@@ -20,6 +22,7 @@ async function lookUp(
     (await findUnit(tx, shop, code)) ??
     (await findItem(tx, shop, code.toUpperCase())) ??
     (await findRepair(tx, shop, code.toUpperCase())) ??
+    (await findSale(tx, shop, code)) ??
     (await findUnit(tx, shop, code, 'by its box'))
   return {
     kind: 'none',
@@ -28,6 +31,7 @@ async function lookUp(
     device: null,
     item: null,
     repair: null,
+    sale: null,
     sellable: false,
     ...found,
   }
@@ -81,4 +85,14 @@ async function findRepair(tx: Transaction, shop: string, code: string): Promise<
     sql`select id from repair_job where shop_id = ${shop} and no = ${code}`,
   )
   return repair && { kind: 'repair', matched: 'Job number', repair }
+}
+
+async function findSale(tx: Transaction, shop: string, code: string): Promise<Found> {
+  const no = await numberOfCode(tx, shop, code)
+  // Bare digits are a maker's code, not the bill of that number.
+  if (!/\D/.test(no)) return
+  const sale = await tx.find<{ id: string; no: string }>(
+    sql`select id, no from sale where shop_id = ${shop} and ${isNumber(sql`no`, no)} order by created_at desc limit 1`,
+  )
+  return sale && { kind: 'sale', matched: 'Bill number', sale }
 }

@@ -5,6 +5,7 @@ import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../co
 import { isNumber } from '../core/numbers.ts'
 import { partyMatches } from '../parties/parties.ts'
 import { duePaisa, goodsOf, lineText, withDebt } from '../trade/bill-sql.ts'
+import { numberOfCode } from '../trade/paper/codes.ts'
 
 /** Every bill of the shop in one list: sales, purchases, returns both ways, customers' repairs. */
 export const invoices = subject((on) => {
@@ -14,8 +15,9 @@ export const invoices = subject((on) => {
 type Filter = RequestTo<'GET /invoices'>
 type Table = 'sale' | 'purchase' | 'bill_return' | 'repair_job'
 
-async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
+async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const { shop } = asker
+  const filter = { ...request, q: request.q && (await numberOfCode(tx, shop, request.q)) }
   // Of each kind an index finds the newest, so the years before them are not read.
   const newest = sql`day desc, created_at desc limit ${filter.limit}`
   const candidates = listFound(asker, filter).map((found) => sql`(${found} order by ${newest})`)

@@ -97,9 +97,7 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
     filter.inspection && inspection,
     filter.reserved && reserved,
     filter.locked && locked,
-    ...(q ? foldDigits(q.toLowerCase()).split(/\s+/).slice(0, 8) : []).map((word) =>
-      hasWord(asker.shop, word),
-    ),
+    !!q && holdsWords(asker.shop, q),
   ]
   return joinSql(
     tests.filter((test) => typeof test === 'object' && test !== null),
@@ -107,8 +105,17 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
   )
 }
 
-/** In its numbers, its shelf, its brand or model, or the name or mobile number of its seller or holder. */
-function hasWord(shop: string, word: string): Sql {
+/** Each word stands in its numbers, its shelf, its brand or model, or the name or mobile number of its seller or holder. */
+export const holdsWords = (shop: string, q: string, whose: 'anybody' | 'buyer' = 'anybody') =>
+  joinSql(
+    foldDigits(q.toLowerCase())
+      .split(/\s+/)
+      .slice(0, 8)
+      .map((word) => hasWord(shop, word, whose)),
+    ' and ',
+  )
+
+function hasWord(shop: string, word: string, whose: 'anybody' | 'buyer'): Sql {
   const digits = /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
   const named = (table: 'brand' | 'model') => sql`or device.${rawSql(table)}_id in (
     select id from ${rawSql(table)} where (shop_id = ${shop} or shop_id is null) and strpos(key, ${word}) > 0
@@ -124,5 +131,6 @@ function hasWord(shop: string, word: string): Sql {
   const number = digits.length > 4 && digits !== word && sql`or strpos(device.search, ${digits}) > 0`
   return sql`(strpos(device.search, ${word}) > 0 ${number || noSql}
     ${digits.length > 4 ? noSql : sql`${named('brand')} ${named('model')}`}
-    ${people ? sql`or device.source_party_id in ${people} or device.current_party_id in ${people}` : noSql})`
+    ${people ? sql`or device.current_party_id in ${people}` : noSql}
+    ${people && whose === 'anybody' ? sql`or device.source_party_id in ${people}` : noSql})`
 }

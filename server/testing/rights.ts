@@ -302,6 +302,7 @@ export const rights = {
     /returns/report GET
     /returns/sale POST
     /returns/sale/preview POST
+    /returns/sold GET
     /sales GET POST
     /sales/:id GET
     /sales/:id/receipt GET

@@ -6,6 +6,7 @@ import { bookSaleReturn } from './from-customer.ts'
 import { type Change, confirm, preview } from './preview.ts'
 import { readReturnRecord } from './records.ts'
 import { entities, type LiveReturn, readLiveReturn } from './rows.ts'
+import { listSoldGoods } from './sold.ts'
 import { bookPurchaseReturn } from './to-seller.ts'
 import { listReturnBlockers, takeBackReturn } from './void.ts'
 
@@ -40,6 +41,7 @@ export const returns = subject((on) => {
     await confirm(tx, asker, await undoing(tx, asker, id, reason), preview_token)
   })
 
+  on.get('/returns/sold', { who: shopStaff }, listSoldGoods)
   on.get('/returns/:id', { who: shopStaff }, (tx, { shop }, { id }) => readReturnRecord(tx, shop, id))
   on.patch('/returns/:id', { who: ownerOrManager }, correctReason)
   on.get('/delete-check/saleReturn/:id', { who: shopStaff }, checkDelete)

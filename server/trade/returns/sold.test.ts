@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import type { SoldGoods } from '../../../contract/trade/returns.ts'
+import { sql } from '../../core/database/database.ts'
+import {
+  addParty,
+  buy,
+  phoneLine,
+  piecesOf,
+  saved,
+  sell,
+  startStockedShop,
+  unitAt,
+} from '../../testing/goods.ts'
+import { testApp } from '../../testing/shop.ts'
+
+test('what a customer brings back is found by him, the end of its IMEI, or the receipt in his hand', async () => {
+  const { owner, ali, phone, cable } = await startStockedShop()
+  const seller = await addParty(owner, 'Ali the dealer')
+  const [bought] = (await buy(owner, { party_id: seller.id, devices: [await phoneLine()] })).lines
+  const his = await sell(owner, { party_id: ali.id, devices: [unitAt(phone, 45_000)] })
+  const other = await sell(owner, { devices: [unitAt({ id: bought!.device_id! }, 45_000)] })
+  const cables = await sell(owner, { party_id: ali.id, misc: [piecesOf(cable, 2, 300)] })
+  const { database } = await testApp()
+  const { public_token } = await database.transaction((tx) =>
+    tx.one<{ public_token: string }>(sql`select public_token from sale where id = ${other.id}`),
+  )
+  const find = async (q: string) =>
+    (await saved<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(({ no }) => no)
+
+  // Not the phone that was bought from an Ali.
+  expect(await find('ali')).toEqual([cables.no, his.no])
+  expect(await find(phone.imei1.slice(-4))).toEqual([his.no])
+  expect([await find(other.no), await find(`https://shop.example/b/${public_token}`)]).toEqual([
+    [other.no],
+    [other.no],
+  ])
+  expect((await saved<SoldGoods[]>(owner.get('/returns/sold'))).map(({ no }) => no)).toEqual([
+    other.no,
+    his.no,
+  ])
+
+  for (const code of [his.no.toLowerCase(), `https://shop.example/b/${public_token}`])
+    expect((await owner.get(`/barcodes/lookup?code=${encodeURIComponent(code)}`)).body, code).toMatchObject({
+      kind: 'sale',
+      sale: { id: code.startsWith('http') ? other.id : his.id },
+    })
+  expect((await owner.get(`/barcodes/lookup?code=${Number(his.no.slice(4))}000`)).body.kind).toBe('none')
+})
