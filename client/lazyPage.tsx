@@ -75,7 +75,7 @@ async function insist<Module>(load: () => Promise<Module>): Promise<Module> {
 
 export function PageSpinner() {
   return (
-    <div className="grid min-h-dvh place-items-center">
+    <div data-loading className="grid min-h-dvh place-items-center">
       <div className="size-10 animate-spin rounded-full border-4 border-line border-t-emerald" />
     </div>
   )

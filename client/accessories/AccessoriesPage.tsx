@@ -28,7 +28,7 @@ import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import { jobTo } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { FoundElsewhere } from '../stock/list/FoundElsewhere.tsx'
+import { FoundElsewhere, FoundPeople } from '../stock/list/FoundElsewhere.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
 import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
@@ -140,6 +140,7 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
           )}
         </Column>
         <Column>
+          {tab !== 'pending' && q && <FoundPeople q={q} />}
           {tab === 'pending' ? (
             <PendingBoxItems />
           ) : q && items.data?.length === 0 ? (

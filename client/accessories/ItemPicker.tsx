@@ -33,6 +33,8 @@ interface Props {
   mode: 'buy' | 'sell'
   /** The shop sells what its count doesn't show yet: a finished item can be picked too. */
   pastZero?: boolean
+  /** An unknown code that was scanned: its item is made at once. */
+  code?: string | undefined
   /** Of items made on the spot it is called once for each that was bought, with what was typed. */
   onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
 }
@@ -40,12 +42,12 @@ interface Props {
 const rowsAtOnce = 40
 
 /** Lets a sale, a purchase or a transfer take an item. It stands in the caller's sheet, and the caller closes that. */
-export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
+export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
   const { pick } = useUiLanguage()
   const isBuying = mode === 'buy'
   const [search, setSearch] = useState('')
   const [kind, setKind] = useState('')
-  const [making, setMaking] = useState<{ from?: LibraryItem }>()
+  const [making, setMaking] = useState<{ from?: LibraryItem } | undefined>(code ? {} : undefined)
   const [shown, setShown] = useState(rowsAtOnce)
   const kinds = useItemKinds()
   const { data: rows, error, refetch } = usePickedFrom(mode, useSettledText(search.trim()), kind)
@@ -66,7 +68,7 @@ export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
   if (making) {
     return (
       <div className="space-y-10">
-        <ItemForm compact initialName={search.trim()} from={making.from} onDone={takeMade} />
+        <ItemForm compact initialName={search.trim()} code={code} from={making.from} onDone={takeMade} />
         <Button
           type="button"
           full

@@ -19,6 +19,7 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
+import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextKey } from '../texts/index.ts'
 import { PartyForm } from './PartyForm.tsx'
@@ -41,10 +42,16 @@ export function PartiesPage() {
   const [params] = useSearchParams()
   const navigate = useNavigate()
   const [filter, setFilter] = useState(() => filterOfKind(params.get('kind')))
-  const [search, setSearch] = useState('')
+  const [search, setSearch] = useState(params.get('q') ?? '')
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
   const parties = usePartiesQuery({ ...partyFilters[filter].asks, q })
+  const takeOnly = useOnlyMatch({
+    typed: search,
+    rows: parties.data,
+    isSettled: q === search && !parties.isPlaceholderData,
+    onTake: ({ id }) => navigate(`/parties/${id}`),
+  })
   const mayDelete = useIsOwnerOrManager()
   const { mutateAsync: remove } = useShopMutation('DELETE', (id: string) => `/api/v1/parties/${id}`, {
     body: () => undefined,
@@ -71,6 +78,7 @@ export function PartiesPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
+            onTake={takeOnly}
           />
           <WithHelp help={`party.filter.${filter}`}>
             <SegmentedChoice

@@ -24,7 +24,9 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
+import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery } from '../foundation/periods.tsx'
+import { useSettledText } from '../foundation/settledText.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { Code, isChangeable, RepairStatusChip, Whole } from './record.tsx'
 
@@ -36,7 +38,14 @@ export function RepairsPage() {
   const mayManage = useIsOwnerOrManager()
   const [openOnly, setOpenOnly] = useState(true)
   const [search, setSearch] = useState('')
-  const { rows, ...list } = useJobs(openOnly, search.trim())
+  const q = useSettledText(search.trim())
+  const { rows, isSettled, ...list } = useJobs(openOnly, q)
+  const takeOnly = useOnlyMatch({
+    typed: search,
+    rows,
+    isSettled: isSettled && q === search.trim(),
+    onTake: ({ id }) => navigate(`/repairs/${id}`),
+  })
   const ready = rows?.filter(isReady) ?? []
   const takeIn = () => navigate('/repairs/new')
   return (
@@ -93,6 +102,7 @@ export function RepairsPage() {
             onChange={setSearch}
             placeholder="repair.searchPlaceholder"
             help="common.search"
+            onTake={takeOnly}
           />
           <VirtualRows
             {...list}
@@ -114,7 +124,9 @@ function useJobs(open_only: boolean, q: string) {
   const options = { search: q !== '' }
   const open = useShopQuery(open_only ? path : null, options)
   const all = useLongList(open_only ? null : path, options)
-  return open_only ? { rows: open.data, error: open.error, retry: open.refetch } : all
+  return open_only
+    ? { rows: open.data, error: open.error, retry: open.refetch, isSettled: !open.isPlaceholderData }
+    : all
 }
 
 function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {

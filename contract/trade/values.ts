@@ -25,3 +25,6 @@ export const returnReasons = {
   sale: ['changed_mind', 'fault', 'not_as_told', 'price', 'another_phone', 'other'],
   purchase: ['fault', 'not_as_told', 'not_selling', 'other'],
 } as const
+
+/** So many are answered to a search for sold goods. */
+export const mostSold = 100

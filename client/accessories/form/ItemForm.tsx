@@ -45,17 +45,20 @@ interface Props {
   /** While buying: the pieces go to the purchase, not into opening stock. */
   compact?: boolean
   initialName?: string
+  /** A code that was scanned from it: the next scan knows it. */
+  code?: string | undefined
   from?: LibraryItem | undefined
   /** `all` are the items made, where colours or sizes were chosen. */
   onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
 }
 
-export function ItemForm({ item, compact = false, initialName, from, onDone }: Props) {
+export function ItemForm({ item, compact = false, initialName, code, from, onDone }: Props) {
   const { pick } = useUiLanguage()
   const isNew = !item
   const isBuying = compact && isNew
   const [values, setValues] = useState(() => {
     const start = itemFormValues(item, initialName)
+    if (code) start.supplier_skus = [{ key: newUuid(), party_id: null, sku: code }]
     return from ? filledFrom(start, from) : start
   })
   const [hit, setHit] = useState(from)

@@ -51,7 +51,7 @@ export function useLongList<Path extends string>(
       ? // After a failure all is read again: the last row may be gone.
         { load: error ? refetch : fetchNextPage, isBusy: fetchStatus !== 'idle', error }
       : undefined
-  return { rows, error, retry: refetch, more }
+  return { rows, error, retry: refetch, more, isSettled: !isPlaceholderData }
 }
 
 const idOf = (row: AnyRow) => ('id' in row ? row.id : row.entry_id)

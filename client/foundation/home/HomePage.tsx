@@ -20,7 +20,7 @@ import { partOfDay } from '../format/dates.ts'
 import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { type DateRange, PeriodPicker, rangeOfPreset } from '../periods.tsx'
-import { ScanButton } from '../scan/index.ts'
+import { lookupBarcode, ScanButton } from '../scan/index.ts'
 import { jobsFor } from '../shell/jobs.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -153,8 +153,16 @@ function HomeSearch() {
   const navigate = useNavigate()
   const { devices, mobiles } = useTradeLines()
   const [text, setText] = useState('')
-  const find = (words: string) =>
-    navigate(`${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(words.trim())}`)
+  async function find(words: string) {
+    // A bill's number, or the address that its receipt's code holds.
+    const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+|https?:\S+)\s*$/u.test(words)
+    const bill = isOfBill && (await lookupBarcode(words.trim(), { patience: 3000 }).catch(() => null))?.sale
+    navigate(
+      bill
+        ? `/sales/${bill.id}`
+        : `${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(words.trim())}`,
+    )
+  }
   return (
     <form
       className="flex flex-wrap items-center gap-1.5"

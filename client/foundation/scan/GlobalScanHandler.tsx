@@ -35,10 +35,12 @@ export function GlobalScanHandler() {
   return <ScanMissNotice code={missed} onAdd={add} onClose={close} />
 }
 
-function pageOf({ device, item, repair }: BarcodeLookup): string | undefined {
+/** Where a known code leads. */
+export function pageOf({ device, item, repair, sale }: BarcodeLookup): string | undefined {
   if (device) return `/stock/${device.id}`
   if (item) return `/accessories?q=${encodeURIComponent(item.sku)}`
   if (repair) return `/repairs/${repair.id}`
+  if (sale) return `/sales/${sale.id}`
 }
 
 interface NoticeProps {

@@ -1,5 +1,5 @@
 export { beep } from './beep.ts'
-export { GlobalScanHandler } from './GlobalScanHandler.tsx'
+export { GlobalScanHandler, pageOf } from './GlobalScanHandler.tsx'
 export { lookupBarcode } from './lookupBarcode.ts'
 export { ScanButton } from './ScanButton.tsx'
-export { useBarcodeScan } from './scanner.ts'
+export { awaitScreen, useBarcodeScan } from './scanner.ts'

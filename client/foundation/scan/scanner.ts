@@ -28,6 +28,7 @@ export function useBarcodeScan(handler?: Take, { untyped = false } = {}) {
       take(code)
     }
     scanHandlers.push(entry)
+    if (isScreenComing) screenIsHere()
     return () => void scanHandlers.splice(scanHandlers.indexOf(entry), 1)
   }, [listens, untyped])
 }
@@ -100,7 +101,24 @@ function untype() {
   }
 }
 
+let isScreenComing = false
+
+/**
+ * A screen that was asked for by a key is on its way: what is scanned meanwhile is meant for it, not for the one that is still
+ * there. It ends with the first screen that asks for codes, or when it is told that the new one is here and takes none.
+ */
+export function awaitScreen() {
+  isScreenComing = true
+  return screenIsHere
+}
+
+function screenIsHere() {
+  isScreenComing = false
+  for (const code of pendingScans.splice(0)) deliver(code)
+}
+
 function deliver(code: string) {
+  if (isScreenComing) return void pendingScans.push(code)
   const screen = scanHandlers.at(-1)
   if (screen) screen(code)
   else if (subscribers.size) for (const take of subscribers) take(code)

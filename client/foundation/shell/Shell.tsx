@@ -3,7 +3,7 @@ import { Outlet, useLocation, useNavigate } from 'react-router'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop, useTradeLines } from '../connection/session.ts'
 import { useShopsDocumentLanguage } from '../documents/language.ts'
-import { focusFirstField, isSheetOpen } from '../kit/index.ts'
+import { isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
 import { useWatchCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -12,7 +12,7 @@ import { jobsFor } from './jobs.ts'
 import { LanguageSheet } from './LanguageSheet.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { TopBar } from './TopBar.tsx'
-import { typeAhead } from './typedAhead.ts'
+import { beginAt, typeAhead } from './typedAhead.ts'
 
 /** The frame of every signed-in screen. What must live once for the whole app lives here. */
 export function Shell() {
@@ -59,8 +59,8 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
     // Also over a sheet, or the browser's own search would jump up.
     event.preventDefault()
     if (isSheetOpen()) return
-    if (job.to === pathname) focusFirstField(main.current!)
-    else typeAhead(main.current!)
+    if (job.to === pathname) beginAt(main.current!)
+    else typeAhead(main.current!, job.to)
     // Also where one is already: on the receipts of a sale, or in the middle of an edit, it means the next one.
     navigate(job.to)
   })

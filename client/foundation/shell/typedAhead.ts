@@ -1,16 +1,24 @@
 import { focusFirstField } from '../kit/index.ts'
+import { awaitScreen } from '../scan/index.ts'
 
 /** Longer than a screen takes on a slow line: whoever still types then means something else. */
 const patience = 5000
 
 let stopEarlier = () => {}
 
+/** Typing can begin at once; where a screen has nothing to type, Enter presses its first button (`data-begins`). */
+export function beginAt(main: HTMLElement) {
+  focusFirstField(main)
+  if (!main.contains(document.activeElement)) main.querySelector<HTMLElement>('[data-begins]')?.focus()
+}
+
 /**
  * After a function key the next screen's first field has the focus, and gets what was typed while the screen was on its
- * way.
+ * way. So does the screen with what was scanned.
  */
-export function typeAhead(main: HTMLElement) {
+export function typeAhead(main: HTMLElement, to: string) {
   stopEarlier()
+  const screenIsHere = awaitScreen()
   const left = main.firstElementChild
   let typed = ''
   const keep = (event: KeyboardEvent) => {
@@ -19,8 +27,12 @@ export function typeAhead(main: HTMLElement) {
     if (event.key.length === 1) typed += event.key
   }
   const arrive = () => {
-    if (main.firstElementChild === left) return
-    focusFirstField(main)
+    if (main.firstElementChild === left || main.querySelector('[data-loading]')) return
+    // It had no field, and the user has gone on: what he typed there was not for the search of this one.
+    if (window.location.pathname !== to) return giveUp()
+    // A moment later its own listening has begun.
+    setTimeout(screenIsHere, 100)
+    beginAt(main)
     const field = document.activeElement
     if (!(field instanceof HTMLInputElement) || !main.contains(field)) return
     stop()
@@ -37,7 +49,11 @@ export function typeAhead(main: HTMLElement) {
   window.addEventListener('keydown', keep)
   // A scanner types too, and its code has gone its own way.
   window.addEventListener('scan', forget)
-  const tired = setTimeout(() => stop(), patience)
+  const tired = setTimeout(() => giveUp(), patience)
+  function giveUp() {
+    stop()
+    screenIsHere()
+  }
   function stop() {
     clearTimeout(tired)
     watching.disconnect()

@@ -69,6 +69,7 @@ export function ExpensesPage() {
         <Column stays>
           <div className="grid grid-cols-2 gap-3">
             <BigButton
+              begins
               text="expense.new"
               icon={<Plus size={26} />}
               tone="bg-expense text-surface"
@@ -209,15 +210,18 @@ interface BigButtonProps {
   icon: ReactNode
   tone: string
   help?: HelpTerm
+  /** Enter presses it after the page's function key. */
+  begins?: boolean
   onClick: () => void
 }
 
-function BigButton({ text, icon, tone, help, onClick }: BigButtonProps) {
+function BigButton({ text, icon, tone, help, begins, onClick }: BigButtonProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="relative">
       <button
         type="button"
+        data-begins={begins}
         onClick={onClick}
         className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition hover:shade active:scale-[0.985] ${cls('lg')} ${tone}`}
       >

@@ -21,6 +21,7 @@ import {
   Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -51,6 +52,12 @@ export function KhataPage() {
     setSide(next)
   }
   const shown = side === 'get' ? owing : side === 'give' ? owed : parties.data
+  const takeOnly = useOnlyMatch({
+    typed: search,
+    rows: shown,
+    isSettled: q === search && !parties.isPlaceholderData,
+    onTake: ({ id }) => navigate(`/parties/${id}`),
+  })
   return (
     <>
       <PageHeader
@@ -104,6 +111,7 @@ export function KhataPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
+            onTake={takeOnly}
           />
         </Column>
         <Column>

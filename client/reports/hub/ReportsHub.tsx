@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Link, useNavigate, useSearchParams } from 'react-router'
+import { folded, searchWords } from '../../../contract/search.ts'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { covering, TapCard } from '../../foundation/home/TapCard.tsx'
@@ -15,7 +16,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { type DateRange, PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
 import { keyOf } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { heroTone } from '../day/pieces.tsx'
 import { ReportTabs } from './ReportTabs.tsx'
 import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'
@@ -29,17 +30,34 @@ export function ReportsHome() {
 const titleOf = ({ id }: ReportEntry) => keyOf('hub.r.', `${id}.t`)
 const hintOf = ({ id, hint }: ReportEntry) => hint ?? keyOf('hub.r.', `${id}.d`)
 
+/** What people say for a word of the titles. */
+const spoken: Record<string, string> = {
+  udhar: 'udhaar',
+  udar: 'udhaar',
+  bikri: 'sale',
+  bikree: 'sale',
+  بکری: 'فروخت',
+  hisab: 'hisaab',
+}
+
+/** In every language: whoever reads English still looks for his udhaar, and for munafa. */
+const textOf = (report: ReportEntry) =>
+  folded(
+    (['en', 'roman', 'ur'] as const)
+      .flatMap((language) => [titleOf(report), hintOf(report)].map((text) => pickFrom(language, text)))
+      .join(' '),
+  )
+
 /** Where every report is found, with one choice of days for all of them. */
 export function ReportsHub() {
-  const { pick } = useUiLanguage()
   const me = useSession((session) => session.me)
   const lines = useTradeLines()
   const [search, setSearch] = useState('')
   const [range, setRange] = useState(() => rangeOfPreset('today'))
 
-  const words = search.toLowerCase().split(/\s+/)
+  const words = searchWords(search).map((word) => spoken[word] ?? word)
   const found = visibleReports(me?.user.role, me?.shops.length ?? 1, lines).filter((report) => {
-    const text = `${pick(titleOf(report))} ${pick(hintOf(report))}`.toLowerCase()
+    const text = textOf(report)
     return words.every((word) => text.includes(word))
   })
   return (

@@ -1,10 +1,68 @@
 import { useNavigate } from 'react-router'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
-import { CardList, EmptyNote, ListRow, PartyBalance, Section } from '../../foundation/kit/index.ts'
+import { digitsOnly } from '../../foundation/format/index.ts'
+import {
+  CardList,
+  EmptyNote,
+  LinkButton,
+  ListRow,
+  PartyBalance,
+  Section,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { partyFacts } from '../../parties/partyFacts.tsx'
 import { DeviceRow } from './DeviceRow.tsx'
 
 const mostShown = 10
+
+/** Letters, or a whole number of his: a few digits are the end of an IMEI. */
+const namesSomebody = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
+
+/** Who looks for Rana must not end at five hundred phones that were bought from him: these stand before the goods. */
+export function FoundPeople({ q }: { q: string }) {
+  const navigate = useNavigate()
+  const { pick } = useUiLanguage()
+  const asks = namesSomebody(q)
+  const { data: found = [] } = useShopQuery(
+    ['parties', 'by-name', q],
+    asks ? `/api/v1/parties${queryString({ q })}` : null,
+    { search: true },
+  )
+  if (!asks || !found.length) return null
+  const rest = found.length - 3
+  return (
+    <div data-testid="found-people">
+      <Section title="party.title">
+        <CardList>
+          {found.slice(0, 3).map((party) => (
+            <ListRow
+              key={party.id}
+              whole
+              title={party.name}
+              sub={partyFacts(party)}
+              right={<PartyBalance value={party.balance} />}
+              onClick={() => navigate(`/parties/${party.id}`)}
+            />
+          ))}
+        </CardList>
+        {rest > 0 && (
+          <LinkButton
+            text={{ en: fill(pick(morePeople), { n: rest }) }}
+            onClick={() => navigate(`/parties${queryString({ q })}`)}
+          />
+        )}
+      </Section>
+    </div>
+  )
+}
+
+const morePeople = {
+  en: '{{n}} more people',
+  roman: '{{n}} aur log',
+  ur: '{{n}} اور لوگ',
+}
 
 interface Props {
   q: string
@@ -14,10 +72,7 @@ interface Props {
   isAfterList?: boolean
 }
 
-/**
- * The people and the other goods that have the typed name, after a list or in its place: the home screen has one search for
- * all of them, and who looks for Rana must not end at a phone that was bought from one.
- */
+/** The other goods that have the typed name, after a list or in its place: the home screen has one search for all of them. */
 export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const navigate = useNavigate()
   const query = queryString({ q, limit: mostShown })
@@ -32,8 +87,10 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
     useHasGoods('accessories') && not === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
     search,
   )
-  if (!people.length && !units.length && !items.length) {
-    return isAfterList ? null : <EmptyNote text="common.nothingFound" />
+  // Those who were named stand before the list.
+  const others = namesSomebody(q) ? [] : people
+  if (!others.length && !units.length && !items.length) {
+    return isAfterList || people.length ? null : <EmptyNote text="common.nothingFound" />
   }
   const foundUnits = units.length > 0 && (
     <Section title="stock.title">
@@ -47,17 +104,17 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   return (
     <div data-testid="found-elsewhere" className="space-y-4">
       {not === 'units' && foundUnits}
-      {people.length > 0 && (
+      {others.length > 0 && (
         <Section title="party.title">
           <CardList>
-            {people.slice(0, mostShown).map(({ id, name, phone, balance }) => (
+            {others.slice(0, mostShown).map((party) => (
               <ListRow
-                key={id}
+                key={party.id}
                 whole
-                title={name}
-                sub={phone && <span className="number">{phone}</span>}
-                right={<PartyBalance value={balance} />}
-                onClick={() => navigate(`/parties/${id}`)}
+                title={party.name}
+                sub={partyFacts(party)}
+                right={<PartyBalance value={party.balance} />}
+                onClick={() => navigate(`/parties/${party.id}`)}
               />
             ))}
           </CardList>

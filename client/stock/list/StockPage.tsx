@@ -19,14 +19,15 @@ import {
   tints,
   toggled,
 } from '../../foundation/kit/index.ts'
-import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
+import { beep, lookupBarcode, pageOf, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
 import { FilterBar } from './FilterBar.tsx'
-import { FoundElsewhere } from './FoundElsewhere.tsx'
+import { FoundElsewhere, FoundPeople } from './FoundElsewhere.tsx'
 import {
   countFilters,
   deviceListFilter,
@@ -65,7 +66,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   const closeSheet = () => setSheet(undefined)
 
   const question = { ...filters, q: useSettledText(search), modelId, canCost }
-  const { data: units, error, refetch } = useDevicesQuery(deviceListFilter(question))
+  const { data: units, error, refetch, isPlaceholderData } = useDevicesQuery(deviceListFilter(question))
   const { sel, sort, kind, mode } = filters
   const rows = useMemo(
     () => units && inColumnOrder(unitsShown(units, sel.brand, sort), by, (text) => pickFrom(language, text)),
@@ -81,10 +82,17 @@ function Stock({ route }: { route: URLSearchParams }) {
   }
   useBarcodeScan(async (code) => {
     const found = await lookupBarcode(code).catch(() => null)
-    beep(found?.device || found?.item ? 'ok' : 'error')
-    if (found?.device) controls.onOpen(found.device.id)
-    else if (found?.item) navigate(`/accessories?q=${encodeURIComponent(found.item.sku)}`)
+    const page = found && pageOf(found)
+    beep(page ? 'ok' : 'error')
+    if (page) navigate(page)
     else setSearch(code)
+  })
+
+  const takeOnly = useOnlyMatch({
+    typed: search,
+    rows,
+    isSettled: question.q === search && !isPlaceholderData,
+    onTake: ({ id }) => controls.onOpen(id),
   })
 
   function list() {
@@ -107,7 +115,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   }
 
   return (
-    <div className="space-y-3">
+    <div className="flex flex-col gap-3">
       <PageHeader
         title="stock.title"
         back={false}
@@ -142,25 +150,30 @@ function Stock({ route }: { route: URLSearchParams }) {
         onChange={setSearch}
         placeholder="stock.searchPlaceholder"
         help="stock.search"
+        onTake={takeOnly}
       />
       {modelId && <ModelChip name={route.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
-      <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
-      <FilterBar
-        filters={filters}
-        onChange={changeFilters}
-        canCost={canCost}
-        units={units}
-        shown={rows?.length}
-        onReports={() => setSheet('reports')}
-      />
-      <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
-      <div className="space-y-2 wide:flex wide:flex-wrap wide:items-center wide:gap-x-6 wide:space-y-0">
-        <div className="flex items-center gap-1 wide:w-md">
-          <StockViewSwitch value={view} onChange={chooseView} />
-          <StockFieldsPicker value={fields} onChange={chooseFields} />
+      {/* On a phone these are as high as the screen: what was searched for stands before them. */}
+      <div className={`space-y-3 ${question.q ? 'max-wide:order-last' : ''}`}>
+        <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
+        <FilterBar
+          filters={filters}
+          onChange={changeFilters}
+          canCost={canCost}
+          units={units}
+          shown={rows?.length}
+          onReports={() => setSheet('reports')}
+        />
+        <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
+        <div className="space-y-2 wide:flex wide:flex-wrap wide:items-center wide:gap-x-6 wide:space-y-0">
+          <div className="flex items-center gap-1 wide:w-md">
+            <StockViewSwitch value={view} onChange={chooseView} />
+            <StockFieldsPicker value={fields} onChange={chooseFields} />
+          </div>
+          {rows && <Summary rows={rows} kind={kind} canCost={canCost} />}
         </div>
-        {rows && <Summary rows={rows} kind={kind} canCost={canCost} />}
       </div>
+      {question.q && <FoundPeople q={question.q} />}
       {units && units.length >= mostListed && <CutNote />}
       {list()}
       {!kind && !picked && <ItemsStockCard />}

@@ -24,6 +24,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
@@ -89,6 +90,7 @@ const staffHint = {
 /** Every bill of the shop: of some days, or by a search through all of them. */
 export function InvoicesPage() {
   const { pick, cls } = useUiLanguage()
+  const navigate = useNavigate()
   const seesPurchases = useIsOwnerOrManager()
   const [asked] = useSearchParams()
   const [period, setPeriod] = useState(useAskedPeriod() ?? rangeOfPreset('month'))
@@ -103,15 +105,28 @@ export function InvoicesPage() {
     state,
     limit: mostShown,
   })
-  const { data, error, refetch } = useShopQuery(`/api/v1/invoices${query}`, {
+  const { data, error, refetch, isPlaceholderData } = useShopQuery(`/api/v1/invoices${query}`, {
     search: q !== '',
   })
   const rows = data?.rows
+  const takeOnly = useOnlyMatch({
+    typed: search,
+    rows,
+    isSettled: q === search.trim() && !isPlaceholderData,
+    onTake: (row) => navigate(invoiceKinds[row.kind].opens(row)),
+  })
   return (
     <div className="mx-auto max-w-6xl space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
       <Text text={seesPurchases ? managersHint : staffHint} size="sm" tone="muted" />
-      <SearchBox value={search} onChange={setSearch} placeholder="inv.search" scan help="invoices.search" />
+      <SearchBox
+        value={search}
+        onChange={setSearch}
+        placeholder="inv.search"
+        scan
+        help="invoices.search"
+        onTake={takeOnly}
+      />
       <Columns split="narrow-wide">
         <Column stays>
           {search.trim() ? (

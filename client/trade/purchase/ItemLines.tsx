@@ -4,6 +4,7 @@ import { packUnits } from '../../../contract/accessories/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { newUuid } from '../../foundation/connection/keys.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -19,7 +20,9 @@ import {
   TextField,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { isImei, lineOfCode } from '../../stock/form/line.ts'
 import type { DraftProps, MiscLine } from './draft.ts'
 import { packSize, qtyOf } from './request.ts'
 
@@ -30,13 +33,19 @@ const onlyOnTheBill = {
 }
 
 /** What a purchase counts instead of naming one by one: the shop's items, and a dealer's lines that are only typed. */
-export function ItemLines({ draft, set }: DraftProps) {
+export function ItemLines({ draft, set, opensWith }: DraftProps & { opensWith: string }) {
   const trades = useTradeLines()
-  const [isPicking, setPicking] = useState(false)
+  const isFirst = !draft.devices.length && !draft.misc.length
+  // With a code, the form of an item that the shop doesn't know yet.
+  const [picking, setPicking] = useState<{ code?: string } | undefined>(
+    opensWith && isFirst && !trades.devices ? { code: opensWith } : undefined,
+  )
   const add = (line: Omit<MiscLine, 'key'>) => {
     const keyed = { key: newUuid(), ...line }
     set(({ misc }) => ({ misc: [...misc, keyed] }))
   }
+  const changeLine = ({ key }: MiscLine, changes: Partial<MiscLine>) =>
+    set(({ misc }) => ({ misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)) }))
   const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, bought) => {
     add({
       description: [item.name, item.variant].filter(Boolean).join(' · '),
@@ -46,8 +55,27 @@ export function ItemLines({ draft, set }: DraftProps) {
       unit: 'piece',
       sizes: item.units,
     })
-    setPicking(false)
+    setPicking(undefined)
   }
+
+  // As in a sale, what is scanned joins the bill. An open form or list has the scanner to itself.
+  useBarcodeScan(
+    async (code) => {
+      const { item, device, matched } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
+      beep(item || device || isImei(code) ? 'ok' : 'error')
+      if (item) {
+        const line = draft.misc.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
+        if (line) changeLine(line, { qty: String(qtyOf(line) + 1) })
+        else addItem(await apiGet(`/api/v1/accessories/${item.id}`))
+      } else if (trades.devices) {
+        // The code on a box is that of its model, not of the one unit that has it too.
+        const number = matched === "Maker's barcode" ? code : (device?.imei1 ?? code)
+        const line = draft.devices.find(({ imei1, serial }) => [imei1, serial].includes(number))
+        set({ editing: line ?? lineOfCode(number, draft.kind) })
+      } else setPicking({ code })
+    },
+    { untyped: true },
+  )
   return (
     <>
       {trades.accessories && (
@@ -58,7 +86,7 @@ export function ItemLines({ draft, set }: DraftProps) {
             size={trades.devices ? 'md' : 'lg'}
             icon={<Cable size={20} />}
             text="items.buyButton"
-            onClick={() => setPicking(true)}
+            onClick={() => setPicking({})}
           />
         </WithHelp>
       )}
@@ -66,9 +94,7 @@ export function ItemLines({ draft, set }: DraftProps) {
         <Line
           key={line.key}
           line={line}
-          change={(changes) =>
-            set({ misc: draft.misc.map((other) => (other === line ? { ...line, ...changes } : other)) })
-          }
+          change={(changes) => changeLine(line, changes)}
           onRemove={() => set({ misc: draft.misc.filter((other) => other !== line) })}
         />
       ))}
@@ -82,8 +108,8 @@ export function ItemLines({ draft, set }: DraftProps) {
           />
         </div>
       )}
-      <BottomSheet open={isPicking} onClose={() => setPicking(false)} title="items.buyTitle">
-        <ItemPicker mode="buy" onPick={addItem} />
+      <BottomSheet open={picking !== undefined} onClose={() => setPicking(undefined)} title="items.buyTitle">
+        <ItemPicker mode="buy" code={picking?.code} onPick={addItem} />
       </BottomSheet>
     </>
   )

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { clearDrafts, useVisit } from '../../foundation/drafts.ts'
@@ -25,7 +25,7 @@ import { currentTranslator, fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { StillWanted } from '../../stock/form/Details.tsx'
-import { blankDeviceLine, isImei } from '../../stock/form/line.ts'
+import { isImei, lineOfCode } from '../../stock/form/line.ts'
 import { DeviceLines } from './DeviceLines.tsx'
 import { DoneStep, useSkipChecks } from './DoneStep.tsx'
 import { type DraftProps, usePurchaseDraft } from './draft.ts'
@@ -51,6 +51,7 @@ export function PurchaseWizard() {
 
 function Wizard({ onNext }: { onNext: () => void }) {
   const { imei, code, replace } = useAddress()
+  const { devices } = useTradeLines()
   const form = usePurchaseDraft(Boolean(imei))
   const { draft, set } = form
   const { go, back, finish } = useWizardStep(draft.step, (step) => set({ step }), done)
@@ -60,8 +61,8 @@ function Wizard({ onNext }: { onNext: () => void }) {
   useNextOnNewVisit(Boolean(saved), onNext)
 
   function leaveSeller() {
-    if (!draft.devices.length && (imei || code))
-      set({ editing: { ...blankDeviceLine(imei, draft.kind), ...(!imei && { manufacturer_code: code }) } })
+    if (!draft.devices.length && (imei || code) && devices)
+      set({ editing: lineOfCode(imei || code, draft.kind) })
     go(1)
   }
   function showSaved(purchase: Purchase) {
@@ -88,7 +89,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
           {draft.step === 0 ? (
             <SellerStep {...form} onNext={leaveSeller} />
           ) : (
-            <GoodsStep {...form} onSaved={showSaved} />
+            <GoodsStep {...form} opensWith={code} onSaved={showSaved} />
           )}
         </>
       )}
@@ -148,7 +149,13 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
   )
 }
 
-function GoodsStep({ onSaved, ...form }: DraftProps & { onSaved: (purchase: Purchase) => void }) {
+interface GoodsProps extends DraftProps {
+  /** The scanned code for which the purchase was begun. */
+  opensWith: string
+  onSaved: (purchase: Purchase) => void
+}
+
+function GoodsStep({ opensWith, onSaved, ...form }: GoodsProps) {
   const { draft } = form
   const [isReviewing, setReviewing] = useState(false)
   const save = useSave(form, onSaved)
@@ -160,7 +167,7 @@ function GoodsStep({ onSaved, ...form }: DraftProps & { onSaved: (purchase: Purc
     <Columns>
       <Column>
         <DeviceLines {...form} />
-        <ItemLines {...form} />
+        <ItemLines {...form} opensWith={opensWith} />
       </Column>
       {hasGoods && (
         <Column>

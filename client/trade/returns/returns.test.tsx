@@ -1,9 +1,8 @@
 import { act, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { CashAccount } from '../../../contract/accounts.ts'
-import { Device } from '../../../contract/stock/devices.ts'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
-import { ReturnRecord, ReturnsReport } from '../../../contract/trade/returns.ts'
+import { ReturnRecord, ReturnsReport, SoldGoods } from '../../../contract/trade/returns.ts'
 import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -211,11 +210,11 @@ test('a manager corrects a saved return once he has said why', async () => {
 
 test.each([
   { sold: [], sought: false },
-  { sold: [aRecord(Device, { id: 'unit' })], sought: true },
+  { sold: [aRecord(SoldGoods, { device_id: 'unit' })], sought: true },
 ])(
   'a shop of accessories finds the bill by a sold unit only where it had some: $sought',
   async ({ sold, sought }) => {
-    serve({ 'GET /devices': sold, 'GET /sales': [] })
+    serve({ 'GET /returns/sold': sold, 'GET /sales': [] })
     await openScreen(<ReturnWizard />)
     act(() =>
       useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),

@@ -148,6 +148,12 @@ test('a name is a whole one, or else a part of one', async () => {
   const ask = async (question: string) => (await owner.post('/ai/chat', { question })).body.answer
   expect(await ask('How much does Ali owe?')).toBe('The khata of Ali Raza is clear')
   expect(await ask('How much does Khal owe?')).toBe('The khata of Khalid Malik is clear')
+  for (const city of ['Okara', 'Kasur', 'Jhang', 'Multan', 'Sialkot', 'Lahore'])
+    await addParty(owner, 'Ahmad Butt', { city })
+  expect(await ask('How much does Butt Ahmad owe?')).toMatch(
+    /Ahmad Butt · \w+ is clear\n.*\n1 more people are/s,
+  )
+  expect(await ask('How much does Ahmad Butt of Okara owe?')).toBe('The khata of Ahmad Butt is clear')
 })
 
 test("by itself it answers from the shop's records, and tells a salesman no cost, profit or other day", async () => {

@@ -7,6 +7,7 @@ import { sumMoney } from '../../books/cash-accounts.ts'
 import { sumKhatas } from '../../books/khata.ts'
 import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
+import { partyIsCalled, partyMatches } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
 import { cameInOn, isKnown, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
@@ -72,16 +73,6 @@ async function hisaab(tx: Transaction, { shop }: Asker, { period }: About) {
   }
 }
 
-const holdsEveryWord = (haystack: Sql, text: string, around: string) =>
-  joinSql(
-    text
-      .toLowerCase()
-      .split(/\s+/)
-      .slice(0, 8)
-      .map((word) => sql`strpos(${haystack}, ${around + word + around}) > 0`),
-    ' and ',
-  )
-
 /** A number is a whole one: "13" is neither an iPhone 11 whose IMEI holds it, nor 130 W. "Chargers" are each a charger. */
 const isCalled = (label: Sql, text: string) =>
   joinSql(
@@ -103,23 +94,22 @@ const unitNames = sql`concat_ws(' ', ${unitLabel}, (select name_ur from brand wh
 /** Above 0 a person owes the shop. */
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
   const people = (which: Sql, order: Sql) =>
-    tx.list<{ name: string; balance: Rupees }>(sql`
-      select name, rupees(balance_paisa) as balance from party
-      where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) and ${which} order by ${order}, name limit 5`)
-  const listCalled = (around: string) =>
-    people(
-      holdsEveryWord(sql`concat_ws(' ', '', lower(name), name_ur, digits, '')`, text, around),
-      sql`abs(balance_paisa) desc`,
-    )
+    tx.list<{ name: string; known_by: string | null; balance: Rupees; in_all: number }>(sql`
+      select name, coalesce(phone, city, address) as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
+      where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) and ${which} order by ${order}, name, id limit 5`)
+  const largest = sql`abs(balance_paisa) desc`
   // Who asks for Ali means neither Khalid nor Malik, unless there is no Ali.
-  const wholly = text ? await listCalled(' ') : []
+  const wholly = text ? await people(partyIsCalled(text, true), largest) : []
+  const named = text && !wholly.length ? await people(partyMatches(text), largest) : wholly
   const sums = await sumKhatas(tx, shop)
+  const rows = (found: Awaited<ReturnType<typeof people>>) => found.map(({ in_all, ...person }) => person)
   return {
     to_get: toRupees(sums.receivable_paisa),
     to_give: toRupees(sums.payable_paisa),
-    named: text && !wholly.length ? await listCalled('') : wholly,
-    owe_most: await people(sql`balance_paisa > 0`, sql`balance_paisa desc`),
-    are_owed_most: await people(sql`balance_paisa < 0`, sql`balance_paisa`),
+    named: rows(named),
+    named_in_all: named[0]?.in_all ?? 0,
+    owe_most: rows(await people(sql`balance_paisa > 0`, sql`balance_paisa desc`)),
+    are_owed_most: rows(await people(sql`balance_paisa < 0`, sql`balance_paisa`)),
   }
 }
 

@@ -94,6 +94,17 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
         name,
         amount: voice.money(Math.abs(balance)),
       })
+    if (facts.named.length > 1) {
+      const apart = (one: (typeof facts.named)[number]) => ({
+        ...one,
+        name: [one.name, one.known_by].filter(Boolean).join(' · '),
+      })
+      const rest = facts.named_in_all - facts.named.length
+      return [
+        ...facts.named.map((one) => person(apart(one))),
+        rest > 0 && voice.say('moreNamesakes', { count: rest, text }),
+      ]
+    }
     if (facts.named.length) return facts.named.map(person)
     return [
       text && voice.say('nobodyCalled', { text }),

@@ -1,5 +1,6 @@
 import { addDays, type Day } from '../../../contract/days.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
+import { foldDigits } from '../../../contract/search.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from '../figures/periods.ts'
 import type { About } from './look-ups.ts'
 
@@ -78,11 +79,7 @@ const wordsOf = (question: string) =>
     .reduce(
       (text, [urdu, latin]) => text.replace(urdu, latin),
       // Digits and letters as Urdu and Arabic keyboards write them.
-      question
-        .toLowerCase()
-        .replace(/[۰-۹٠-٩]/g, (digit) => String(digit.charCodeAt(0) % 16))
-        .replaceAll('ي', 'ی')
-        .replaceAll('ك', 'ک'),
+      foldDigits(question.toLowerCase()).replaceAll('ي', 'ی').replaceAll('ك', 'ک'),
     )
     .replace(/['’]s\b/g, '')
     .replace(/\b(\d{1,2})(?:st|nd|rd|th)\b/g, '$1')

@@ -64,6 +64,11 @@ export const sentences = {
   owes: ['{name} owes you {amount}', '{name} se {amount} lene hain', '{name} سے {amount} لینے ہیں'],
   isOwed: ['You owe {name} {amount}', '{name} ko {amount} dene hain', '{name} کو {amount} دینے ہیں'],
   isClear: ['The khata of {name} is clear', '{name} ka khata saaf hai', '{name} کا کھاتہ صاف ہے'],
+  moreNamesakes: [
+    '{count} more people are called "{text}". Add the number or the city.',
+    '"{text}" naam ke {count} aur log hain. Sath number ya shehar bhi likhein.',
+    '"{text}" نام کے {count} اور لوگ ہیں۔ ساتھ نمبر یا شہر بھی لکھیں۔',
+  ],
   nobodyCalled: [
     'I found nobody called "{text}". All khatas together:',
     '"{text}" naam ka koi nahi mila. Sab khate mila kar:',

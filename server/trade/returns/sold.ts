@@ -1,4 +1,5 @@
 import type { SoldGoods } from '../../../contract/trade/returns.ts'
+import { mostSold } from '../../../contract/trade/values.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { isNumber } from '../../core/numbers.ts'
@@ -6,8 +7,6 @@ import { partyMatches } from '../../parties/parties.ts'
 import { holdsWords } from '../../stock/unit-sql.ts'
 import { goodsOf, isKept, isLive } from '../bill-sql.ts'
 import { numberOfCode } from '../paper/codes.ts'
-
-export const mostSold = 100
 
 /**
  * What a customer may bring back: sold units, each by itself, and the bills that have none. The bill of the typed number comes

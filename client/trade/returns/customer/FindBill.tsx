@@ -1,5 +1,8 @@
 import { useRef, useState } from 'react'
-import { useDevicesQuery, useSalesQuery } from '../../../foundation/connection/reads.ts'
+import type { SoldGoods } from '../../../../contract/trade/returns.ts'
+import { mostSold } from '../../../../contract/trade/values.ts'
+import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useSalesQuery } from '../../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
@@ -12,12 +15,20 @@ import {
   LoadState,
   SearchBox,
   Section,
+  Text,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
+import { useOnlyMatch } from '../../../foundation/onlyMatch.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import { useSettledText } from '../../../foundation/settledText.ts'
 import { jobTo } from '../../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
+
+const thereAreMore = {
+  en: `These are the newest ${mostSold}. Type more to find the others.`,
+  roman: `Yeh sab se naye ${mostSold} hain. Baqi ke liye aur likhein.`,
+  ur: `یہ سب سے نئے ${mostSold} ہیں۔ باقی کے لیے مزید لکھیں۔`,
+}
 
 interface Props {
   onUnit: (id: string) => void
@@ -27,12 +38,15 @@ interface Props {
 /** By the sold phone, scanned or searched for, or among the latest sales. */
 export function FindBill({ onUnit, onBill }: Props) {
   const { pick } = useUiLanguage()
-  const [q, setQ] = useState('')
-  const sold = useDevicesQuery({ status: 'sold', limit: 30, ...(q && { q }) })
+  const [typed, setTyped] = useState('')
+  const q = useSettledText(typed.trim())
+  const sold = useShopQuery(['sold-goods', q], `/api/v1/returns/sold${queryString({ q })}`, {
+    search: q !== '',
+  })
   const sales = useSalesQuery()
   const { devices } = useTradeLines()
   // A shop of accessories alone has sold units only where it had phones.
-  const seeksUnits = devices || q || sold.error || sold.data?.length
+  const seeksUnits = devices || typed || sold.error || sold.data?.length
   const recent = sales.rows?.filter(({ status }) => status !== 'void' && status !== 'returned').slice(0, 15)
 
   // A slow scan must not overtake what was scanned or tapped after it.
@@ -41,15 +55,24 @@ export function FindBill({ onUnit, onBill }: Props) {
     choices.current++
     open(id)
   }
+  const take = ({ device_id, bill_id }: SoldGoods) =>
+    device_id ? choose(onUnit, device_id) : choose(onBill, bill_id)
+  // The phone, or the receipt that came with it.
   useBarcodeScan(async (code) => {
     const mine = ++choices.current
-    const unit = (await lookupBarcode(code).catch(() => null))?.device
+    const { device, sale } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
     if (mine !== choices.current) return
-    beep(unit ? 'ok' : 'error')
-    setQ(unit ? '' : code)
-    if (unit) onUnit(unit.id)
+    beep(device || sale ? 'ok' : 'error')
+    setTyped(device || sale ? '' : code)
+    if (device) onUnit(device.id)
+    else if (sale) onBill(sale.id)
   })
-  const only = q && sold.data?.length === 1 && !sold.isPlaceholderData ? sold.data[0] : undefined
+  const takeOnly = useOnlyMatch({
+    typed,
+    rows: sold.data,
+    isSettled: q === typed.trim() && !sold.isPlaceholderData,
+    onTake: take,
+  })
   return (
     <Columns>
       {seeksUnits && (
@@ -58,24 +81,25 @@ export function FindBill({ onUnit, onBill }: Props) {
             scan
             placeholder="counter.searchSold"
             help="sale.returnSearch"
-            value={q}
-            onChange={setQ}
-            onTake={() => only && choose(onUnit, only.id)}
+            value={typed}
+            onChange={setTyped}
+            onTake={takeOnly}
           />
           {/* On a phone thirty units would push the sales out of reach. */}
-          <div className={q ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
+          <div className={typed ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
             {!sold.data ? (
               <LoadState error={sold.error} retry={sold.refetch} />
             ) : sold.data.length ? (
               <CardList>
-                {sold.data.map((unit) => (
-                  <DeviceRow key={unit.id} d={unit} onClick={() => choose(onUnit, unit.id)} />
+                {sold.data.map((goods) => (
+                  <SoldRow key={goods.device_id ?? goods.bill_id} goods={goods} onClick={() => take(goods)} />
                 ))}
               </CardList>
             ) : (
               q && <EmptyNote text="common.nothingFound" />
             )}
           </div>
+          {q && sold.data?.length === mostSold && <Text text={thereAreMore} size="sm" tone="muted" />}
         </Column>
       )}
       <Column>
@@ -105,5 +129,28 @@ export function FindBill({ onUnit, onBill }: Props) {
         </Section>
       </Column>
     </Columns>
+  )
+}
+
+/** With whom and when: of two phones alike, that tells which was sold to the man at the counter. */
+function SoldRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) {
+  const { pick } = useUiLanguage()
+  const { title, imei, party_name, party_phone, date, no, total } = goods
+  return (
+    <ListRow
+      whole
+      title={title}
+      sub={
+        <Facts>
+          {imei && <span className="number">{imei}</span>}
+          {party_name ?? pick('counter.walkIn')}
+          {party_phone && <span className="number whitespace-nowrap">{party_phone}</span>}
+          <span className="number whitespace-nowrap">{formatDate(date)}</span>
+          <span className="number whitespace-nowrap">{no}</span>
+        </Facts>
+      }
+      right={<span className="number font-bold">{formatWhole(total)}</span>}
+      onClick={onClick}
+    />
   )
 }

@@ -18,6 +18,8 @@ export interface MissedScan {
   unit?: { id: string; status: string | undefined }
   /** Of an item that can't be sold: the pieces on the shelf, all of them reserved. */
   qty?: number
+  /** It is the receipt of a sale. */
+  sale?: { id: string; no: string }
 }
 
 type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
@@ -54,10 +56,11 @@ export function useCartScans(cart: Cart, { listens, isLocked, sellsPastZero }: O
 }
 
 async function lookUp(code: string): Promise<Scanned> {
-  const { device, item, sellable, status } = await lookupBarcode(code, atTheCounter)
+  const { device, item, sale, sellable, status } = await lookupBarcode(code, atTheCounter)
   if (device && sellable)
     return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, atTheCounter) }
   if (device) return { missed: { code, unit: { id: device.id, status } } }
+  if (sale) return { missed: { code: sale.no, sale } }
   return item && sellable ? { item } : { missed: { code, ...(item && { qty: item.qty }) } }
 }
 
@@ -76,8 +79,14 @@ const allReserved = {
   ur: 'اس آئٹم کے سارے پیس ریزرو ہیں',
 }
 
+const receipt = {
+  en: 'This is the receipt of a sale',
+  roman: 'Yeh ek bikri ki raseed hai',
+  ur: 'یہ ایک فروخت کی رسید ہے',
+}
+
 export function ScanNote({ missed }: { missed: MissedScan }) {
-  const { code, unit, qty } = missed
+  const { code, unit, qty, sale } = missed
   const note = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however far down the bill is
   useEffect(() => void note.current!.scrollIntoView({ block: 'center' }), [missed])
@@ -91,11 +100,13 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
         title={
           unit
             ? 'barcode.notSellable'
-            : qty === undefined
-              ? 'barcode.notFound'
-              : qty > 0
-                ? allReserved
-                : 'barcode.noQty'
+            : sale
+              ? receipt
+              : qty === undefined
+                ? 'barcode.notFound'
+                : qty > 0
+                  ? allReserved
+                  : 'barcode.noQty'
         }
       >
         <p className="break-words">
@@ -107,6 +118,14 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
         <div className="flex flex-wrap gap-2">
           {unit ? (
             <ChipButton text="barcode.openHistory" onClick={() => navigate(`/stock/${unit.id}`)} />
+          ) : sale ? (
+            <>
+              <ChipButton text="sale.viewSale" onClick={() => navigate(`/sales/${sale.id}`)} />
+              <ChipButton
+                text="counter.returnJob"
+                onClick={() => navigate(`/return/new?invoice=${sale.id}`)}
+              />
+            </>
           ) : (
             <ChipButton
               text="barcode.addIt"
