@@ -25,11 +25,9 @@ export function FoundPeople({ q }: { q: string }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   const asks = namesSomebody(q)
-  const { data: found = [] } = useShopQuery(
-    ['parties', 'by-name', q],
-    asks ? `/api/v1/parties${queryString({ q })}` : null,
-    { search: true },
-  )
+  const { data: found = [] } = useShopQuery(asks ? `/api/v1/parties${queryString({ q })}` : null, {
+    search: true,
+  })
   if (!asks || !found.length) return null
   const rest = found.length - 3
   return (

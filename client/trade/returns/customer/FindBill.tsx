@@ -40,7 +40,7 @@ export function FindBill({ onUnit, onBill }: Props) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const q = useSettledText(typed.trim())
-  const sold = useShopQuery(['sold-goods', q], `/api/v1/returns/sold${queryString({ q })}`, {
+  const sold = useShopQuery(`/api/v1/returns/sold${queryString({ q })}`, {
     search: q !== '',
   })
   const sales = useSalesQuery()
