@@ -1,54 +1,80 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { glossTerms, splitGloss } from '../foundation/text/gloss.tsx'
 
+type Leaf = [english: string, roman: string, urdu: string]
 interface Tree {
-  [name: string]: string | string[] | Tree
+  [key: string]: Leaf | Tree
 }
 
-const read = (file: string): Tree => JSON.parse(readFileSync(`client/${file}`, 'utf8'))
-const filesIn = (folder: string) => readdirSync(`client/${folder}`).filter((file) => file.endsWith('.json'))
+// The files themselves: the packed dictionary would fill a missing Roman Urdu text with the English one.
+const files = import.meta.glob<Tree>('./*.json', { eager: true, import: 'default' })
+const rows = Object.entries(files).flatMap(([file, tree]) => listRows(tree, file.slice(2, -'.json'.length)))
 
-function* textsIn(tree: Tree, path: string): Generator<[path: string, text: string | string[]]> {
-  for (const [name, text] of Object.entries(tree)) {
-    if (typeof text === 'string' || Array.isArray(text)) yield [`${path}.${name}`, text]
-    else yield* textsIn(text, `${path}.${name}`)
-  }
+function listRows(tree: Tree, path: string): { key: string; texts: Leaf }[] {
+  return Object.entries(tree).flatMap(([name, value]) => {
+    const key = `${path}.${name}`
+    return Array.isArray(value) ? [{ key, texts: value }] : listRows(value, key)
+  })
 }
 
-/** Each text with its English, Roman Urdu and Urdu. */
-const dictionary = () => filesIn('texts').flatMap((file) => [...textsIn(read(`texts/${file}`), file)])
-const helpNotes = () =>
-  filesIn('help/en').flatMap((file) => {
-    const [english, ...others] = ['en', 'roman', 'ur'].map(
-      (language) => new Map(textsIn(read(`help/${language}/${file}`), file)),
+/** The help notes in the same form: they stand in one folder a language. */
+const helpFiles = import.meta.glob<object>('../help/*/*.json', { eager: true, import: 'default' })
+const notes = Object.entries(helpFiles).flatMap(([file, english]) => {
+  const [, topic] = /\/en\/(\w+)\.json$/.exec(file) ?? []
+  if (!topic) return []
+  const read = (tree: object, path: string): [path: string, text: string][] =>
+    Object.entries(tree).flatMap(([name, value]) =>
+      typeof value === 'string' ? [[`${path}.${name}`, value]] : read(value, `${path}.${name}`),
     )
-    return [...english!].map(([path, text]) => [
-      path,
-      [text, ...others.map((other) => other.get(path) ?? '')],
-    ])
-  })
+  const others = ['roman', 'ur'].map(
+    (language) => new Map(read(helpFiles[`../help/${language}/${topic}.json`]!, topic)),
+  )
+  return read(english, topic).map(([key, text]) => ({
+    key,
+    texts: [text, ...others.map((other) => other.get(key) ?? '')] as Leaf,
+  }))
+})
 
-const holesOf = (text: string) =>
-  text
-    .match(/\{\{\w+\}\}/g)
-    ?.sort()
-    .join()
+/** Names, codes, and what somebody could type. */
+const mayBeAlike = /Ph(\.|$)|\.example$|^landing\.site\.|^fguide\.s5\.r\./
 const urduLetter = /[\u0600-\u06ff]/
-const englishWord = /[A-Za-z][a-z]{3}/
-/** Names, codes and what is typed as an example. */
-const mayBeAlike = /Ph(\.|$)|\.example$|^landing\.json\.site\.|^fguide\.json\.s5\.r\./
 
-test.each([
-  ['the dictionary', dictionary],
-  ['the help notes', helpNotes],
-])('%s says the same in three languages, each in its own column', (_, list) => {
-  const texts = list() as [path: string, columns: [string, string, string]][]
-  const wrong = texts.filter(([path, [english, roman, urdu]]) => {
-    const isWhole = [english, roman, urdu].every((text) => text.trim() && holesOf(text) === holesOf(english))
-    const isUrdu = urduLetter.test(urdu) || !englishWord.test(urdu)
-    const isLatin = [english, roman].every((text) => /[A-Za-z]/.test(text) || !urduLetter.test(text))
-    return !isWhole || !((isUrdu && isLatin) || mayBeAlike.test(path))
+const holes = (text: string) => [...text.matchAll(/\{\{\w+\}\}/g)].map(String).sort().join()
+
+test.each<[string, (texts: Leaf, key: string) => boolean]>([
+  ['lacks a language', (texts) => texts.length !== 3 || texts.some((text) => !text || text !== text.trim())],
+  [
+    'asks for other values in one language than in another',
+    (texts) => texts.some((text) => holes(text) !== holes(texts[0])),
+  ],
+  ['has Urdu figures, which no bill of the shop has', ([, , urdu]) => /[٠-٩۰-۹]/.test(urdu)],
+  [
+    'stands in another language’s column',
+    ([english, roman, urdu], key) =>
+      !mayBeAlike.test(key) &&
+      ((/[A-Za-z][a-z]{3}/.test(urdu) && !urduLetter.test(urdu)) ||
+        [english, roman].some((text) => urduLetter.test(text) && !/[A-Za-z]/.test(text))),
+  ],
+])('no text of the dictionary and no help note %s', (_, isWrong) => {
+  expect(rows.length).toBeGreaterThan(4300)
+  expect(notes.length).toBeGreaterThan(1000)
+  const wrong = [...rows, ...notes].filter(({ texts, key }) => isWrong(texts, key))
+  expect(wrong.map(({ key }) => key)).toEqual([])
+})
+
+const wordsOf = (text: string) => text.split(/[ /]+/)
+
+test('the trade words that end an English label are known ones, and Urdu labels say them by themselves', () => {
+  const english = new Set(rows.flatMap(({ texts }) => wordsOf(texts[0].replace(/\(.*\)/, '').toLowerCase())))
+  const known = [...glossTerms].flatMap(wordsOf).filter((word) => !english.has(word))
+  // Misspelt, such a word would be drawn as large as the label.
+  const misspelt = rows.filter(({ texts: [label] }) => {
+    const [, inBrackets = ''] = /\(([^()]+)\)$/.exec(label) ?? []
+    return wordsOf(inBrackets).some((word) => known.includes(word)) && !splitGloss(label).term
   })
-  expect(texts.length).toBeGreaterThan(100)
-  expect(wrong).toEqual([])
+  // These two are questions of their own, not another word for the label.
+  expect(misspelt.map(({ key }) => key)).toEqual(['loan.toShop', 'loan.whichShop'])
+  const glossed = (language: 1 | 2) => rows.filter(({ texts }) => splitGloss(texts[language]).term)
+  expect(glossed(1).map(({ key }) => key)).toEqual(['acct.t.customers', 'acct.t.suppliers'])
+  expect(glossed(2)).toEqual([])
 })
