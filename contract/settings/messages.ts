@@ -75,6 +75,7 @@ export const messagesApi = {
     query: LongListQuery.extend({ failed: queryFlag }),
     answer: z.array(NotificationMessage),
   },
+  'GET /notifications/:id': { answer: NotificationMessage },
   'POST /notifications/:id/mark-sent': {},
   'GET /notifications/settings': { answer: NotificationSettings },
   'PUT /notifications/settings': { body: NotificationSettingsRequest, answer: NotificationSettings },

@@ -219,6 +219,11 @@ test('a return date holds while something is open, and only who owes is reminded
     reminded_at: expect.any(String),
   })
 
+  await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 300 })
+  expect(
+    (await owner.post(`/payments/lending/${id}/remind`, {})).body.body,
+    'less what he is owed',
+  ).toContain('Rs. 600 ')
   await receive(id, 900, { purpose: 'lending' })
   expect((await owner.post(`/payments/lending/${id}/remind`, {})).code).toBe('owes_nothing')
   expect((await owner.patch(`/payments/${entry.id}/due-date`, { due_date: null })).code).toBe(

@@ -72,9 +72,9 @@ async function remindOfLending(
   { party_id }: RequestTo<'POST /payments/lending/:party_id/remind'>,
 ) {
   const { open_paisa: open } = await sumLending(tx, asker.shop, party_id)
-  const { name, phone } = await readDebtor(tx, asker.shop, party_id, open)
+  const { name, phone, owed } = await readDebtor(tx, asker.shop, party_id, open)
   const { words, money } = await readVoice(tx, asker.shop)
-  const body = words.letter(name, words.lending(money(open)))
+  const body = words.letter(name, words.lending(money(owed)))
   return writeMessage(tx, asker.shop, {
     topic: 'lending_reminder',
     about: party_id,
@@ -84,12 +84,13 @@ async function remindOfLending(
   })
 }
 
-/** Whom to write to. Who owes nothing, or has no number, is refused. */
-async function readDebtor(tx: Transaction, shop: string, id: string, owed: Paisa) {
+/** Whom to write to, and for how much: never more than he owes in all. Who owes nothing, or has no number, is refused. */
+async function readDebtor(tx: Transaction, shop: string, id: string, open: Paisa) {
   const party = await readKhata(tx, shop, id)
+  const owed = Math.min(open, party.balance_paisa)
   if (owed <= 0) throw new Refusal('owes_nothing', { name: party.name })
   if (!party.phone) throw new Refusal('no_phone', { name: party.name })
-  return { name: party.name, phone: party.phone }
+  return { name: party.name, phone: party.phone, owed }
 }
 
 /** Writes the customer a receipt with his new balance, when the owner wants that. */

@@ -16,6 +16,15 @@ export const messages = subject((on) => {
     ),
   )
 
+  on.get('/notifications/:id', { who: shopStaff }, async (tx, asker, { id }) => {
+    const [message] = await listMessages(
+      tx,
+      sql`shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)}`,
+    )
+    if (!message) throw new Refusal('not_found')
+    return message
+  })
+
   on.post(
     '/notifications/:id/mark-sent',
     { who: shopStaff, once: true, quiet: true },

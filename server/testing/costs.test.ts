@@ -236,11 +236,16 @@ async function startShopWithTellingCosts() {
   const [category] = await saved<{ id: string }[]>(owner.get('/expenses/categories'))
   const expense = await make('/expenses', { category_id: category!.id, amount: 300 })
 
+  await make('/notifications/reminders', { party_ids: [ali.id], min_days: 0 })
+
   const { database } = await testApp()
   const { ids, tokens } = await database.snapshot((tx) =>
     tx.one<{ ids: string[]; tokens: string[] }>(sql`
       select
-        array(select id::text from installment_plan union all select id::text from cash_account where shop_id = ${shop.id}) as ids,
+        array(
+          select id::text from installment_plan union all select id::text from cash_account where shop_id = ${shop.id}
+          union all select id::text from message where shop_id = ${shop.id}
+        ) as ids,
         array(select public_token from sale union all select status_token from repair_job where party_id is not null) as tokens`),
   )
   const { model_id } = await findModel()

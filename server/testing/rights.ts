@@ -258,6 +258,7 @@ export const rights = {
     /loans/:id/return POST
     /loans/:id/sell POST
     /notifications GET
+    /notifications/:id GET
     /notifications/:id/mark-sent POST
     /notifications/provider GET
     /notifications/reminders GET POST

@@ -1,5 +1,12 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import { type ButtonHTMLAttributes, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react'
+import {
+  type ButtonHTMLAttributes,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
@@ -74,7 +81,7 @@ interface LinkProps extends Pick<ButtonProps, 'text' | 'variant' | 'size' | 'ful
   href: string
   /** Saves the file, instead of opening the address in a new window. */
   download?: boolean
-  onClick?: () => void
+  onClick?: (tap: MouseEvent) => void
   testid?: string
 }
 

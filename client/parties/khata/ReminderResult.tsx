@@ -1,10 +1,11 @@
+import { useMutation } from '@tanstack/react-query'
 import { Check, MessageCircle } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { NotificationMessage, ReminderRow } from '../../../contract/settings/messages.ts'
-import { Alert } from '../../foundation/kit/index.ts'
+import { Alert, ErrorNote } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markSent, onTheirWay } from './chat.ts'
+import { markSent, noLongerSo, onTheirWay, openWaiting } from './chat.ts'
 
 export interface Reminded {
   messages: NotificationMessage[]
@@ -20,13 +21,21 @@ export interface Reminded {
 export function ReminderResult({ messages, isAutomatic, isOpen, people }: Reminded) {
   const { pick, cls } = useUiLanguage()
   const [opened, setOpened] = useState<string[]>([])
-  const byHand = isAutomatic ? [] : messages.filter(({ status, link }) => status !== 'sent' && link)
+  const [over, setOver] = useState<string[]>([])
+  const byHand = isAutomatic
+    ? []
+    : messages.filter(({ id, status, link }) => status !== 'sent' && link && !over.includes(id))
   const sent = messages.filter(({ status }) => status === 'sent').length
 
-  const noteOpened = async ({ id }: NotificationMessage) => {
-    setOpened((before) => [...before, id])
-    await markSent(id)
-  }
+  const open = useMutation({
+    async mutationFn({ id, opening }: { id: string; opening: Promise<boolean> }) {
+      const isToGo = await opening
+      const note = isToGo ? setOpened : setOver
+      note((before) => [...before, id])
+      if (isToGo) await markSent(id)
+      return isToGo
+    },
+  })
 
   // Whoever reminded somebody far down the list has to see that there is more to tap, from the first name on.
   const box = useRef<HTMLDivElement>(null)
@@ -46,13 +55,15 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
               : { en: fill(pick('remind.sentN'), { n: sent }) }
         }
       />
+      {open.data === false && <Alert text={noLongerSo} />}
+      <ErrorNote error={open.error} />
       {byHand.map((message) => (
         <a
           key={message.id}
           href={message.link!}
           target="_blank"
           rel="noreferrer"
-          onClick={() => noteOpened(message)}
+          onClick={(tap) => open.mutate({ id: message.id, opening: openWaiting(tap, message) })}
           className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold hover:shade ${cls('md')}`}
         >
           <span className="number">{message.recipient}</span>{' '}

@@ -1,5 +1,7 @@
+import type { MouseEvent } from 'react'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
-import { apiPost } from '../../foundation/connection/requests.ts'
+import { refreshShop } from '../../foundation/connection/queries.ts'
+import { ApiError, apiGet, apiPost } from '../../foundation/connection/requests.ts'
 import { showWaiting } from '../../foundation/documents/page.ts'
 import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
 
@@ -31,6 +33,36 @@ export function prepareChat(): Chat {
 /** The link of a message that is still to be sent by hand. No address but WhatsApp's is ever opened. */
 export const chatLinkOf = ({ status, link }: NotificationMessage) =>
   status !== 'sent' && link?.startsWith('https://wa.me/') ? link : null
+
+/**
+ * For a tap on the link of a message that has waited, to be called in the tap itself. The khata may have moved since the list
+ * was read, here or at another till: so the message is looked at once more, and goes as it is now. False: it is not to go.
+ */
+export async function openWaiting(tap: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
+  const page = isNativeApp() ? null : window.open('', '_blank')
+  // The browser follows the link by itself.
+  if (!page) return true
+  tap.preventDefault()
+  showWaiting(page)
+  try {
+    const link = chatLinkOf(await apiGet(`/api/v1/notifications/${id}`))
+    if (link) return goTo(link, page)
+  } catch (error) {
+    if (!(error instanceof ApiError) || error.status !== 404) {
+      page.close()
+      throw error
+    }
+  }
+  page.close()
+  void refreshShop()
+  return false
+}
+
+export const noLongerSo = {
+  en: 'This message is not needed any more: it has gone already, or the khata has changed since.',
+  roman: 'Is paigham ki ab zaroorat nahi: yeh ja chuka hai, ya khata badal gaya hai.',
+  ur: 'اس پیغام کی اب ضرورت نہیں: یہ جا چکا ہے، یا کھاتہ بدل گیا ہے۔',
+}
 
 /** Said of messages that the server is about to send. */
 export const onTheirWay = (n: number) => ({

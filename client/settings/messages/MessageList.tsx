@@ -1,11 +1,13 @@
 import { useMutation } from '@tanstack/react-query'
 import { Check, Mail, MessageCircle } from 'lucide-react'
+import type { MouseEvent } from 'react'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { refreshed } from '../../foundation/connection/queries.ts'
 import { useMessagesQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
+  Alert,
   Badge,
   Button,
   ButtonLink,
@@ -15,14 +17,19 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { chatLinkOf } from '../../parties/khata/chat.ts'
+import { chatLinkOf, noLongerSo, openWaiting } from '../../parties/khata/chat.ts'
 
 export function MessageList({ failed }: { failed: boolean }) {
   const messages = useMessagesQuery(failed)
+  const open = useMutation({ mutationFn: (opening: Promise<boolean>) => opening })
   return (
     <Section title={failed ? 'notif.failed' : 'notif.queue'} help="notif.queue">
+      {open.data === false && <Alert text={noLongerSo} />}
+      <ErrorNote error={open.error} />
       <VirtualRows {...messages} empty="notif.none" keyOf={(message) => message.id}>
-        {(message) => <MessageRow message={message} />}
+        {(message) => (
+          <MessageRow message={message} onOpen={(tap) => open.mutate(openWaiting(tap, message))} />
+        )}
       </VirtualRows>
     </Section>
   )
@@ -34,7 +41,12 @@ const badges = {
   queued: { text: 'notif.queued', tone: 'warn' },
 } as const
 
-function MessageRow({ message }: { message: NotificationMessage }) {
+interface RowProps {
+  message: NotificationMessage
+  onOpen: (tap: MouseEvent) => void
+}
+
+function MessageRow({ message, onOpen }: RowProps) {
   const { id, channel, recipient, created_at, status, body, error } = message
   const link = chatLinkOf(message)
   const mark = useMutation({
@@ -65,7 +77,13 @@ function MessageRow({ message }: { message: NotificationMessage }) {
         {status === 'failed' && error && <Text text={{ en: error }} size="sm" tone="payable" />}
         {link && (
           <div className="flex flex-wrap gap-2">
-            <ButtonLink size="md" text="common.share" icon={<MessageCircle size={18} />} href={link} />
+            <ButtonLink
+              size="md"
+              text="common.share"
+              icon={<MessageCircle size={18} />}
+              href={link}
+              onClick={onOpen}
+            />
             <Button
               type="button"
               size="md"
