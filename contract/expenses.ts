@@ -75,7 +75,14 @@ export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
 export const CategoryChanges = z.object({ name: text(80) })
 
-const Drawer = record({ opening: money, cash_in: money, cash_out: money, expected: money })
+const Drawer = record({
+  opening: money,
+  cash_in: money,
+  cash_out: money,
+  expected: money,
+  /** What the counts before this day were over or short by, since when, while nobody has put it right: it comes back in each count. */
+  old_difference: record({ amount: money, since: date }).nullable(),
+})
 
 /** What a closed day keeps, whatever is booked on it later. Nothing is booked for the difference. */
 export const DayClose = Drawer.extend({

@@ -27,3 +27,6 @@ export const toExchangersOfIt = {
   roman: 'is mein {{n}} exchange par gahakon ko diye',
   ur: 'اس میں {{n}} ایکسچینج پر گاہکوں کو دیے',
 }
+
+/** Of what customers paid: net sales, in the audit and in profit and loss, are without it. */
+export const ofItTax = { en: '{{n}} of it tax', roman: 'is mein tax {{n}}', ur: 'اس میں ٹیکس {{n}}' }

@@ -37,7 +37,7 @@ export const billRefusals = {
   },
   fbr_deleted_bill: {
     status: 409,
-    en: 'This bill is deleted and is not sent again. If IRIS shows it, cancel it there.',
-    ur: 'یہ بل ڈیلیٹ ہو چکا ہے، دوبارہ نہیں بھیجا جائے گا۔ اگر IRIS میں نظر آئے تو وہاں منسوخ کر دیں۔',
+    en: 'This bill was deleted or came back whole, and is not sent again. If IRIS shows it, cancel it there.',
+    ur: 'یہ بل ڈیلیٹ ہو چکا ہے یا سارا مال واپس آ چکا ہے، دوبارہ نہیں بھیجا جائے گا۔ اگر IRIS میں نظر آئے تو وہاں منسوخ کر دیں۔',
   },
 } as const

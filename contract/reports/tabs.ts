@@ -38,7 +38,9 @@ export const TopSeller = record({
   kind: z.enum(['device', 'item']),
   name: z.string(),
   qty: count,
+  /** What customers paid, with the `tax` in it. */
   amount: money,
+  tax: money,
   profit: secret(money.nullable()),
 })
 export type TopSeller = z.output<typeof TopSeller>

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { moment, record } from '../answers.ts'
+import { moment, money, record } from '../answers.ts'
 import { optionalText, text } from '../fields.ts'
 import { fbrKinds } from './values.ts'
 
@@ -25,6 +25,8 @@ export const FbrSubmission = record({
   status: z.enum(['pending', 'sent', 'rejected']),
   fbr_invoice_no: z.string().nullable(),
   last_error: z.string(),
+  /** Filed, but deleted, edited or returned since: the tax that the authority has of it, and that in the books. */
+  to_correct: record({ filed_tax: money, tax: money }).nullable(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 
@@ -44,7 +46,14 @@ export const taxAuthorityApi = {
   'GET /fbr/submissions': {
     query: z.object({ limit: z.coerce.number().int().min(1).max(200).default(30) }),
     answer: record({
-      counts: record({ pending: z.number(), rejected: z.number(), sent: z.number() }),
+      counts: record({
+        pending: z.number(),
+        rejected: z.number(),
+        sent: z.number(),
+        /** Among those that were sent. */
+        to_correct: z.number(),
+      }),
+      /** First all that need somebody, turned down or to be corrected; then as many others as were asked for, the newest first. */
       rows: z.array(FbrSubmission),
     }),
   },

@@ -1,5 +1,7 @@
+import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { listAccounts, listTransfers, readAccount, readLiveTransfer } from '../books/cash-accounts.ts'
+import { bookingDay } from '../books/days.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
@@ -57,9 +59,12 @@ async function changeAccount(
   return readAccount(tx, asker.shop, id)
 }
 
-/** The new opening balance takes the old one's place: the difference counts on the account's first day. */
+/**
+ * The new opening balance takes the old one's place: the difference counts on the account's first day, or today once that is
+ * closed, so that no earlier balance sheet has money to match.
+ */
 async function setOpening(tx: Transaction, asker: Asker, id: string, opening: Paisa) {
-  const before = await tx.one<{ opening_paisa: Paisa; opened_on: string }>(sql`
+  const before = await tx.one<{ opening_paisa: Paisa; opened_on: Day }>(sql`
     select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${id}`)
   const difference = opening - before.opening_paisa
   if (!difference) return
@@ -69,7 +74,12 @@ async function setOpening(tx: Transaction, asker: Asker, id: string, opening: Pa
   await post(
     tx,
     asker,
-    { type: 'opening_balance', document: { id }, day: before.opened_on, memo: 'Opening balance' },
+    {
+      type: 'opening_balance',
+      document: { id },
+      day: await bookingDay(tx, asker.shop, before.opened_on),
+      memo: 'Opening balance',
+    },
     [debit({ cash: id, reason: 'opening' }, difference), credit('opening_cash', difference)],
   )
 }

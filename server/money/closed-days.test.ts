@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CashAccount } from '../../contract/accounts.ts'
-import type { DayClosePreview, Expense } from '../../contract/expenses.ts'
+import type { DayClose, DayClosePreview, Expense, ExpenseCategory } from '../../contract/expenses.ts'
 import type { Payment, PaymentResult } from '../../contract/payments.ts'
 import type { AuditSecurity } from '../../contract/reports/audit-staff.ts'
 import type { DayReport } from '../../contract/reports/day.ts'
@@ -165,4 +165,33 @@ test('a corrected record keeps its own day, and none lies before any shop', asyn
   expect((await manager.put(`/payments/${payment.id}`, { amount: 1, reason })).body.date).toBe(days[0])
   expect((await replaceSale(morning, { ...morning.goods, paid: 0 })).body.date).toBe(days[0])
   expect((await spend(morning, { date: '1900-01-01' })).status).toBe(422)
+})
+
+test('a difference of the drawer is told again each evening, with its first day, until somebody puts it right', async () => {
+  await goTo(days[0])
+  const { owner } = await startShop()
+  const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const other = categories.find(({ key }) => key === 'other')!.id
+  const old = async () =>
+    (await saved<DayClosePreview>(owner.get('/expenses/day-close/preview'))).old_difference
+  const count = (counted: number) => saved<DayClose>(owner.post('/expenses/day-close', { counted }))
+  await saved(owner.post('/expenses', { category_id: other, amount: 300 }))
+  expect(await count(0)).toMatchObject({ difference: 300, old_difference: null })
+  await goTo(days[1])
+  const surplus = { amount: 300, since: days[0] }
+  expect(await old()).toEqual(surplus)
+  expect(await count(0)).toMatchObject({ difference: 300, old_difference: surplus })
+  await goTo(days[2])
+  expect(await old()).toEqual(surplus)
+  await sell(owner, { misc: [{ description: 'Found in the galla', qty: 1, unit_price: 300 }], paid: 300 })
+  expect(await old()).toBeNull()
+  await saved(
+    owner.post('/sales', aSale({ misc: [{ description: 'Cover', qty: 1, unit_price: 700 }], paid: 700 })),
+  )
+  expect(await count(500)).toMatchObject({ difference: -200, old_difference: null })
+  await goTo(days[3])
+  expect(await old()).toEqual({ amount: -200, since: days[2] })
+  await saved(owner.post('/expenses', { category_id: other, amount: 200 }))
+  expect(await old()).toBeNull()
+  expect(await count(500)).toMatchObject({ difference: 0, old_difference: null })
 })

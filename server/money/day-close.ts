@@ -17,6 +17,7 @@ export const dayClose = subject((on) => {
       cash_in: toRupees(drawers.in_paisa),
       cash_out: toRupees(drawers.out_paisa),
       expected: toRupees(drawers.balance_paisa),
+      old_difference: (await findOldDifference(tx, asker.shop, asker.day)) ?? null,
       closed: Boolean(close),
       close: close ?? null,
     }
@@ -28,12 +29,41 @@ export const dayClose = subject((on) => {
 export const drawerDifferencePaisa = '(counted_paisa - opening_paisa - in_paisa + out_paisa)'
 
 /** How a day was closed: every screen and report that tells of it asks here. */
-export const findDayClose = (tx: Transaction, shop: string, day: Day) =>
-  tx.find<DayClose>(sql`
+export async function findDayClose(tx: Transaction, shop: string, day: Day): Promise<DayClose | undefined> {
+  const close = await tx.find<Omit<DayClose, 'old_difference'>>(sql`
     select day as date, rupees(opening_paisa) as opening, rupees(in_paisa) as cash_in, rupees(out_paisa) as cash_out,
       rupees(opening_paisa + in_paisa - out_paisa) as expected, rupees(counted_paisa) as counted,
       rupees(${rawSql(drawerDifferencePaisa)}) as difference, (select name from app_user where id = user_id) as user_name
     from day_close where shop_id = ${shop} and day = ${day}`)
+  return close && { ...close, old_difference: (await findOldDifference(tx, shop, day)) ?? null }
+}
+
+/**
+ * The difference of the last count before a day, and the first of the counts that all had it. It is put right by an entry of just
+ * that amount: a shortage by an expense of the kind "Other", a surplus by a typed line of a cash bill.
+ */
+const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
+  tx.find<NonNullable<DayClose['old_difference']>>(sql`
+    with count as (
+      select day, at, ${rawSql(drawerDifferencePaisa)} as paisa,
+        lead(day, 1, ${day}::date) over (order by day) as next_day, lead(at, 1, 'infinity') over (order by day) as next_at
+      from day_close where shop_id = ${shop} and day <= ${day}
+    ),
+    compared as (
+      select count.day, last.paisa, sign(count.paisa) = sign(last.paisa) and abs(count.paisa) >= abs(last.paisa) and not exists (
+        select from expense join expense_category category on category.id = category_id and category.key = 'other'
+        where expense.shop_id = ${shop} and expense.day between count.day and next_day and created_at between count.at and next_at
+          and amount_paisa = -count.paisa and voided_at is null
+      ) and not exists (
+        select from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
+        where sale.shop_id = ${shop} and sale.day between count.day and next_day and sale.at between count.at and next_at
+          and sale.voided_at is null and payment is null and paid_paisa >= count.paisa and device_id is null and item_id is null and net_total_paisa = count.paisa
+      ) as has_it
+      from count, (select paisa from count where day < ${day} order by day desc limit 1) last
+      where count.day < ${day} and last.paisa <> 0
+    )
+    select rupees(paisa) as amount, min(day) as since from compared
+    where day > coalesce((select max(day) from compared where not has_it), '-infinity') group by paisa`)
 
 async function readDrawers(tx: Transaction, asker: Asker) {
   const drawers = (await sumMoney(tx, asker.shop, asker.day)).find((sums) => sums.is_drawer)

@@ -434,7 +434,7 @@ async function proveReasons({ read, same }: Desk) {
 async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) {
   const [udhaar, lending, { debt }] = [
     await read('/shop-audit/udhaar'),
-    await read('/shop-audit/lending'),
+    await read('/shop-audit/lending', `as_of=${period.date_to}`),
     await read('/shop-audit/overview'),
   ]
   const [day, overview] = [await read('/reports/day'), await read('/reports/overview')]
@@ -487,7 +487,7 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) 
       sum(lending.by_method, way),
       sum(lending.people, way),
     )
-  same('len-den to get', lending.owed_to_shop.amount, udhaar.lending.receivable)
+  same('len-den to get', lending.as_of?.owed_to_shop.amount, udhaar.lending.receivable)
   await onPaper('/shop-audit/report', 'sections=udhaar,lending', [
     ...moved,
     end.to_get,

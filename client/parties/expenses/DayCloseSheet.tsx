@@ -1,7 +1,7 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import type { DayClose, DayClosePreview } from '../../../contract/expenses.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
+import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -13,6 +13,7 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
@@ -70,6 +71,7 @@ export function DayCloseSheet({
                 help="expense.difference"
                 v={<Difference value={drawer.close.difference} />}
               />
+              <OldDifference day={drawer.close} difference={drawer.close.difference} />
               <KeyValueRow k={closedBy} v={<bdi>{drawer.close.user_name}</bdi>} />
             </>
           ) : (
@@ -88,6 +90,7 @@ export function DayCloseSheet({
                   help="expense.difference"
                   v={<Difference value={Number(counted) - kept.expected} />}
                 />
+                <OldDifference day={kept} difference={Number(counted) - kept.expected} />
               </div>
               <SaveButton write={closeDay} text="expense.dayClose" disabled={!counted} />
             </>
@@ -103,6 +106,22 @@ const closedBy = { en: 'Closed by', roman: 'Kis ne band kiya', ur: 'کس نے ب
 const words = {
   short: { en: 'short', roman: 'kam', ur: 'کم' },
   over: { en: 'over', roman: 'zyada', ur: 'زیادہ' },
+  since: {
+    en: '{{amount}} of it since {{day}}',
+    roman: 'Is mein se {{amount}} {{day}} se',
+    ur: 'اس میں سے {{amount}} {{day}} سے',
+  },
+  addShort: {
+    en: 'It comes back every day until you put it right: enter it as an expense under "Other".',
+    roman: 'Jab tak theek na karein, roz aaye ga: isay kharchon mein "Other" mein likhein.',
+    ur: 'جب تک ٹھیک نہ کریں، روز آئے گا: اسے خرچوں میں "دیگر" میں لکھیں۔',
+  },
+  addOver: {
+    en: 'It comes back every day until you put it right: make a cash bill with one typed line of this amount.',
+    roman:
+      'Jab tak theek na karein, roz aaye ga: itni raqam ka cash bill banayein, ek line haath se likh kar.',
+    ur: 'جب تک ٹھیک نہ کریں، روز آئے گا: اتنی رقم کا نقد بل بنائیں، ایک لائن ہاتھ سے لکھ کر۔',
+  },
 }
 
 /** Words say on which side it is, so it has no sign. */
@@ -115,8 +134,26 @@ function Difference({ value }: { value: number }) {
   )
 }
 
+/** The books still expect what an earlier count did not find, so it comes back each evening until somebody puts it right. */
+function OldDifference({ day, difference }: { day: Pick<DayClose, 'old_difference'>; difference: number }) {
+  const { pick } = useUiLanguage()
+  const old = day.old_difference
+  if (!old || !difference || old.amount < 0 !== difference < 0) return null
+  const holes = {
+    amount: formatMoney(Math.min(Math.abs(old.amount), Math.abs(difference))),
+    day: formatDate(old.since),
+  }
+  return (
+    <div className="pb-2">
+      <Text text={{ en: fill(pick(words.since), holes) }} size="sm" bold />
+      <Text text={words[difference < 0 ? 'addShort' : 'addOver']} size="sm" tone="muted" />
+    </div>
+  )
+}
+
 /** What the count came to. A drawer that differs from the books asks for another look. */
-export function DayClosed({ day: { counted, difference } }: { day: DayClose }) {
+export function DayClosed({ day }: { day: DayClose }) {
+  const { counted, difference } = day
   const { pick } = useUiLanguage()
   return (
     <DonePanel
@@ -126,6 +163,7 @@ export function DayClosed({ day: { counted, difference } }: { day: DayClose }) {
       note={
         <>
           {pick('expense.difference')}: <Difference value={difference} />
+          <OldDifference day={day} difference={difference} />
         </>
       }
     />

@@ -198,20 +198,22 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           />
         </Tiles>
       </OverviewCard>
-      <OverviewCard
-        id="month"
-        title={isThisMonth ? 'ov.month' : { en: fill(pick(monthUpTo), { date: formatDate(range.to) }) }}
-        help="ov.month"
-        to={onDays('/hisaab', { from: month.from, to: range.to })}
-      >
-        <Tiles>
-          <OverviewTile label="ov.salesMonth" value={wholeMoney(month.sales)} />
-          <OverviewTile label="ov.expensesMonth" value={wholeMoney(month.expenses)} tone="payable" />
-          {show_cost && (
-            <ProfitTile label="ov.profitMonth" profit={month.profit} note={pick(afterExpenses)} />
-          )}
-        </Tiles>
-      </OverviewCard>
+      {month.sales !== null && (
+        <OverviewCard
+          id="month"
+          title={isThisMonth ? 'ov.month' : { en: fill(pick(monthUpTo), { date: formatDate(range.to) }) }}
+          help="ov.month"
+          to={onDays('/hisaab', { from: month.from, to: range.to })}
+        >
+          <Tiles>
+            <OverviewTile label="ov.salesMonth" value={wholeMoney(month.sales)} />
+            <OverviewTile label="ov.expensesMonth" value={wholeMoney(month.expenses)} tone="payable" />
+            {show_cost && (
+              <ProfitTile label="ov.profitMonth" profit={month.profit} note={pick(afterExpenses)} />
+            )}
+          </Tiles>
+        </OverviewCard>
+      )}
     </>
   )
 }

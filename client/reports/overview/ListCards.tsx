@@ -5,9 +5,10 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { formatDateTime, whole, wholeMoney } from '../../foundation/format/index.ts'
 import { Facts, ListRow } from '../../foundation/kit/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import { keyOf, translator } from '../../foundation/text/translator.ts'
+import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
+import { ofItTax } from '../leadingWords.ts'
 import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
 
 /* For salesmen and technicians the server leaves some lists empty. Those cards are left out, or they would say that nothing happened. */
@@ -65,12 +66,12 @@ export const GoodsCards = ({ overview, range }: Props) => (
 function GoodsList({
   goods,
 }: {
-  goods: { name: string; qty: number; amount: number; profit?: number | null }[]
+  goods: { name: string; qty: number; amount: number; tax?: number; profit?: number | null }[]
 }) {
   const { pick, cls } = useUiLanguage()
   return (
     <Rows>
-      {goods.map(({ name, qty, amount, profit }, index) => (
+      {goods.map(({ name, qty, amount, tax, profit }, index) => (
         <ListRow
           key={index}
           whole
@@ -79,6 +80,7 @@ function GoodsList({
               {name} <Digits className="font-normal text-muted">× {qty}</Digits>
             </>
           }
+          sub={tax ? fill(pick(ofItTax), { n: whole(tax) }) : undefined}
           right={
             <span className="flex flex-col items-end">
               <RowFigure>{wholeMoney(amount)}</RowFigure>

@@ -53,6 +53,8 @@ export interface TileProps {
 export function OverviewTile({ label, value, tone, counts, note, to }: TileProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
+  // What the reader may not see leaves no dash behind, unless something is counted there.
+  if (value === wholeMoney(null) && !counts) return null
   const line = counts
     ?.filter((one) => one !== false)
     .map(([count, of], index) => (

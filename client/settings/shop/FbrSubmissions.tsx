@@ -1,13 +1,35 @@
+import { Link } from 'react-router'
+import { sumOf } from '../../../contract/money.ts'
+import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatDate } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** The authority may have turned them down, or never have answered: the reason stands beside each. */
 const notConfirmed = { en: 'Not confirmed', roman: 'Tasdeeq nahi hui', ur: 'تصدیق نہیں ہوئی' }
 
-/** How many bills have reached the tax authority, and the newest of those that have not. */
+/** The button below sends only what was never turned down. */
+const leftOut = {
+  en: 'The {{n}} that are not confirmed don’t go with them: send each by itself.',
+  roman: 'Jin {{n}} ki tasdeeq nahi hui woh sath nahi jate: har ek ko alag bhejein.',
+  ur: 'جن {{n}} کی تصدیق نہیں ہوئی وہ ساتھ نہیں جاتے: ہر ایک کو الگ بھیجیں۔',
+}
+
+const toCorrect = {
+  en: 'To put right in IRIS: {{n}}. Tax at FBR {{filed}}, in your books {{tax}}.',
+  roman: 'IRIS mein theek karne hain: {{n}}. FBR ke paas tax {{filed}}, aap ke hisaab mein {{tax}}.',
+  ur: 'IRIS میں ٹھیک کرنے ہیں: {{n}}۔ FBR کے پاس ٹیکس {{filed}}، آپ کے حساب میں {{tax}}۔',
+}
+const taxOfBill = {
+  en: 'tax at FBR {{filed}}, in your books {{tax}}',
+  roman: 'FBR ke paas tax {{filed}}, aap ke hisaab mein {{tax}}',
+  ur: 'FBR کے پاس ٹیکس {{filed}}، آپ کے حساب میں {{tax}}',
+}
+
+/** How many bills have reached the tax authority, all that need somebody, and the newest of those that wait. */
 export function FbrSubmissions() {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/fbr/submissions?limit=30', {
@@ -61,16 +83,43 @@ export function FbrSubmissions() {
         ))}
       <ErrorNote error={sendOne.error ?? sendAll.error} />
       {pending > 0 && (
-        <Button
-          type="button"
-          full
-          variant="secondary"
-          size="md"
-          text="fbr.sendNow"
-          loading={sendAll.isPending}
-          onClick={() => sendAll.mutate({})}
-        />
+        <>
+          <Button
+            type="button"
+            full
+            variant="secondary"
+            size="md"
+            text="fbr.sendNow"
+            loading={sendAll.isPending}
+            onClick={() => sendAll.mutate({})}
+          />
+          {rejected > 0 && <p className="text-muted">{fill(pick(leftOut), { n: rejected })}</p>}
+        </>
       )}
+      {data.counts.to_correct > 0 && <ToCorrect rows={data.rows} />}
+    </div>
+  )
+}
+
+/** The service takes nothing back, so what was deleted, edited or returned after it was filed is corrected there by hand. */
+function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
+  const { pick } = useUiLanguage()
+  const bills = rows.flatMap((row) => (row.to_correct ? [{ ...row, ...row.to_correct }] : []))
+  const taxes = (of: { filed_tax: number; tax: number }[]) => ({
+    filed: formatWhole(sumOf(of, (one) => one.filed_tax)),
+    tax: formatWhole(sumOf(of, (one) => one.tax)),
+  })
+  return (
+    <div data-testid="fbr-to-correct" className="space-y-2 border-t border-line pt-3">
+      <b>{fill(pick(toCorrect), { n: bills.length, ...taxes(bills) })}</b>
+      {bills.map((bill) => (
+        <Link key={bill.id} to={`/sales/${bill.invoice_id}`} className="block break-words hover:underline">
+          <b dir="ltr" className="number">
+            {bill.invoice_no} · {bill.fbr_invoice_no}
+          </b>
+          <p className="text-muted">{fill(pick(taxOfBill), taxes([bill]))}</p>
+        </Link>
+      ))}
     </div>
   )
 }

@@ -83,7 +83,12 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           label="stock.card.value"
           tone="stock"
           value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
-          note={!kind && hasItems && pick('stock.card.allGoods')}
+          // All kinds together hold what is out on amanat too, one kind alone does not.
+          note={
+            !kind && hasItems
+              ? pick('stock.card.allGoods')
+              : units.on_loan > 0 && pick(kind ? 'stock.card.noAmanat' : 'stock.card.amanat')
+          }
         />
       )}
       <span className="flex min-w-0! grow-0! basis-auto! items-center">

@@ -10,6 +10,13 @@ const stillFiled = {
   ur: 'یہ بل یہاں ختم ہو چکا ہے، مگر FBR کے پاس ابھی درج ہے۔ اسے IRIS میں ٹھیک کریں۔',
 }
 
+const stillFiledWhole = {
+  en: 'Goods of this bill came back, but FBR still has it as it was. Put it right in IRIS.',
+  roman:
+    'Is bill ka maal wapas aa chuka hai, magar FBR ke paas bill abhi pehle jaisa darj hai. Isay IRIS mein theek karein.',
+  ur: 'اس بل کا مال واپس آ چکا ہے، مگر FBR کے پاس بل ابھی پہلے جیسا درج ہے۔ اسے IRIS میں ٹھیک کریں۔',
+}
+
 /** It may have turned the bill down, or never have answered: the reason stands behind it. */
 const notConfirmed = {
   en: 'FBR has not confirmed this bill',
@@ -25,15 +32,15 @@ export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boole
   })
   const send = useShopMutation('POST', () => `/api/v1/fbr/submissions/${submission?.id}/send`)
   if (!submission) return null
-  const { status, fbr_invoice_no, last_error } = submission
+  const { status, fbr_invoice_no, last_error, to_correct } = submission
   if (status === 'sent')
     return (
-      <Notice tone={isVoid ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
+      <Notice tone={to_correct ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
         {pick('fbr.billSent')}{' '}
         <b dir="ltr" className="number break-all">
           {fbr_invoice_no}
         </b>
-        {isVoid && <p>{pick(stillFiled)}</p>}
+        {to_correct && <p>{pick(isVoid ? stillFiled : stillFiledWhole)}</p>}
       </Notice>
     )
   const isRejected = status === 'rejected'

@@ -20,7 +20,8 @@ test.each([
   [texts.q2, ['khata', today, today, '']],
   [texts.q3, ['best_sellers', '2026-03-01', today, '']],
   [texts.q4, ['stock', today, today, '']],
-  [texts.q5, ['hisaab', '2026-03-04', today, '']],
+  // The audit's weeks, from Monday on: today is a Tuesday.
+  [texts.q5, ['hisaab', '2026-03-09', today, '']],
   [
     ['profit last month', 'pichle mahine ka munafa', 'پچھلے مہینے کا منافع'],
     ['hisaab', '2026-02-01', '2026-02-28', ''],
@@ -32,6 +33,14 @@ test.each([
   [
     ['Kal kitna udhaar diya?', 'what did we sell yesterday'],
     ['hisaab', '2026-03-09', '2026-03-09', ''],
+  ],
+  [
+    ['sales of last week', 'پچھلے ہفتے کی فروخت'],
+    ['hisaab', '2026-03-02', '2026-03-08', ''],
+  ],
+  [
+    ['How much do I owe dealers?', 'dealeron ko kitna dena hai', 'گاہکوں سے کتنا لینا ہے'],
+    ['khata', today, today, ''],
   ],
   [
     ['How much does Ali Raza owe?', 'Ali Raza ka hisaab', "Ali Raza's khata"],

@@ -1,7 +1,7 @@
 import { addDays, type Day } from '../../../contract/days.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { foldDigits } from '../../../contract/search.ts'
-import { lastDays, monthUpTo, oneDay, type Period } from '../figures/periods.ts'
+import { lastDays, monthUpTo, oneDay, type Period, presets } from '../figures/periods.ts'
 import type { About } from './look-ups.ts'
 
 export interface Meant {
@@ -136,10 +136,11 @@ const months = [
 
 const fillers = `how much what which who whom whose is are was were be do does did we i me us my our the a an of in on for to from with and or
   have has had there this that now worth value about running going altogether any total all show tell give gave given get please shop phone phones mobile mobiles item items people
+  dealer dealers supplier suppliers customer customers party parties
   kitna kya kia kaun kon kis kisko kaisa kaise ka ki ke ko ne se par pe mein main hai hain tha thi hua hui hue hum ham hamara hamein mera
-  mujhe is iss yeh ye aur sab abhi tak diya diye batao bataen dikhao dukaan dukan cheez cheezen ho raha rahi rahe konsa sa si logon
+  mujhe is iss yeh ye aur sab abhi tak diya diye batao bataen dikhao dukaan dukan cheez cheezen ho raha rahi rahe konsa sa si logon log dealeron gahak gahakon
   کتنا کیا کون کس کیسا کا کی کے کو نے سے پر میں ہے ہیں تھا تھی ہوا ہوئی ہوئے ہم ہمارا ہمیں میرا مجھے اس یہ اور سب ابھی تک دیا دیے بتاؤ بتائیں
-  دکھاؤ دکان موبائل فون آئٹم چیز چیزیں ہو رہا رہی رہے سا سی لوگوں ایم ای`
+  دکھاؤ دکان موبائل فون آئٹم چیز چیزیں ہو رہا رہی رہے سا سی لوگوں لوگ ڈیلر ڈیلرز ڈیلروں سپلائر سپلائرز سپلائروں گاہک گاہکوں ایم ای`
 
 const isAmong = (list: string, word = '') => list.split(/\s+/).includes(word)
 
@@ -161,7 +162,7 @@ function readPeriod(words: string[], has: (list: string) => boolean, today: Day)
   const count = Number(words.find((_, at) => isDayCount(words, at)))
   if (count > 0) return lastDays(count, today)
   const isLast = has(times.last)
-  if (has(times.week)) return lastDays(7, isLast ? addDays(today, -7) : today)
+  if (has(times.week)) return presets[isLast ? 'last_week' : 'this_week'](today)
   if (has(times.month)) return monthUpTo(isLast ? addDays(monthUpTo(today).date_from, -1) : today)
   const year = Number(today.slice(0, 4)) - (isLast ? 1 : 0)
   if (has(times.year)) return { date_from: `${year}-01-01`, date_to: isLast ? `${year}-12-31` : today }

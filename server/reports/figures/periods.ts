@@ -61,7 +61,7 @@ export async function readAuditPeriod(
   }
 }
 
-const presets = {
+export const presets = {
   today: oneDay,
   yesterday: (today) => oneDay(addDays(today, -1)),
   this_week: (today) => ({ date_from: mondayOf(today), date_to: today }),

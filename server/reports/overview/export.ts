@@ -97,7 +97,12 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
     ),
     table(
       top_sold,
-      [...goods(), column('money', 'Profit', 'منافع', (row) => toPaisa(row.profit ?? 0), secret)],
+      [
+        ...goods(),
+        top_sold.some((row) => row.tax) &&
+          column('money', 'Of it tax', 'اس میں ٹیکس', (row) => toPaisa(row.tax)),
+        column('money', 'Profit', 'منافع', (row) => toPaisa(row.profit ?? 0), secret),
+      ],
       titled('Top sold', 'سب سے زیادہ بکے'),
     ),
     table(purchases.top, goods(), titled('Top bought', 'سب سے زیادہ خریدے', secret)),

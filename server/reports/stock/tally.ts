@@ -117,7 +117,7 @@ async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, uni
   const [ofUnits, ofItems] = [sumOf(units, costOf), sumOf(items, (item) => item.value_paisa)]
   return figures(
     [
-      figure('money', 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر', ofUnits),
+      figure('money', ...withAmanat(units, 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر'), ofUnits),
       figure('money', 'Items at cost', 'اشیاء، قیمتِ خرید پر', ofItems),
       figure('money', 'Stock value', 'اسٹاک کی مالیت', ofUnits + ofItems, { strong: true }),
       figure('money', 'To get', 'لینے ہیں', khatas.receivable_paisa),
@@ -134,6 +134,10 @@ async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, uni
   )
 }
 
+/** The sheet lists what is out on amanat too, which "on hand" is not: where there is some, the figure says that it holds it. */
+const withAmanat = (units: Device[], en: string, ur: string): [en: string, ur: string] =>
+  units.some(({ status }) => status === 'on_loan') ? [`${en}, with amanat`, `${ur}، امانت سمیت`] : [en, ur]
+
 function modelTable(units: Device[]) {
   const models = new Map<string, Device[]>()
   for (const unit of units) models.set(unit.model_id, [...(models.get(unit.model_id) ?? []), unit])
@@ -141,7 +145,7 @@ function modelTable(units: Device[]) {
     [...models.values()],
     [
       column('text', 'Model', 'ماڈل', (same) => same[0]!.model_name),
-      column('count', 'On hand', 'کل', (same) => same.length, { total: 'sum' }),
+      column('count', ...withAmanat(units, 'On hand', 'کل'), (same) => same.length, { total: 'sum' }),
       column('count', 'In the shop', 'دکان میں', countShelf, { total: 'sum' }),
       column('money', 'Cost', 'قیمتِ خرید', (same) => sumOf(same, costOf), { total: 'sum', ...secret }),
       column('blank', 'Counted', 'گنے گئے', () => null),

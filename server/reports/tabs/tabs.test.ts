@@ -51,7 +51,7 @@ test('profit and loss and the best sellers are those of the worked example, on s
   expect((await read(`/reports/profit-loss?${of(days[1])}`)).net_profit).toBe(4_650)
   expect((await read(`/reports/profit-loss?${of(days[0], days[3])}`)).net_profit).toBe(-850)
   expect(await read(`/exports/top-sellers?${of(days[1])}&format=csv`)).toContain(
-    '2,Samsung Galaxy A15,Device,1,36000,6000',
+    '2,Samsung Galaxy A15,Device,1,36000,0,6000',
   )
 })
 

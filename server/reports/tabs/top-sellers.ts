@@ -28,6 +28,7 @@ export const topSellers = subject((on) => {
 
 interface Goods extends Pick<TopSeller, 'kind' | 'name' | 'qty'> {
   amount_paisa: Paisa
+  tax_paisa: Paisa
   profit_paisa: Paisa
 }
 
@@ -42,8 +43,8 @@ export const modelOrLabel = sql`
   case when line.device_id is null then line.label end as label`
 
 const sums = {
-  sale: sql`sum(qty) as qty, sum(net_total_paisa) as amount_paisa, sum(${lineProfitPaisa}) as profit_paisa`,
-  purchase: sql`sum(pieces) as qty, sum(landed_cost_paisa) as amount_paisa, 0 as profit_paisa`,
+  sale: sql`sum(qty) as qty, sum(net_total_paisa) as amount_paisa, sum(tax_paisa) as tax_paisa, sum(${lineProfitPaisa}) as profit_paisa`,
+  purchase: sql`sum(pieces) as qty, sum(landed_cost_paisa) as amount_paisa, 0 as tax_paisa, 0 as profit_paisa`,
 }
 
 /** What was sold or bought most, by pieces. `modelsFirst`: where few are shown, covers and cables would leave no phone among them. */
@@ -59,7 +60,7 @@ export async function listTopGoods(
       tx,
       sql`
       select coalesce(model_id::text, label) as key, case when model_id is null then 'item' else 'device' end as kind,
-        coalesce(label, ${modelName}) as name, qty, amount_paisa, profit_paisa
+        coalesce(label, ${modelName}) as name, qty, amount_paisa, tax_paisa, profit_paisa
       from (
         select ${modelOrLabel}, ${sums[bill]}
         from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${within(stretch)} and ${isKept} group by 1, 2
@@ -70,7 +71,9 @@ export async function listTopGoods(
   for (const { key, ...part } of stretches.flat()) {
     const sum = goods.get(key)
     if (!sum) goods.set(key, part)
-    else for (const figure of ['qty', 'amount_paisa', 'profit_paisa'] as const) sum[figure] += part[figure]
+    else
+      for (const figure of ['qty', 'amount_paisa', 'tax_paisa', 'profit_paisa'] as const)
+        sum[figure] += part[figure]
   }
   const isLater = ({ kind }: Goods) => Number(modelsFirst && kind === 'item')
   return [...goods.values()]
@@ -100,6 +103,8 @@ export async function topSellerBlocks(tx: Transaction, shop: string, period: Per
         column('text', 'Kind', 'قسم', (row) => kinds[row.kind]),
         column('count', 'Sold', 'بکے', (row) => row.qty, { total: 'sum' }),
         column('money', 'Amount', 'رقم', (row) => row.amount_paisa, { total: 'sum' }),
+        sellers.some((row) => row.tax_paisa) &&
+          column('money', 'Of it tax', 'اس میں ٹیکس', (row) => row.tax_paisa, { total: 'sum' }),
         column('money', 'Profit', 'منافع', (row) => row.profit_paisa, { total: 'sum', secret: true }),
       ],
       { totals: [{ name: { en: 'These together', ur: 'ان کا کل' }, rows: sellers }] },

@@ -180,7 +180,7 @@ function writePlan(paper: Paper, plan: StandingPlan) {
 }
 
 function writeAuthority(paper: Paper, { fbr, status }: IssuedBill) {
-  if (!fbr || (!fbr.no && status === 'void')) return null
+  if (!fbr || (!fbr.no && (status === 'void' || status === 'returned'))) return null
   if (!fbr.no)
     return html`<div class="seal">${paragraph(paper, { en: 'FBR: waiting to be sent', ur: 'ایف بی آر: بھیجنا باقی ہے' })}</div>`
   const test =

@@ -1,10 +1,11 @@
+import { sumOf } from '../../../contract/money.ts'
 import type { FbrSettings, FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { type Database, sql, type Transaction } from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
 import { addJob, type Job, type JobName, type JobWorker } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { unseal } from '../../core/vault.ts'
-import { readIssuedBill } from '../paper/bill.ts'
+import { type IssuedBill, readIssuedBill } from '../paper/bill.ts'
 import { askAuthority, mobilePhones, toInvoice } from './wire.ts'
 
 /*
@@ -20,6 +21,18 @@ export async function queueForAuthority(tx: Transaction, shop: string, sale: str
     insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${sale}, env from fbr_setting where shop_id = ${shop} and enabled`)
   if (isQueued) await addJob(tx, fbrJob(shop, sale))
 }
+
+/** A bill that came back whole before it left is sold again once its return is undone. */
+export async function queueAfterUndoneReturn(tx: Transaction, shop: string, sale: string) {
+  const waits = await tx.find(
+    sql`select 1 as here from fbr_submission where shop_id = ${shop} and sale_id = ${sale} and status = 'pending'`,
+  )
+  if (waits) await addJob(tx, fbrJob(shop, sale), { again: true })
+}
+
+/** What is still sold of a bill. */
+export const linesToFile = ({ status, lines }: IssuedBill) =>
+  status === 'void' ? [] : lines.filter((line) => !line.is_returned)
 
 type Setup = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
 
@@ -79,11 +92,16 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
       select 1 from shop join business on business.id = business_id where shop.id = ${shop} and business.deleted_at is not null`),
   }))
   const note = async (status: FbrSubmission['status'], error: string, number: string | null = null) => {
+    const filed = (field: 'net_total_paisa' | 'tax_paisa') =>
+      number === null ? null : sumOf(lines, (line) => line[field])
     await database.transaction((tx) =>
       tx.run(sql`
-        update fbr_submission set status = ${status}, last_error = ${error}, fbr_invoice_no = ${number}, left_at = null where ${itsRow}`),
+        update fbr_submission set status = ${status}, last_error = ${error}, fbr_invoice_no = ${number}, left_at = null,
+          filed_paisa = ${filed('net_total_paisa')}, filed_tax_paisa = ${filed('tax_paisa')}
+        where ${itsRow}`),
     )
   }
+  const lines = linesToFile(bill)
   const say = (reason: keyof typeof reasons) => reasons[reason][settings.default_locale]
   // `left_at` stays: the bill may be with the authority, also once it is deleted here.
   const leaveUnclear = async () => {
@@ -97,14 +115,19 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   if (submission.status !== 'pending') return
   if (submission.left_at) return leaveUnclear()
   // Switched off, it goes on waiting: switching on queues it again.
-  if (!setup.enabled || isBinned || bill.status === 'void') return
+  if (!setup.enabled || isBinned || !lines.length) return
   if (submission.env !== setup.env) return note('rejected', say('other_mode'))
   const token = await unseal(DATA_DIR, shop, setup.sealed_token)
   if (!token) return note('rejected', say('no_token'))
 
   await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where ${itsRow}`))
   const address = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
-  const outcome = await askAuthority(address, token, toInvoice(bill, settings, setup), job.signal)
+  const outcome = await askAuthority(
+    address,
+    token,
+    toInvoice({ ...bill, lines }, settings, setup),
+    job.signal,
+  )
   if (outcome.is === 'accepted' && outcome.number) return note('sent', '', outcome.number)
   if (outcome.is === 'accepted' || outcome.is === 'unclear') return leaveUnclear()
   if (outcome.is === 'refused') return note('rejected', outcome.reason)

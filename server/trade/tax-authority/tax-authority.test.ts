@@ -6,10 +6,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
+import type { Sale } from '../../../contract/trade/sales.ts'
 import { buildApp } from '../../app.ts'
 import { sql } from '../../core/database/database.ts'
 import { readEnvironment } from '../../core/environment.ts'
-import { enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
+import { aSale, enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
 import { knock, startShop, testApp } from '../../testing/shop.ts'
 
 const token = 'a-very-secret-token'
@@ -151,7 +152,12 @@ test('while the authority is down bills wait; later each goes once, and a delete
   await standIn.start(port)
   await jobs.runDue(inAnHour())
   expect(received).toHaveLength(1)
-  expect((await owner.get('/fbr/submissions')).body.counts).toEqual({ sent: 1, pending: 0, rejected: 0 })
+  expect((await owner.get('/fbr/submissions')).body.counts).toEqual({
+    sent: 1,
+    pending: 0,
+    rejected: 0,
+    to_correct: 0,
+  })
 })
 
 test('a deleted bill that may have been filed stays on the list, and is not sent again', async () => {
@@ -206,4 +212,54 @@ test('the number under which bills are filed is changed, but not emptied: the NT
   expect(received).toMatchObject([{ bill: { sellerNTNCNIC: '3520212345671' } }])
   await saved(set({ enabled: false }))
   expect(await save({ owner_cnic: null })).toBeUndefined()
+})
+
+test('what goes out is what is still sold, and what was filed and changed since is listed with its tax', async () => {
+  const { owner, jobs, received, ask, stateOf } = await startFiling()
+  const goods = [
+    { description: 'Charger', qty: 1, unit_price: 2000 },
+    { description: 'Cable', qty: 1, unit_price: 500 },
+  ]
+  const make = () => sell(owner, { misc: goods, tax_rate: 18, paid: 2950 })
+  const takeBack = async ({ id, lines }: Sale, count: number) =>
+    saved<{ id: string }>(
+      owner.post('/returns/sale', {
+        invoice_id: id,
+        line_ids: lines.slice(0, count).map((line) => line.id),
+        settlement: 'refund',
+        refund_amount: count === 1 ? 2360 : 2950,
+        item_condition: 'ok',
+      }),
+    )
+  const filed = await make()
+  await jobs.runDue()
+  await takeBack(filed, 1)
+  expect((await stateOf(filed)).to_correct).toEqual({ filed_tax: 450, tax: 90 })
+
+  // Edited, the bill keeps what came back as its own line.
+  const edited = { ...aSale({ misc: goods.slice(1), tax_rate: 18, paid: 590 }), reason: 'Wrong' }
+  const next = await saved<Sale>(owner.post(`/sales/${filed.id}/replace`, edited))
+  const whole = await make()
+  const back = await takeBack(whole, 2)
+  await jobs.runDue()
+  expect(received.slice(1)).toMatchObject([{ bill: { items: [{ productDescription: 'Cable' }] } }])
+  expect([(await stateOf(next)).to_correct, await stateOf(whole)]).toEqual([null, null])
+  expect((await stateOf(filed)).to_correct).toEqual({ filed_tax: 450, tax: 0 })
+  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  await jobs.runDue()
+  expect(received).toHaveLength(3)
+  const { counts, rows } = (await ask('/submissions?limit=1', undefined, 'GET')).body
+  expect(counts).toEqual({ sent: 3, pending: 0, rejected: 0, to_correct: 1 })
+  expect(rows.map((row: { invoice_id: string }) => row.invoice_id)).toEqual([filed.id, whole.id])
+})
+
+test('a bill that was turned down stays in sight behind any number of newer ones', async () => {
+  const { jobs, standIn, ask, sellCable } = await startFiling(says(invalid, null))
+  const refused = [await sellCable(), await sellCable()].map(({ id }) => id)
+  await jobs.runDue()
+  standIn.reply = accepts
+  for (const _ of refused) await sellCable()
+  await jobs.runDue()
+  const { rows } = (await ask('/submissions?limit=1', undefined, 'GET')).body
+  expect(rows.slice(0, 2).map((row: { invoice_id: string }) => row.invoice_id)).toEqual(refused.toReversed())
 })

@@ -8,8 +8,9 @@ import { type Asker, owner, type RequestTo, shopStaff, subject } from '../../cor
 import { addJob, runJob } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { seal, unseal } from '../../core/vault.ts'
+import { isKept } from '../bill-sql.ts'
 import { readIssuedBill } from '../paper/bill.ts'
-import { fbrJob, fbrWorker, readSetup, reasons } from './sending.ts'
+import { fbrJob, fbrWorker, linesToFile, readSetup, reasons } from './sending.ts'
 import { askAuthority, toInvoice } from './wire.ts'
 
 /** What the shop sees and sets of its digital invoicing. */
@@ -114,15 +115,28 @@ async function sendTest(
   }
 }
 
-/** A bill that was deleted before it left has nothing more to do with the authority. */
+const keptLines = sql`sale_line line where line.shop_id = sale.shop_id and line.sale_id = sale.id and ${isKept}`
+
+/** A bill that was deleted, or came back whole, before it left has nothing more to do with the authority. */
 const submissionsOf = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
-  where submission.shop_id = ${shop} and (status = 'sent' or left_at is not null or sale.voided_at is null)`
+  where submission.shop_id = ${shop} and (status = 'sent' or left_at is not null or exists (select from ${keptLines}))`
+
+/**
+ * The service takes nothing back: what is no longer sold as it was filed is put right there by hand. Nobody does so in the
+ * sandbox once the shop is live.
+ */
+const isToCorrect = sql`(
+  status = 'sent' and submission.env = (select env from fbr_setting where shop_id = submission.shop_id) and (sale.voided_at is not null or returned_paisa > 0)
+    and filed_paisa <> (select coalesce(sum(net_total_paisa), 0) from ${keptLines})
+)`
 
 const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
   tx.list<FbrSubmission>(sql`
     select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,
-      fbr_invoice_no, last_error
+      fbr_invoice_no, last_error, case when ${isToCorrect} then json_build_object(
+        'filed_tax', rupees(filed_tax_paisa), 'tax', rupees((select coalesce(sum(tax_paisa), 0)::bigint from ${keptLines}))
+      ) end as to_correct
     from ${submissionsOf(shop)} and ${which}`)
 
 async function readSubmission(tx: Transaction, shop: string, id: string) {
@@ -136,13 +150,17 @@ async function listSubmissions(
   { shop }: Asker,
   { limit }: RequestTo<'GET /fbr/submissions'>,
 ) {
-  return {
-    counts: await tx.one<Record<FbrSubmission['status'], number>>(sql`
-      select count(*) filter (where status = 'pending') as pending, count(*) filter (where status = 'rejected') as rejected,
-        count(*) filter (where status = 'sent') as sent
-      from ${submissionsOf(shop)}`),
-    rows: await selectSubmissions(tx, shop, sql`true order by submission.created_at desc limit ${limit}`),
-  }
+  const counts = await tx.one<Record<FbrSubmission['status'] | 'to_correct', number>>(sql`
+    select count(*) filter (where status = 'pending') as pending, count(*) filter (where status = 'rejected') as rejected,
+      count(*) filter (where status = 'sent') as sent, count(*) filter (where ${isToCorrect}) as to_correct
+    from ${submissionsOf(shop)}`)
+  const rows = await selectSubmissions(
+    tx,
+    shop,
+    sql`true order by (status = 'rejected' or ${isToCorrect}) desc, submission.created_at desc
+      limit ${counts.rejected + counts.to_correct + limit}`,
+  )
+  return { counts, rows }
 }
 
 /** Asked for by hand, it goes where the shop sends now. One that is accepted, or on its way this moment, is left alone. */
@@ -152,7 +170,7 @@ async function queueAgain(tx: Transaction, asker: Asker, id: string) {
   if (submission.status === 'sent') return submission
   const { enabled, env } = await readSetup(tx, shop)
   if (!enabled) throw new Refusal('fbr_off')
-  if ((await readIssuedBill(tx, shop, submission.invoice_id)).status === 'void')
+  if (!linesToFile(await readIssuedBill(tx, shop, submission.invoice_id)).length)
     throw new Refusal('fbr_deleted_bill')
   if (await addJob(tx, fbrJob(shop, submission.invoice_id), { again: true }))
     await tx.run(sql`

@@ -11,6 +11,7 @@ import {
 } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
+import { changePct } from '../../../../contract/reports/change.ts'
 import type { BooksChecks } from '../../../../contract/reports/checks.ts'
 import { DonutChart } from '../../../foundation/charts/index.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
@@ -178,10 +179,10 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           amount={expenses.total}
           to={withDays('/expenses')}
         >
-          {previous.total_expenses ? (
-            <Change now={expenses.total} before={previous.total_expenses} />
+          {changePct(expenses.total, previous.total_expenses) === null ? (
+            before(previous.total_expenses)
           ) : (
-            before(0)
+            <Change now={expenses.total} before={previous.total_expenses} />
           )}
         </AuditTile>
         <AuditTile

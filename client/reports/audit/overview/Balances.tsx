@@ -7,6 +7,10 @@ import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { AuditFigureTile, Counted, Named, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
 
+/** Beside what was paid in the period, "129 people" would pass for those who paid. */
+const owing = { en: 'people owing', roman: 'logon par baqi', ur: 'لوگوں پر باقی' }
+const owed = { en: 'people to pay', roman: 'logon ko dene hain', ur: 'لوگوں کو دینے ہیں' }
+
 /** Money, stock and khatas at the start and the end of the period, or on the chosen day. */
 export function Balances({ audit: { money, stock, debt } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
@@ -56,8 +60,8 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=get"
           balances={debt.receivable}
         >
+          <Counted v={debt.receivable.parties} k={owing} />
           <Named k="audit.udhaarReceived" v={debt.received_in_period} />
-          <Counted v={debt.receivable.parties} k="audit.people" />
         </AuditBalanceCard>
         <AuditBalanceCard
           label="audit.payable"
@@ -67,8 +71,8 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=give"
           balances={debt.payable}
         >
+          <Counted v={debt.payable.parties} k={owed} />
           <Named k="audit.udhaarPaid" v={debt.paid_in_period} />
-          <Counted v={debt.payable.parties} k="audit.people" />
         </AuditBalanceCard>
       </div>
     </Section>

@@ -15,8 +15,10 @@ import {
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
+import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Digits, FigureRow, RowFigure } from '../../books/figures.tsx'
+import { ofItTax } from '../../leadingWords.ts'
 
 export function TopTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
@@ -30,7 +32,7 @@ export function TopTab({ range }: { range: DateRange }) {
       retry={refetch}
       empty="counter.noData"
     >
-      {({ place, kind, name, qty, amount, profit }) => (
+      {({ place, kind, name, qty, amount, tax, profit }) => (
         <ListRow
           icon={<RowFigure>{place}</RowFigure>}
           iconTone={kind === 'device' ? tints.stock : tints.sell}
@@ -38,6 +40,7 @@ export function TopTab({ range }: { range: DateRange }) {
           sub={
             <>
               <Digits>{qty}</Digits> {pick('counter.soldQty')} · <Digits>{formatWhole(amount)}</Digits>
+              {tax !== 0 && <> · {fill(pick(ofItTax), { n: formatWhole(tax) })}</>}
             </>
           }
           right={

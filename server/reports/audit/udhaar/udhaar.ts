@@ -1,3 +1,4 @@
+import type { Day } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
 import { joinSql, listLong, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
@@ -6,6 +7,7 @@ import { listRunningPlans } from '../../../trade/installments/plans.ts'
 import { isUnpaidBill, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
 import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
+import { sumOpenLendingOn } from '../lending/open.ts'
 import { khataSide } from '../overview.ts'
 import { ageDebts, type OpenKhata } from './ageing.ts'
 
@@ -24,7 +26,7 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
     receivable: khataSide(sums, 'receivable'),
     payable: khataSide(sums, 'payable'),
     receivable_overdue: toGet.overdue,
-    lending: await sumOpenLending(tx, shop),
+    lending: await readOpenLending(tx, shop, period.as_of, today),
     movement: eachInRupees(await readKhataMovements(tx, shop, period)),
     receivable_overdue_bands: toGet.byLateness,
     payable_overdue_bands: toGive.byLateness,
@@ -59,6 +61,13 @@ const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') 
     where shop_id = ${shop} and balance_paisa ${rawSql(direction === 'in' ? '>' : '<')} 0
     order by paisa desc, name, id`,
   )
+
+/** On the day of the balances that hold it. */
+async function readOpenLending(tx: Transaction, shop: string, day: Day, today: Day) {
+  if (day >= today) return sumOpenLending(tx, shop)
+  const { owed_to_shop, shop_owes } = await sumOpenLendingOn(tx, shop, day)
+  return { receivable: owed_to_shop.amount, payable: shop_owes.amount }
+}
 
 const sumOpenLending = (tx: Transaction, shop: string) =>
   tx.one<{ receivable: number; payable: number }>(sql`
