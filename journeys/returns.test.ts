@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { CashAccount } from '../contract/accounts.ts'
 import { atTheCounter } from './counter.ts'
 import { openPage, startServer } from './product.ts'
 
@@ -15,20 +16,28 @@ async function openShop(look: (typeof counters)[number]) {
   const { api } = counter
   const [model] = await api('/catalogue/models?q=Galaxy A15')
   const hamza = await api('/parties', { name: 'Hamza Traders', kinds: ['supplier'] })
+  const bank = await api('/ledger/accounts', { kind: 'bank', name: 'Bank' })
   const usman = await api('/parties', { name: 'Usman Ghani', kinds: ['customer'] })
   const device = { brand_id: model.brand_id, model_id: model.id, imei1: imei, condition: 'box_pack' }
   const devices = [{ device, cost: 40_000, asking_price: 45_000 }]
   const purchase = await api('/purchases', { kind: 'supplier', party_id: hamza.id, devices, paid: 40_000 })
   const unit = purchase.lines[0].device_id
+  async function balances() {
+    const accounts: CashAccount[] = await api('/ledger/accounts')
+    const inBank = accounts.find(({ id }) => id === bank.id)
+    return { cash: accounts[0]!.balance, bank: inBank!.balance }
+  }
   return {
     ...visit,
     ...counter,
     purchase,
     unit,
+    usman,
+    bank,
     go: (path: string) => visit.page.goto(`${visit.server.address}${path}`),
     state: async () => ({
       phone: (await api(`/devices/${unit}`)).status,
-      cash: (await api('/ledger/accounts'))[0].balance,
+      ...(await balances()),
       khata: (await api(`/parties/${usman.id}`)).balance,
     }),
   }
@@ -45,32 +54,21 @@ test.each(counters)(
     await tap('confirm.go')
     await page.getByText(say('sale.created')).waitFor()
 
-    async function takeBack(refund: string) {
-      await write('counter.giveBack', refund)
-      await tap('counter.returnBtn')
-      await tap('ret.cf.confirm')
-      await page.getByText(say('counter.returnDone')).waitFor()
-      await tap('ret.seeAll')
-    }
     await go('/return/new')
     await page.getByText(imei).click()
     await tap('ret.reason.fault')
-    await takeBack('43000')
-    expect(await state()).toEqual({ phone: 'in_stock', cash: -38_000, khata: 0 })
-
-    await page.getByText('SR-000001').click()
-    await tap('ret.x.edit')
-    await write('ret.fix.why', 'The cut was 1,000')
-    await takeBack('44000')
-    await page.getByText('SR-000002').waitFor()
-    expect(await state()).toEqual({ phone: 'in_stock', cash: -39_000, khata: 0 })
+    await write('counter.giveBack', '43000')
+    await tap('counter.returnBtn')
+    await tap('ret.cf.confirm')
+    await page.getByText(say('counter.returnDone')).waitFor()
+    expect(await state()).toEqual({ phone: 'in_stock', cash: -38_000, bank: 0, khata: 0 })
 
     await go(`/purchases/${purchase.id}?return=${unit}`)
     await write('pret.cut', '500')
     await tap('pret.confirm')
     await tap('ret.cf.confirm')
     await page.getByRole('dialog').waitFor({ state: 'detached' })
-    expect(await state()).toEqual({ phone: 'returned_to_supplier', cash: 500, khata: 0 })
+    expect(await state()).toEqual({ phone: 'returned_to_supplier', cash: 1500, bank: 0, khata: 0 })
 
     await go('/returns')
     await page.getByText(say('ret.toSuppliers')).click()
@@ -79,7 +77,39 @@ test.each(counters)(
     await write('common.reason', 'He did not take it')
     await page.getByTestId('bill-delete-confirm').click()
     await page.getByText(say('ret.after.undone')).waitFor()
-    expect(await state()).toEqual({ phone: 'in_stock', cash: -39_000, khata: 0 })
+    expect(await state()).toEqual({ phone: 'in_stock', cash: -38_000, bank: 0, khata: 0 })
+  },
+)
+
+test.each(counters)(
+  'a corrected return stays settled as it was, and only the difference is handed over ($language)',
+  async (look) => {
+    const { page, say, go, tap, write, api, state, unit, usman, bank } = await openShop(look)
+    const devices = [{ device_id: unit, price: 45_000 }]
+    const sale = await api('/sales', { party_id: usman.id, devices, paid: 45_000 })
+    const money = { settlement: 'refund', refund_amount: 43_000, kept_amount: 2000, cash_account_id: bank.id }
+    const { id } = await api('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0].id], ...money })
+    const before = { phone: 'in_stock', cash: 5000, bank: -43_000, khata: 0 }
+    expect(await state()).toEqual(before)
+
+    const told = page.getByRole('alert').filter({ hasText: say('counter.returnDone') })
+    async function correct() {
+      await write('ret.fix.why', 'Looked at it again')
+      await tap('counter.returnBtn')
+      await tap('ret.cf.confirm')
+      return told.innerText()
+    }
+    await go(`/return/new?replace=${id}`)
+    await tap('ret.cond.damaged')
+    expect(await correct()).not.toMatch(/,000/)
+    expect(await state()).toEqual({ ...before, phone: 'faulty' })
+
+    await tap('ret.seeAll')
+    await page.getByText('SR-000002').click()
+    await tap('ret.x.edit')
+    await write('counter.giveBack', '44500')
+    expect(await correct()).toContain('1,500')
+    expect(await state()).toEqual({ ...before, phone: 'faulty', bank: -44_500 })
   },
 )
 
@@ -100,7 +130,7 @@ test.each(counters)(
     await tap('exchange.confirm')
     await page.getByText(say('exchange.done')).waitFor()
     await page.getByTestId('balance-after').getByText('10,000').waitFor()
-    expect(await state()).toEqual({ phone: 'sold', cash: -25_000, khata: 10_000 })
+    expect(await state()).toEqual({ phone: 'sold', cash: -25_000, bank: 0, khata: 10_000 })
 
     await tap('exchange.viewBill')
     await tap('del.deleteExchange')

@@ -126,6 +126,7 @@ export const ReturnRecord = record({
   amount: amountOfKind,
   refund: amountOfKind,
   refund_account: word,
+  refund_account_id: word,
   kept: amountOfKind,
   to_khata: amountOfKind,
   profit_undone: secret(money),

@@ -54,7 +54,7 @@ export function SaleLines({ lines }: { lines: SaleLine[] }) {
             right={
               <span className="flex flex-col items-end">
                 <MoneyAmount value={line.line_total} tone="ink" />
-                {profit !== null && (
+                {profit !== null && !line.returned_at && (
                   <span
                     className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}
                   >
@@ -97,7 +97,10 @@ export function SaleSums({ sale }: { sale: Sale }) {
           help="common.remaining"
           v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
         />
-        {profit !== null && <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />}
+        {/* Returns are not taken off: of a bill that came back whole it would be told although nothing was earned. */}
+        {profit !== null && sale.status !== 'returned' && (
+          <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />
+        )}
       </div>
     </div>
   )

@@ -7,9 +7,13 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { blockerText } from '../../foundation/corrections/index.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
+  Button,
   Checkbox,
+  DonePanel,
+  Figure,
   Form,
   MoneyAmount,
   Notice,
@@ -20,6 +24,9 @@ import {
   toggled,
 } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
+import { BalanceAfter } from '../BalanceAfter.tsx'
+import { customerReturnMoney } from '../returns/money.ts'
+import { MoneyBack } from '../returns/pieces.tsx'
 import { lineName } from './SaleLines.tsx'
 
 interface Props {
@@ -90,9 +97,28 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
   const [reason, setReason] = useState('')
   const takeBack = useShopMutation('POST', () => '/api/v1/returns/sale', { key: () => key })
   const confirm = () =>
-    takeBack.mutate(
-      { invoice_id: sale.id, line_ids: ticked, settlement, ...(reason.trim() && { reason: reason.trim() }) },
-      { onSuccess: onClose },
+    takeBack.mutate({
+      invoice_id: sale.id,
+      line_ids: ticked,
+      settlement,
+      ...(reason.trim() && { reason: reason.trim() }),
+    })
+  const made = takeBack.data
+  if (made)
+    return (
+      <BottomSheet open onClose={onClose} title="sale.return">
+        <DonePanel
+          title="counter.returnDone"
+          note={
+            <>
+              <MoneyBack refund={made.refund_amount} kept={made.kept_amount} />
+              <span className="number block">{made.no}</span>
+            </>
+          }
+        >
+          <Button full text="common.done" onClick={onClose} />
+        </DonePanel>
+      </BottomSheet>
     )
   return (
     <BottomSheet open onClose={onClose} title="sale.return">
@@ -118,6 +144,13 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
           value={settlement}
           onChange={setSettlement}
         />
+        {ticked.length > 0 && (
+          <Outcome
+            settlement={settlement}
+            lines={stillOut.filter(({ id }) => ticked.includes(id)).map((line) => line.net_total)}
+            due={sale.balance_due}
+          />
+        )}
         <TextField
           label="common.reason"
           help="sale.returnReason"
@@ -128,5 +161,38 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
         <SaveButton write={takeBack} text="common.confirm" disabled={!ticked.length} />
       </Form>
     </BottomSheet>
+  )
+}
+
+interface OutcomeProps {
+  settlement: ReturnSettlement
+  lines: number[]
+  /** What he still owes on the bill: it is cleared first. */
+  due: number
+}
+
+/** What the salesman is about to hand over, and what is left on the bill's khata. */
+function Outcome({ settlement, lines, due }: OutcomeProps) {
+  const { refund, kept, balance } = customerReturnMoney({
+    lines,
+    due,
+    credit: null,
+    refund: settlement === 'refund' ? null : '0',
+    rest: settlement === 'credit' ? 'khata' : 'cut',
+  })
+  return (
+    <div className="space-y-2" aria-live="polite">
+      {settlement === 'income' ? (
+        <Figure main label="counter.cut" value={formatMoney(kept)} />
+      ) : (
+        <Figure
+          main
+          label="counter.giveBackCustomer"
+          tone={refund > 0 ? 'payable' : undefined}
+          value={formatMoney(refund)}
+        />
+      )}
+      <BalanceAfter ofBill balance={balance} format={formatMoney} />
+    </div>
   )
 }

@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react'
+import { screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { InvoiceRow } from '../../../contract/reports/invoices.ts'
@@ -15,7 +15,7 @@ import { SaleDetailPage } from './SaleDetailPage.tsx'
 
 const ids = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()] as const
 const lines = [
-  aRecord(SaleLine, { id: ids[1], description: 'Cable' }),
+  aRecord(SaleLine, { id: ids[1], description: 'Cable', net_total: 39_000 }),
   aRecord(SaleLine, { id: ids[2], returned_at: '2026-01-01T00:00:00.000Z' }),
 ]
 const aBill = (more: Partial<Sale> = {}) =>
@@ -74,12 +74,19 @@ test.each([
 })
 
 test('a quick return takes the lines still out, under one key however it is tried again', async () => {
-  const requests = serve({ 'GET /sales/:id': aBill(), 'POST /returns/sale': noAnswer })
+  const answers = [noAnswer, () => ({ id: 'made', no: 'SR-1', refund_amount: 9000, kept_amount: 0 })]
+  const requests = serve({
+    'GET /sales/:id': aBill({ balance_due: 30_000 }),
+    'POST /returns/sale': () => answers.shift()!(),
+  })
   await open('/sales/1')
   await tap(button(back))
+  const sheet = within(screen.getByRole('dialog'))
+  sheet.getByText('Rs. 9,000')
   await tap(button('Confirm'))
   await tap(button('Keep as income'))
   await tap(button('Confirm'))
+  expect(sheet.getByText('Give back to customer').textContent).toBe('Give back to customerRs. 9,000')
   const [first, second] = requests.filter(({ method }) => method === 'POST')
   expect(first!.body).toEqual({ invoice_id: ids[0], line_ids: [ids[1]], settlement: 'refund' })
   expect(second!.headers).toEqual(first!.headers)

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aParty } from '../../testing/records.ts'
-import { isOff, openScreen } from '../../testing/screen.tsx'
+import { isOff, openScreen, tap } from '../../testing/screen.tsx'
 import { serve } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
@@ -24,3 +24,16 @@ test.each([
     if (note) screen.getByText(note)
   },
 )
+
+test('what is not paid now goes on the khata by name, and one tap on the difference pays it', async () => {
+  serve({ 'GET /devices/:id': aUnit() })
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', { step: 3, party: aParty({ name: 'Ali' }), old, phone: aUnit(), price: '45000' })
+  await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
+  const paid = screen.getByLabelText<HTMLInputElement>('Paid now')
+  expect(paid.value).toBe('')
+  screen.getByText('Rs. 25,000 goes on the khata of Ali, to get later')
+  await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
+  expect(paid.value).toBe('25,000')
+  expect(screen.queryByText(/goes on the khata/)).toBeNull()
+})

@@ -16,7 +16,10 @@ import {
   MoneyAmount,
   PartyBalance,
   SaveButton,
+  Text,
 } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import {
   newPaymentDraft,
@@ -62,7 +65,24 @@ interface Props {
   onSaved: (exchange: SavedExchange) => void
 }
 
+const allPaid = {
+  en: 'Tap here if he pays all of it now',
+  roman: 'Poori raqam abhi mil gayi ho to yahan dabayein',
+  ur: 'پوری رقم ابھی مل گئی ہو تو یہاں دبائیں',
+}
+const heOwes = {
+  en: '{{n}} goes on the khata of {{name}}, to get later',
+  roman: '{{name}} ke khate mein {{n}} jayenge, baad mein lene hain',
+  ur: '{{name}} کے کھاتے میں {{n}} جائیں گے، بعد میں لینے ہیں',
+}
+const weOwe = {
+  en: '{{n}} goes on the khata of {{name}}, to give later',
+  roman: '{{name}} ke khate mein {{n}} jayenge, baad mein dene hain',
+  ur: '{{name}} کے کھاتے میں {{n}} جائیں گے، بعد میں دینے ہیں',
+}
+
 export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, onSaved }: Props) {
+  const { pick } = useUiLanguage()
   const write = useShopMutation('POST', () => '/api/v1/exchanges', { key: () => saveKey })
   const previous = party.balance
   const { difference, paid, refund, balance } = exchangeMoney(price, toNumber(old.cost), previous, money)
@@ -83,6 +103,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
     )
 
   const size = formatMoney(Math.abs(difference))
+  const onKhata = toRupees(toPaisa(balance) - toPaisa(previous))
   return (
     <Columns>
       <Column>
@@ -119,6 +140,11 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
           tone={difference > 0 ? 'receivable' : difference < 0 ? 'payable' : 'ok'}
           help="exchange.difference"
           value={size}
+          {...(difference > 0 && {
+            note: pick(allPaid),
+            pressed: paid === difference,
+            onClick: () => onMoney({ ...money, paid: paid === difference ? '' : String(difference) }),
+          })}
         />
         <Form onSubmit={save}>
           {difference > 0 && (
@@ -150,6 +176,18 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
             </div>
           )}
           <BalanceAfter balance={balance} format={formatMoney} help="exchange.newBalance" />
+          {onKhata !== 0 && (
+            <Text
+              text={{
+                en: fill(pick(onKhata > 0 ? heOwes : weOwe), {
+                  n: formatMoney(Math.abs(onKhata)),
+                  name: party.name,
+                }),
+              }}
+              bold
+              tone={onKhata > 0 ? 'receivable' : 'payable'}
+            />
+          )}
           {/* In no bottom bar: on a phone it would hide the money, and all would go on udhaar unseen. */}
           <SaveButton
             write={write}

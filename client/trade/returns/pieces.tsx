@@ -6,6 +6,7 @@ import type { ReturnReason } from '../../../contract/trade/returns.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { ChangePreviewPanel, isPreviewStale } from '../../foundation/corrections/index.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
   Button,
@@ -17,6 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
 /* What the forms of both directions are made of. */
@@ -78,6 +80,32 @@ export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue
 export function useReturnKey() {
   const [key, setKey] = useState(newUuid)
   return { key: () => key, renew: () => setKey(newUuid()) }
+}
+
+const takeBack = {
+  en: 'Take back from the customer',
+  roman: 'Gahak se wapas lein',
+  ur: 'گاہک سے واپس لیں',
+}
+
+/** What passes over the counter now, and what the shop keeps. Below 0 a correction has handed back too much before. */
+export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
+  const { pick } = useUiLanguage()
+  return (
+    <>
+      {refund !== 0 && (
+        <span className="block text-ink">
+          {pick(refund > 0 ? 'counter.giveBackCustomer' : takeBack)}
+          <b className="number block text-3xl font-extrabold">{formatMoney(Math.abs(refund))}</b>
+        </span>
+      )}
+      {kept > 0 && (
+        <span className="block text-ink">
+          {pick('counter.cut')}: <b className="number">{formatMoney(kept)}</b>
+        </span>
+      )}
+    </>
+  )
 }
 
 interface CheckProps {

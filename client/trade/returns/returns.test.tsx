@@ -8,7 +8,7 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
-import { blankDraft, type ReturnDraft, returnRequest, workOut } from './customer/draft.ts'
+import { blankDraft, type ReturnDraft, returnRequest, withCorrection, workOut } from './customer/draft.ts'
 import { ReturnWizard } from './customer/ReturnWizard.tsx'
 import { sellerReturnMoney } from './money.ts'
 import { ReturnsPage } from './report/ReturnsPage.tsx'
@@ -116,6 +116,43 @@ test.each<{
   expect([settlement, refund_amount, kept_amount].filter((field) => field !== undefined)).toEqual(sent)
   expect(cash_account_id).toBe(settlement === 'refund' ? 'galla' : undefined)
   expect(back.money.balance).toBe(balance)
+})
+
+test.each([
+  { settled: 'in full from the bank', refund: 10_000, kept: 0, to_khata: 0, due: 0 },
+  { settled: 'with a cut', refund: 9000, kept: 1000, to_khata: 0, due: 0 },
+  { settled: 'with all of it kept', refund: 0, kept: 10_000, to_khata: 0, due: 0 },
+  { settled: 'against udhaar', refund: 0, kept: 0, to_khata: 10_000, due: 30_000 },
+  { settled: 'with a cut that stays owed', refund: 0, kept: 1000, to_khata: 9000, due: 10_000 },
+  { settled: 'with a cut, the rest handed back', refund: 2000, kept: 1000, to_khata: 7000, due: 7000 },
+  { settled: 'all on the khata', refund: 0, kept: 0, to_khata: 10_000, due: 0 },
+  { settled: 'in part on the khata', refund: 4000, kept: 0, to_khata: 6000, due: 1000 },
+  { settled: 'in part on the khata, with a cut', refund: 4000, kept: 1000, to_khata: 5000, due: 1000 },
+  { settled: 'to a walk-in', refund: 9000, kept: 1000, to_khata: 0, due: 0, party_id: null },
+])('a return that was settled $settled opens as it was', ({ due, party_id = 'ali', ...money }) => {
+  const saved = aRecord(ReturnRecord, {
+    kind: 'sale',
+    document_id: 'bill',
+    lines: [{ invoice_line_id: 'phone' }],
+    amount: 10_000,
+    due_without: due,
+    refund_account_id: money.refund ? 'bank' : null,
+    ...money,
+  })
+  const sale = aSale({ party_id, lines: [{ ...phone, returned_at: '2026-01-02T10:00:00.000Z' }] })
+  const sent = returnRequest(
+    { ...blankDraft, ...withCorrection(saved) },
+    workOut({ ...blankDraft, ...withCorrection(saved) }, sale, 'galla'),
+  )
+  expect({
+    refund: sent.refund_amount ?? 0,
+    kept: sent.kept_amount ?? 0,
+    account: sent.cash_account_id,
+  }).toEqual({
+    refund: money.refund,
+    kept: money.kept,
+    account: money.refund ? 'bank' : undefined,
+  })
 })
 
 test.each([

@@ -4,6 +4,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
+import { DeviceAccessory } from '../../../contract/stock/devices.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -363,7 +364,13 @@ const savedSale = aRecord(Sale, {
   discount: 20,
   due_date: '2027-01-10',
   lines: [
-    aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, warranty_days: 30, net_total: 49_500 }),
+    aRecord(SaleLine, {
+      device_id: 'a15',
+      unit_price: 45_000,
+      warranty_days: 30,
+      net_total: 49_500,
+      accessories_given: ['cable'],
+    }),
     aRecord(SaleLine, {
       accessory_id: 'cable',
       description: 'Cable',
@@ -382,12 +389,14 @@ const savedSale = aRecord(Sale, {
   ],
 })
 
+const boxed = (['box', 'cable'] as const).map((kind) => aRecord(DeviceAccessory, { kind, came_with: true }))
+
 test('an edit is loaded whole or not at all, replaces its bill once, and the next sale is a new one', async () => {
   const answers: Answers = {
     'GET /sales/:id': savedSale,
     'GET /sales/held': [aRecord(HeldSale, {})],
     'GET /devices': [aUnit({ id: 'next', model_name: 'Note 9' })],
-    'GET /devices/:id': ({ params }) => aUnit({ id: params.id! }),
+    'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
     'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
     'GET /parties/:id': refusal(500),
     'POST /sales/:id/replace': noAnswer,
@@ -417,7 +426,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
     discount: 0,
     paid: 20_000,
     due_date: '2027-01-10',
-    devices: [{ device_id: 'a15', warranty_days: 30 }],
+    devices: [{ device_id: 'a15', warranty_days: 30, accessories_given: ['cable'] }],
     misc: [{ accessory_id: 'cable', qty: 2 }],
   })
 

@@ -41,7 +41,11 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
 }
 
 async function loadUnitLine(sold: SaleLine): Promise<CartLine> {
-  const line = saleLineOf(await apiGet(`/api/v1/devices/${sold.device_id}`))
+  // Only what he got of the box, which is not all that lay in it.
+  const line = {
+    ...saleLineOf(await apiGet(`/api/v1/devices/${sold.device_id}`)),
+    acc: {} as CartLine['acc'],
+  }
   for (const kind of sold.accessories_given) line.acc[kind] = { state: 'now', date: '' }
   for (const { kind, promised_at } of sold.accessories_pending)
     line.acc[kind] = { state: 'later', date: promised_at ?? '' }

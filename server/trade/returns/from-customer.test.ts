@@ -254,6 +254,14 @@ test('a correction undoes the old return and saves the new one, both or neither'
   )
 })
 
+test('a correction starts from a bill without its return, also when what that left has paid another bill', async () => {
+  const { shop, owner, ali, take, get } = await startWithSale()
+  const { id } = await take({ settlement: 'credit' })
+  await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 60_000)], paid: 0 })
+  expect(await get(`/returns/${id}`)).toMatchObject({ to_khata: 48_000, due_without: 0 })
+  await checkBooks(shop.id)
+})
+
 test('a return is not undone once its goods have moved on, and a phone that was bought back is not returned', async () => {
   const { shop, owner, phone, cable, take, back, get } = await startWithSale()
   const made = await take({}, [0, 1])

@@ -31,7 +31,10 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
     select back.id, back.kind, case when back.voided_at is null then 'posted' else 'voided' end as status, back.no, back.day as date,
       back.day - bill.day as days_after, bill.id as bill_id, bill.id as document_id, bill.no as bill_no, bill.day as bill_date,
       rupees(coalesce((
-        select greatest(amount_paisa - settled_paisa + case when back.voided_at is null then back.to_khata_paisa else 0 end, 0)
+        select greatest(amount_paisa - settled_paisa + case when back.voided_at is null then back.to_khata_paisa else 0 end - (
+          -- What the return left over has paid other bills meanwhile. Without it that money would still stand on this one.
+          select coalesce(sum(amount_paisa), 0) from credit_use where shop_id = back.shop_id and credit_id = bill.id
+        ), 0)
         from debt where shop_id = back.shop_id and document_id = bill.id
       ), 0)) as due_without,
       back.party_id, party.name as party_name, party.phone as party_phone,
@@ -46,6 +49,7 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
       ) as another_bill,
       rupees(back.amount_paisa) as amount, rupees(back.refund_paisa) as refund, rupees(back.kept_paisa) as kept,
       (select name from cash_account where shop_id = back.shop_id and id = back.cash_account_id) as refund_account,
+      back.cash_account_id as refund_account_id,
       rupees(back.to_khata_paisa) as to_khata, rupees(${profitUndone}) as profit_undone, rupees(${effectOnProfit}) as net
     from bill_return back
     left join party on party.shop_id = back.shop_id and party.id = back.party_id

@@ -1,12 +1,15 @@
 import { useNavigate } from 'react-router'
-import type { SavedReturn } from '../../../../contract/trade/returns.ts'
-import { formatWhole } from '../../../foundation/format/index.ts'
+import { toPaisa, toRupees } from '../../../../contract/money.ts'
+import type { ReturnRecord, SavedReturn } from '../../../../contract/trade/returns.ts'
 import { Button, DonePanel } from '../../../foundation/kit/index.ts'
 import { neutralWords } from '../../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { MoneyBack } from '../pieces.tsx'
 
 export interface DoneReturn {
   saved: SavedReturn
+  /** The return whose place it takes: its money has passed over the counter already. */
+  corrected?: ReturnRecord | undefined
   partyId: string | undefined
   /** The first unit that came back. */
   unitId: string | null | undefined
@@ -17,6 +20,7 @@ export interface DoneReturn {
 
 export function ReturnDone({
   saved,
+  corrected,
   partyId,
   unitId,
   hasFault,
@@ -31,17 +35,11 @@ export function ReturnDone({
       title="counter.returnDone"
       note={
         <>
-          {saved.refund_amount > 0 && (
-            <span className="block text-ink">
-              {pick('counter.giveBack')}:{' '}
-              <b className="number block text-3xl font-extrabold">{formatWhole(saved.refund_amount)}</b>
-            </span>
-          )}
-          {saved.kept_amount > 0 && (
-            <span className="block text-ink">
-              {pick('counter.cut')}: <b className="number">{formatWhole(saved.kept_amount)}</b>
-            </span>
-          )}
+          <MoneyBack
+            {...(corrected
+              ? { refund: toRupees(toPaisa(saved.refund_amount) - toPaisa(corrected.refund ?? 0)), kept: 0 }
+              : { refund: saved.refund_amount, kept: saved.kept_amount })}
+          />
           <span className="number block">{saved.no}</span>
           {unitId && (
             <span className="block">{pick(isFaulty ? 'ret.cond.damaged' : 'counter.backInStock')}</span>

@@ -84,6 +84,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   const save = async (token?: string) =>
     onSaved({
       saved: await saving.save(token),
+      corrected: correcting,
       partyId,
       unitId: back.unitId,
       hasFault: draft.reasonCode === 'fault',

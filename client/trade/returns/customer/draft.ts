@@ -1,3 +1,4 @@
+import { toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { Party } from '../../../../contract/parties.ts'
 import type { ReturnRecord, SaleReturnRequest } from '../../../../contract/trade/returns.ts'
 import type { Sale, SaleLine } from '../../../../contract/trade/sales.ts'
@@ -50,14 +51,29 @@ export const withBill = (billId: string, unitId?: string) => ({
   ...withTicks(null),
 })
 
+/** The saved return as it was settled: what nobody touches moves no money. */
 export const withCorrection = (saved: ReturnRecord): Partial<ReturnDraft> => ({
   ...withBill(saved.document_id),
   ticked: saved.lines.map((line) => line.invoice_line_id),
+  ...settledAs(saved),
   reason: saved.reason ?? '',
   reasonCode: saved.reason_code === 'not_selling' ? null : saved.reason_code,
   condition: saved.item_condition ?? 'ok',
   correcting: saved,
 })
+
+/** The record keeps only what the money came to. A cut reads as a part not handed back, where it can: that is quickest to put right. */
+function settledAs(saved: ReturnRecord): Partial<ReturnDraft> {
+  const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = saved
+  const cleared = Math.min(amount, due_without)
+  const isOwed = to_khata > cleared
+  return {
+    credit: to_khata === cleared ? null : String(toRupees(toPaisa(amount) - toPaisa(kept))),
+    refund: String(refund),
+    rest: isOwed ? 'khata' : 'cut',
+    ...(refund_account_id ? { source: refund_account_id } : isOwed && { source: 'khata' }),
+  }
+}
 
 /** What the draft comes to on its bill. */
 export function workOut(draft: ReturnDraft, sale: Sale, mainAccount: string | undefined) {
