@@ -159,10 +159,12 @@ export type SettleResult = z.output<typeof SettleResult>
 
 export const paymentsApi = {
   'GET /payments': {
-    query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }).refine(
-      inOrder,
-      'period',
-    ),
+    query: LongListQuery.extend({
+      /** One payment alone. */
+      id: id.optional(),
+      date_from: day.optional(),
+      date_to: day.optional(),
+    }).refine(inOrder, 'period'),
     answer: z.array(Payment),
   },
   'POST /payments': { body: PaymentRequest, answer: PaymentResult },

@@ -31,7 +31,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     furthest.current = to === done ? 0 : Math.max(furthest.current, to)
     setStep(to)
     if (!isEnd) return write(to, to <= step || inAddress === to)
-    const clean = () => (forgets ? setParams({}, { replace: true }) : write(to, true, 0))
+    const clean = () => (forgets ? setParams({}, { replace: true, state: { behind: 0 } }) : write(to, true, 0))
     if (!behind) return clean()
     arrive.current = clean
   }
@@ -78,8 +78,10 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
 
 /** The menu and the scanner lead to a wizard's own screen: once its job is done, they mean the next one. */
 export function useNextOnNewVisit(isDone: boolean, onNext: () => void) {
-  const visit = useLocation().key
-  const isNewVisit = useNavigationType() === 'PUSH'
+  const { key: visit, state } = useLocation()
+  const move = useNavigationType()
+  // A link to the address on view replaces its entry. So do the wizard's own moves, which leave their mark.
+  const isNewVisit = move === 'PUSH' || (move === 'REPLACE' && !state)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
   useEffect(() => {
     if (isDone && isNewVisit) onNext()

@@ -1,5 +1,5 @@
 import { HandCoins, Pencil, Trash2, Wallet } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../contract/parties.ts'
 import type { Direction } from '../../contract/payments.ts'
@@ -13,11 +13,13 @@ import {
   Column,
   Columns,
   KeyValueRow,
+  LinkButton,
   LoadState,
   PageHeader,
   SquareButton,
 } from '../foundation/kit/index.ts'
 import { nameOf } from '../foundation/text/translator.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ActionTile } from './ActionTile.tsx'
 import { PartyJourneySection } from './journey/PartyJourneySection.tsx'
 import { BalanceCard } from './khata/BalanceCard.tsx'
@@ -39,6 +41,7 @@ export function PartyDetailPage() {
   usePartyStatementQuery(id)
   useOldBalancesQuery(id)
   usePartyUnitsQuery(id)
+  const entries = useRef<HTMLDivElement>(null)
   if (!party) return <LoadState error={error} retry={refetch} />
   // Len-den comes with its answer and is tall: what stands below is not to be tapped before it has its place.
   const unplaced = lending.isLoading ? 'invisible' : ''
@@ -48,6 +51,7 @@ export function PartyDetailPage() {
       <Columns>
         <Column>
           <BalanceCard party={party} />
+          <WayToEntries partyId={party.id} onGo={() => entries.current!.scrollIntoView()} />
           <MoneyTiles party={party} />
           <Details party={party} />
           <div className={`space-y-4 ${unplaced}`}>
@@ -61,10 +65,24 @@ export function PartyDetailPage() {
         <div className={unplaced}>
           <Column>
             <PartyLedgerExport party={party} />
-            <KhataHistory party={party} />
+            <div ref={entries} className="scroll-mt-[calc(var(--bar)+0.5rem)]">
+              <KhataHistory party={party} />
+            </div>
           </Column>
         </div>
       </Columns>
+    </div>
+  )
+}
+
+/** On a phone they stand below all else that is known of him. */
+function WayToEntries({ partyId, onGo }: { partyId: string; onGo: () => void }) {
+  const { pick } = useUiLanguage()
+  const { data } = usePartyStatementQuery(partyId)
+  if (!data?.rows.length) return null
+  return (
+    <div className="-my-1 @3xl:hidden">
+      <LinkButton text={{ en: `${pick('party.statement')} (${data.rows.length})` }} onClick={onGo} />
     </div>
   )
 }

@@ -160,9 +160,11 @@ test('a bill knows what paid it later; given to another party it frees that mone
   await shop.owner.post(`/payments/settle/${ali.id}`, {})
   const blockers = () => database.snapshot((tx) => listPaymentBlockers(tx, shop.id, bill.id))
   expect(await blockers()).toEqual([
-    { code: 'later_payment', ref: paid.no, amount: 2_500, to: '/payments' },
-    { code: 'khata_adjusted', ref: borrowed.no, amount: 4_000, to: '/payments' },
+    { code: 'later_payment', ref: paid.no, amount: 2_500, to: `/payments?id=${paid.id}` },
+    { code: 'khata_adjusted', ref: borrowed.no, amount: 4_000, to: `/payments?id=${borrowed.id}` },
   ])
+  const { body } = await shop.owner.get(`/payments?id=${paid.id}`)
+  expect(body).toMatchObject([{ no: paid.no }])
   const phones = sql`select device_id from ${laterPayments} later where document_id = ${bill.id} order by no`
   expect(await database.snapshot((tx) => tx.list(phones))).toEqual([{ device_id }, { device_id: null }])
 

@@ -123,15 +123,20 @@ export async function listPaymentBlockers(
   shop: string,
   document: string,
 ): Promise<DeleteBlocker[]> {
-  const payments = await tx.list<{ no: string; is_lending: boolean; amount_paisa: Paisa }>(sql`
-    select no, is_lending, sum(amount_paisa)::bigint as amount_paisa from ${laterPayments} later
+  const payments = await tx.list<{
+    payment_id: string
+    no: string
+    is_lending: boolean
+    amount_paisa: Paisa
+  }>(sql`
+    select payment_id, no, is_lending, sum(amount_paisa)::bigint as amount_paisa from ${laterPayments} later
     where shop_id = ${shop} and document_id = ${document} and not is_cover and not is_credit
-    group by no, is_lending order by min(day), no`)
-  return payments.map(({ no, is_lending, amount_paisa }) => ({
+    group by payment_id, no, is_lending order by min(day), no`)
+  return payments.map(({ payment_id, no, is_lending, amount_paisa }) => ({
     code: is_lending ? 'khata_adjusted' : 'later_payment',
     ref: no,
     amount: toRupees(amount_paisa),
-    to: '/payments',
+    to: `/payments?id=${payment_id}`,
   }))
 }
 

@@ -269,7 +269,12 @@ async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, w
     where shop_id = ${asker.shop} and id = ${payment.id}`)
 }
 
-async function listPayments(tx: Transaction, asker: Asker, { before, ...days }: RequestTo<'GET /payments'>) {
+async function listPayments(
+  tx: Transaction,
+  asker: Asker,
+  { before, id, ...days }: RequestTo<'GET /payments'>,
+) {
+  if (id) return selectPayments(tx, sql`payment.shop_id = ${asker.shop} and payment.id = ${id}`)
   const rows = await nextRows(tx, asker.shop, 'payment', before)
   if (!days.date_from && !days.date_to) return selectPayments(tx, rows)
   return selectPayments(tx, sql`${within(readPeriod(asker, days), 'payment.day')} and ${rows}`)

@@ -108,7 +108,7 @@ export async function listBillBlockers(
       (select '/sales/' || id from sale where shop_id = ${shop} and exchange_id = exchange.id) as "to"
     from exchange where shop_id = ${shop} and id = ${bill.exchange_id}
     union all
-    select 'has_return', no, rupees(amount_paisa), '/returns'
+    select 'has_return', no, rupees(amount_paisa), '/returns?id=' || id
     from bill_return where shop_id = ${shop} and ${rawSql(table)}_id = ${bill.id} and voided_at is null and not ${toEdit}`)
   return [...papers, ...(await listPaymentBlockers(tx, shop, bill.id))]
 }

@@ -128,7 +128,7 @@ export const usePurchasesQuery = () => useLongList('/api/v1/purchases')
 export const usePurchaseQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/purchases/${id}` : null)
 
 export const useCashAccountsQuery = () => useShopQuery('/api/v1/ledger/accounts')
-export const usePaymentsQuery = (filters: { date_from?: Day; date_to?: Day } = {}) =>
+export const usePaymentsQuery = (filters: { id?: string; date_from?: Day; date_to?: Day } = {}) =>
   useLongList(`/api/v1/payments${queryString(filters)}`)
 
 export const useNotificationSettingsQuery = (on = true) =>

@@ -22,17 +22,17 @@ export function PaymentsPage() {
   // A report's figure opens it on its own days.
   const [address, setAddress] = useSearchParams()
   const [from, to] = [address.get('from'), address.get('to')]
-  const payments = usePaymentsQuery(from && to ? { date_from: from, date_to: to } : {})
+  // What stands in the way of a delete leads to its payment.
+  const id = address.get('id')
+  const payments = usePaymentsQuery(id ? { id } : from && to ? { date_from: from, date_to: to } : {})
+  const only = id ? payments.rows?.[0]?.no : from && to && `${formatDate(from)} → ${formatDate(to)}`
   const [edited, setEdited] = useState<Payment>()
   return (
     <div className="mx-auto max-w-3xl">
       <PageHeader title="more.payments" help="more.tile.payments" />
-      {from && to && (
+      {only && (
         <div className="mb-3">
-          <FilterChip
-            text={{ en: `${formatDate(from)} → ${formatDate(to)}` }}
-            onRemove={() => setAddress({}, { replace: true })}
-          />
+          <FilterChip text={{ en: only }} onRemove={() => setAddress({}, { replace: true })} />
         </div>
       )}
       <VirtualRows {...payments} empty="common.nothingFound" keyOf={({ id }) => id}>

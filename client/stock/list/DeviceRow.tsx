@@ -1,6 +1,7 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { Badge, Facts, ListRow, MoneyAmount, Text, tints } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChip } from '../units/Faults.tsx'
 import { deviceTitle } from '../units/labels.ts'
@@ -23,6 +24,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
           <span className="number">{d.imei1}</span>
           <Badge text={`stock.condition.${d.condition}`} />
           {warnsOfPta && <Badge tone="gold" text={`stock.pta.${d.pta_status}`} />}
+          <KeptBadge unit={d} />
           <IdCheckBadge status={d.verification_status} />
           <FaultChip faults={d.faults} />
           <LockBadge type={d.lock_type} />
@@ -47,6 +49,19 @@ export function SpecLine({ text }: { text: string }) {
       <Facts>{text.split(' · ')}</Facts>
     </>
   )
+}
+
+const keptFor = {
+  en: 'Reserved for {{name}}',
+  roman: '{{name}} ke liye reserve',
+  ur: '{{name}} کے لیے ریزرو',
+}
+
+/** Nobody else may have it: said before a price is agreed with him. */
+export function KeptBadge({ unit }: { unit: Device }) {
+  const { pick } = useUiLanguage()
+  const { reserved_party_id: id, reserved_party_name: name } = unit
+  return id && <Badge tone="gold" text={{ en: fill(pick(keptFor), { name: name ?? '' }) }} />
 }
 
 const checkTones = { flagged: 'bad', pending: 'gold', clear: 'ok' } as const

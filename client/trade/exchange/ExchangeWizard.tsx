@@ -20,6 +20,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
+import { isKeptFrom } from '../../stock/reservations/KeptNotice.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
 import { isUnchecked, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
@@ -60,9 +61,11 @@ function Wizard({ onNext }: { onNext: () => void }) {
     !(old && toNumber(old.cost) > 0) && 'old-phone',
     !phone
       ? 'new-phone'
-      : isUnchecked(phone)
-        ? 'check'
-        : (!(toNumber(price) > 0) || isUnderCost(phone, price)) && 'sale.price',
+      : isKeptFrom(phone, party?.id)
+        ? 'kept'
+        : isUnchecked(phone)
+          ? 'check'
+          : (!(toNumber(price) > 0) || isUnderCost(phone, price)) && 'sale.price',
   ]
   // The browser's forward button may lead past a step that was emptied since.
   const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))
@@ -101,6 +104,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
           {shown === 1 && <OldPhoneStep line={old} onChange={(old) => set({ old })} />}
           {shown === 2 && (
             <NewPhoneStep
+              party={party}
               phone={phone}
               onPick={pickPhone}
               price={price}

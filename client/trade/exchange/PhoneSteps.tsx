@@ -1,6 +1,7 @@
 import { Plus, Search, ShieldAlert } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   AmountField,
@@ -19,6 +20,7 @@ import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { blankDeviceLine, type DeviceFormLine } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
+import { isKeptFrom, KeptNotice } from '../../stock/reservations/KeptNotice.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
 
 export function OldPhoneStep({
@@ -87,6 +89,7 @@ export const isUnderCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
 
 interface NewProps {
+  party: Party | null
   phone: Device | null
   onPick: (phone: Device) => void
   price: string
@@ -94,7 +97,7 @@ interface NewProps {
   onEnter: () => void
 }
 
-export function NewPhoneStep({ phone, onPick, price, onPrice, onEnter: goOn }: NewProps) {
+export function NewPhoneStep({ party, phone, onPick, price, onPrice, onEnter: goOn }: NewProps) {
   const navigate = useNavigate()
   const [isPicking, setPicking] = useState(false)
   function take(picked: Device) {
@@ -108,6 +111,7 @@ export function NewPhoneStep({ phone, onPick, price, onPrice, onEnter: goOn }: N
           <CardList>
             <DeviceRow d={phone} onClick={() => setPicking(true)} />
           </CardList>
+          {isKeptFrom(phone, party?.id) && <KeptNotice unit={phone} />}
           {isUnchecked(phone) && (
             <div data-part="check">
               <Notice

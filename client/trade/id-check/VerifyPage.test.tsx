@@ -40,6 +40,16 @@ test('a check that cannot be read is not shown as an empty one', async () => {
   expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
 })
 
+test('a first check names the seller of the purchase', async () => {
+  const requests = await open({
+    'GET /devices/:id': { ...unit, source_party_id: 'kashif' },
+    'GET /parties/:id': aParty({ id: 'kashif', name: 'Kashif' }),
+  })
+  await screen.findByText('Kashif')
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({ seller_party_id: 'kashif' })
+})
+
 test('a save keeps what was saved, and takes the CNIC and the PTA status that the shop knows', async () => {
   const requests = await open(
     {

@@ -90,10 +90,12 @@ function CheckForm({ unit, saved, onSaved }: Props) {
   // Only what was changed here: the rest follows the saved check, which may arrive anew while the form is open.
   const [changes, setChanges] = useState<Partial<Verification>>({})
   const set = (more: Partial<Verification>) => setChanges((before) => ({ ...before, ...more }))
-  const check = { ...(saved ? withoutVerdict(saved) : nothingChecked), ...changes }
+  // Until somebody says otherwise it was sold by whom the purchase names.
+  const before = saved ? withoutVerdict(saved) : { ...nothingChecked, seller_party_id: unit.source_party_id }
+  const check = { ...before, ...changes }
 
   const [picked, setPicked] = useState<Party | null>()
-  const savedSeller = usePartyQuery(saved?.seller_party_id).data
+  const savedSeller = usePartyQuery(before.seller_party_id).data
   const seller = picked === undefined ? savedSeller : picked
   const chooseSeller = (party: Party | null) => {
     setPicked(party)

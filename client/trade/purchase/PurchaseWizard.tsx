@@ -7,7 +7,7 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
-import { clearDrafts, useVisit } from '../../foundation/drafts.ts'
+import { clearDrafts, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
@@ -44,6 +44,7 @@ export function PurchaseWizard() {
   const [purchases, setPurchases] = useState(0)
   function startAnew() {
     clearDrafts('purchase.')
+    clearDrafts('bought')
     setPurchases(purchases + 1)
   }
   return <Wizard key={`${visit} ${purchases}`} onNext={startAnew} />
@@ -54,10 +55,11 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const { devices } = useTradeLines()
   const form = usePurchaseDraft(Boolean(imei))
   const { draft, set } = form
-  const { go, back, finish } = useWizardStep(draft.step, (step) => set({ step }), done)
+  // Kept for the way back from the ID checks and the pages that it leads to.
+  const [saved, setSaved] = useDraftState<Purchase | null>('bought', null)
+  const step = saved ? done : draft.step
+  const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
   const loading = useSavedBill(replace, form, () => go(1))
-  const [saved, setSaved] = useState<Purchase>()
-
   useNextOnNewVisit(Boolean(saved), onNext)
 
   function leaveSeller() {
@@ -72,11 +74,11 @@ function Wizard({ onNext }: { onNext: () => void }) {
   }
 
   return (
-    <div className={`mx-auto w-full space-y-4 ${draft.step === 1 ? 'max-w-5xl' : 'max-w-2xl'}`}>
+    <div className={`mx-auto w-full space-y-4 ${step === 1 ? 'max-w-5xl' : 'max-w-2xl'}`}>
       <PageHeader title="counter.addStock" help="purchase.page" onBack={back} />
       <StepsBar
         steps={['counter.fromWhom', 'counter.phoneAndCost', 'counter.doneTitle']}
-        current={draft.step}
+        current={step}
         onStep={saved ? undefined : go}
       />
       {saved ? (

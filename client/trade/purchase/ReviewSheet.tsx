@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom'
 import { toRupees } from '../../../contract/money.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { useColoursQuery, useStoragesQuery } from '../../foundation/connection/reads.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
+import { dayInWords, formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
   BottomSheet,
@@ -152,7 +152,7 @@ function DeviceFacts({ line }: { line: DeviceFormLine }) {
 }
 
 function Sums({ draft }: { draft: PurchaseDraft }) {
-  const { pick } = useUiLanguage()
+  const { ur, pick } = useUiLanguage()
   const { discount, freight, total, paid, stillToGive } = sumsOf(draft)
   const { payment, partPay } = draft
   const partWay = partPay.method === 'cash' ? [] : [partPay.bank, partPay.reference]
@@ -170,7 +170,16 @@ function Sums({ draft }: { draft: PurchaseDraft }) {
           ['purchase.review.paidNow', formatMoney(paid)],
           ['paym.partBy', payment.method === 'udhaar' && paid > 0 && partBy],
           ['counter.stillToGive', stillToGive > 0 && formatMoney(stillToGive)],
-          ['purchase.when', draft.earlier ? draft.when.replace('T', ' ') : pick('purchase.whenNow')],
+          [
+            'counter.promiseDate',
+            payment.method === 'udhaar' && draft.dueDate && dayInWords(draft.dueDate, ur),
+          ],
+          [
+            'purchase.when',
+            draft.earlier
+              ? `${dayInWords(draft.when.slice(0, 10), ur)} · ${draft.when.slice(11)}`
+              : pick('purchase.whenNow'),
+          ],
         ]}
       />
     </div>

@@ -1,6 +1,6 @@
 import { screen, within } from '@testing-library/react'
 import { lazy } from 'react'
-import { Link, Route, Routes } from 'react-router'
+import { Link, Route, Routes, useNavigate } from 'react-router'
 import { describe, expect, test } from 'vitest'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -89,6 +89,11 @@ const open = (address: string, role: Role = 'owner') =>
     address,
   )
 
+function WayBack() {
+  const navigate = useNavigate()
+  return <button type="button" aria-label="Back" onClick={() => navigate(-1)} />
+}
+
 describe('the wizard', () => {
   async function save(changes: Partial<PurchaseDraft>) {
     signIn()
@@ -125,6 +130,40 @@ describe('the wizard', () => {
     expect(offersCheck()).toEqual([false, true])
     expect(posts(requests)[1]!.body).toEqual({ reason: 'Known person, verification skipped by shopkeeper' })
     screen.getByText('Check the phone is not stolen')
+  })
+
+  test('the way back from one ID check finds the others, and a new purchase is empty', async () => {
+    const bought = {
+      id: 'bill',
+      kind: 'walk_in',
+      lines: [unit('a', 'pending'), unit('b', 'pending')],
+    } as const
+    const checked = [unit('a', 'clear'), unit('b', 'pending')]
+    serve({
+      'POST /purchases': aRecord(Purchase, { ...bought, lines: [...bought.lines] }),
+      'GET /purchases/:id': () => aRecord(Purchase, { ...bought, lines: checked }),
+    })
+    signIn()
+    presetDrafts('purchase.', aDraft({ step: 1, chosen: true, kind: 'walk_in' }))
+    await openScreen(
+      <>
+        <Link to="/purchase/new">Menu</Link>
+        <Routes>
+          <Route path="/purchase/new" element={<PurchaseWizard />} />
+          <Route path="*" element={<WayBack />} />
+        </Routes>
+      </>,
+      'owner',
+      '/purchase/new?step=2',
+    )
+    await tap(button('Put in stock'))
+    await tap(screen.getByLabelText('I have checked: every detail is right'))
+    await tap(button('Put in stock'))
+    await tap(screen.getAllByText('Check ID card now').at(-1)!)
+    await tap(button('Back'))
+    expect(offersCheck()).toEqual([false, true])
+    await tap(screen.getByText('Menu'))
+    screen.getByText('From a dealer')
   })
 
   test('whoever skips the check is not told to make it', async () => {

@@ -2,6 +2,7 @@ import type { KeyboardEvent, ReactNode } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { Badge, BottomBar, Button, ErrorNote, leadTo } from '../../foundation/kit/index.ts'
 import { IdCheckNotice } from '../../stock/IdCheckNotice.tsx'
+import { isKeptFrom, KeptNotice } from '../../stock/reservations/KeptNotice.tsx'
 import { isFlagged, isPending } from './bill.ts'
 import { PaymentSection } from './money/PaymentSection.tsx'
 import type { MoneyProps } from './money/pieces.tsx'
@@ -34,11 +35,13 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
 
   const { bill, change } = money
   const unchecked = bill.lines.find(isFlagged) ?? bill.lines.find(isPending)
+  const kept = bill.lines.find(({ device }) => isKeptFrom(device, bill.party?.id))
   const isUnsellable = error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
   return (
     <div role="group" className="space-y-4 **:scroll-mt-28 **:scroll-mb-64" onKeyDown={heedEnter}>
       {children}
       <PaymentSection {...money} />
+      {kept && <KeptNotice unit={kept.device} />}
       {unchecked && (
         <IdCheckNotice
           unit={unchecked.device}

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
-import { whole, wholeMoney } from '../../foundation/format/index.ts'
+import { dayInWords, whole, wholeMoney } from '../../foundation/format/index.ts'
 import {
   Alert,
   BottomBar,
@@ -25,6 +25,7 @@ import { NamedParty } from '../../parties/partyFacts.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { type Bill, type CartLine, newAskingOf } from './bill.ts'
 import { type BillFigures, less } from './figures.ts'
+import { planSummary } from './money/InstallmentPanel.tsx'
 
 interface Props {
   bill: Bill
@@ -61,6 +62,8 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
   const items = sumOf(bill.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
   const back = less(figures.change, figures.kept)
   const isMarked = bill.lines.some((line, at) => newAskingOf(line) !== undefined || figures.under[at]! > 0)
+  const { ur, pick } = useUiLanguage()
+  const promised = bill.inst.on ? bill.inst.firstDue : bill.payment.method === 'udhaar' && bill.dueDate
   const figure = (text: string) => <span className="number">{text}</span>
   return (
     <BottomSheet open onClose={onClose} title="confirm.title">
@@ -84,6 +87,17 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
             v={<span className="number text-2xl font-extrabold">{wholeMoney(figures.total)}</span>}
           />
           <KeyValueRow k="confirm.paidNow" help="common.paid" v={figure(whole(figures.paid))} />
+          {bill.inst.on ? (
+            <KeyValueRow k="inst.title" v={planSummary(bill, figures, pick)} />
+          ) : (
+            figures.rest > 0 && <KeyValueRow k="counter.remaining" v={figure(whole(figures.rest))} />
+          )}
+          {promised && (
+            <KeyValueRow
+              k={bill.inst.on ? 'inst.firstDue' : 'counter.promiseDate'}
+              v={dayInWords(promised, ur)}
+            />
+          )}
           {back > 0 && <KeyValueRow k="sale.change" v={<MoneyAmount value={back} tone="ink" size="lg" />} />}
           <KeyValueRow k="confirm.soldBy" v={seller} />
         </div>

@@ -118,6 +118,16 @@ test.each<[string, Partial<Bill>, string | undefined, Role?]>([
   ['at a loss by its discount', { lines: [phone('45000')], discount: '5001' }, 'loss', 'manager'],
   ['at a loss that a manager accepted', { lines: [phone('39000')], lossOk: true }, undefined, 'manager'],
   ['at a loss by a salesman', { lines: [phone('39000')], lossOk: true }, 'loss', 'salesman'],
+  [
+    'of a phone that is kept for another customer',
+    { party, lines: [phone('45000', { reserved_party_id: 'sana' })] },
+    'kept',
+  ],
+  [
+    'of a phone that is kept for this one',
+    { party, lines: [phone('45000', { reserved_party_id: 'ali' })] },
+    undefined,
+  ],
   ['before the ID check', { lines: pending }, 'check'],
   ['that skips the ID check', { lines: pending, overrideReason: 'Known' }, undefined, 'salesman'],
   ['of a flagged phone by a manager', { lines: flagged, overrideReason: 'Cleared' }, 'check', 'manager'],

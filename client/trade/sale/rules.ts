@@ -2,6 +2,7 @@ import type { SaleRules } from '../../../contract/settings/settings.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
 import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
+import { isKeptFrom } from '../../stock/reservations/KeptNotice.tsx'
 import { type Bill, isAboveStock, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
@@ -9,7 +10,8 @@ export const lastDueDay = 28
 export const highestRate = 100
 
 /** The parts of the form, by their `data-part`, in the order in which they stand. */
-export type BillPart = 'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'plan' | 'check'
+export type BillPart =
+  'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'plan' | 'kept' | 'check'
 
 interface Counter {
   role: Role | undefined
@@ -42,6 +44,7 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
     // What is left either way needs a khata to stand on.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= lastDueDay),
+    kept: !lines.some(({ device }) => isKeptFrom(device, party?.id)),
     check: lines.every(({ device }) => mayPassIdCheck(device, bill.overrideReason, role)),
   }
   return (Object.keys(holds) as BillPart[]).find((part) => !holds[part])

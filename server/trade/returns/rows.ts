@@ -44,10 +44,10 @@ export async function readOpenLines(
   bill: LiveBill,
   ids: string[],
 ): Promise<BillLine[]> {
-  const lines = await listLong<BillLine & { returned_with: string | null }>(
+  const lines = await listLong<BillLine & { returned_with: string | null; return_id: string | null }>(
     tx,
     sql`
-    select id, label, device_id, round, item_id, movement_id, ${amounts[kind]},
+    select id, label, device_id, round, item_id, movement_id, ${amounts[kind]}, return_id,
       (select no from bill_return where shop_id = line.shop_id and id = line.return_id) as returned_with
     from ${rawSql(kind)}_line line
     where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and id = any(${ids}::uuid[]) order by position`,
@@ -58,7 +58,8 @@ export async function readOpenLines(
   const gone = lines.find((line) => line.returned_with)
   if (!gone) return lines
   const no = gone.returned_with!
-  const blockers: DeleteBlocker[] = [{ code: 'has_return', phone: gone.label, ref: no, to: '/returns' }]
+  const to = `/returns?id=${gone.return_id}`
+  const blockers: DeleteBlocker[] = [{ code: 'has_return', phone: gone.label, ref: no, to }]
   throw new Refusal('already_returned', { what: gone.label, no }, { blockers })
 }
 

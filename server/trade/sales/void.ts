@@ -47,7 +47,7 @@ export async function listSaleBlockers(
     union all
     -- Payments that came with it are papers of their own, and are deleted as such.
     select 'later_payment', payment.no,
-      rupees(amount_paisa), '/payments'
+      rupees(amount_paisa), '/payments?id=' || payment.id
     from sale join payment on payment.shop_id = sale.shop_id and payment.id = any(array[change_payment_id, advance_payment_id])
     where sale.shop_id = ${shop} and sale.id = ${sale.id} and payment.voided_at is null`)
   const back = toEdit ? await listReturnedUnits(tx, shop, 'sale', sale.id) : []

@@ -69,7 +69,11 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
         >{`${isIn ? '+' : '−'} ${wholeMoney(row.pkr_amount)}`}</Num>
       }
       onClick={() =>
-        navigate(row.document_type === 'payment' ? '/payments' : `/${row.document_type}s/${row.document_id}`)
+        navigate(
+          row.document_type === 'payment'
+            ? `/payments?id=${row.document_id}`
+            : `/${row.document_type}s/${row.document_id}`,
+        )
       }
     />
   )

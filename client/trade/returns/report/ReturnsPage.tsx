@@ -1,19 +1,45 @@
 import { useState } from 'react'
+import { useSearchParams } from 'react-router'
 import { useAskedPeriod } from '../../../foundation/askedPeriod.ts'
-import { queryString } from '../../../foundation/connection/queries.ts'
-import { PageHeader } from '../../../foundation/kit/index.ts'
+import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { FilterChip, LoadState, PageHeader } from '../../../foundation/kit/index.ts'
 import { PeriodPicker, rangeOfPreset } from '../../../foundation/periods.tsx'
-import { ReturnsReportView } from './ReturnsReportView.tsx'
+import { ReturnRows, ReturnsReportView } from './ReturnsReportView.tsx'
 
+/** The returns of a period, or the one that stands in the way of a delete. */
 export function ReturnsPage() {
-  const [period, setPeriod] = useState(useAskedPeriod() ?? rangeOfPreset('month'))
+  const [address, setAddress] = useSearchParams()
+  const id = address.get('id')
   return (
     <div className="mx-auto w-full max-w-5xl space-y-4">
       <PageHeader title="more.returns" help="ret.page" />
+      {id ? <OneReturn id={id} onAll={() => setAddress({}, { replace: true })} /> : <ReturnsOfPeriod />}
+    </div>
+  )
+}
+
+function OneReturn({ id, onAll }: { id: string; onAll: () => void }) {
+  const { data: record, error, refetch } = useShopQuery(`/api/v1/returns/${id}`)
+  if (!record) return <LoadState error={error} retry={refetch} />
+  return (
+    <>
+      <FilterChip text={{ en: record.no }} onRemove={onAll} />
+      <ReturnRows
+        rows={record.status === 'voided' ? [] : [record]}
+        showsCost={record.profit_undone !== undefined}
+      />
+    </>
+  )
+}
+
+function ReturnsOfPeriod() {
+  const [period, setPeriod] = useState(useAskedPeriod() ?? rangeOfPreset('month'))
+  return (
+    <>
       <PeriodPicker size="sm" value={period} onChange={setPeriod} />
       <ReturnsReportView
         path={`/api/v1/returns/report${queryString({ date_from: period.from, date_to: period.to })}`}
       />
-    </div>
+    </>
   )
 }

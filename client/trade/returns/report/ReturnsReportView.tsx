@@ -38,13 +38,9 @@ interface Props {
 export function ReturnsReportView({ path }: Props) {
   const { data: report, error, refetch } = useShopQuery(path)
   const [kind, setKind] = useState<ReturnKind>('sale')
-  const [openId, setOpenId] = useState<string>()
-  const [undoneId, setUndoneId] = useState<string>()
   if (!report) return <LoadState error={error} retry={refetch} />
 
   const { totals, rows, by_reason, by_user } = report[kind]
-  const opened = rows.find((row) => row.id === openId)
-  const close = () => setOpenId(undefined)
   return (
     <div className="space-y-4">
       <Tabs<ReturnKind>
@@ -71,6 +67,19 @@ export function ReturnsReportView({ path }: Props) {
           />
         </Columns>
       )}
+      <ReturnRows rows={rows} showsCost={report.show_cost} />
+    </div>
+  )
+}
+
+/** Each opens, and can be undone. */
+export function ReturnRows({ rows, showsCost }: { rows: ReturnRecord[]; showsCost: boolean }) {
+  const [openId, setOpenId] = useState<string>()
+  const [undoneId, setUndoneId] = useState<string>()
+  const opened = rows.find((row) => row.id === openId)
+  const close = () => setOpenId(undefined)
+  return (
+    <>
       {undoneId && <AfterUndo id={undoneId} />}
       {rows.length > 0 ? (
         <Section title="ret.list" help="ret.page">
@@ -83,10 +92,10 @@ export function ReturnsReportView({ path }: Props) {
       )}
       {opened && (
         <BottomSheet open onClose={close} title={{ en: opened.no }}>
-          <ReturnDetail record={opened} showsCost={report.show_cost} onSaved={close} />
+          <ReturnDetail record={opened} showsCost={showsCost} onSaved={close} />
         </BottomSheet>
       )}
-    </div>
+    </>
   )
 }
 

@@ -13,7 +13,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { IdCheckBadge } from '../../../stock/list/DeviceRow.tsx'
+import { IdCheckBadge, KeptBadge } from '../../../stock/list/DeviceRow.tsx'
 import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevice.tsx'
 import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
@@ -55,6 +55,7 @@ export function UnitLineCard({
           </div>
           <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <span className="number text-sm text-muted">{device.imei1}</span>
+            <KeptBadge unit={device} />
             <IdCheckBadge status={device.verification_status} />
             <FaultChip faults={device.faults} />
           </div>

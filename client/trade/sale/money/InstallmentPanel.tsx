@@ -16,6 +16,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { TextLookup } from '../../../stock/list/specLine.ts'
 import { amountText, type InstallmentForm } from '../bill.ts'
 import { lastDueDay } from '../rules.ts'
 import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
@@ -28,12 +29,18 @@ const nothingForLast = {
   ur: 'ایڈوانس، مہینے اور ماہانہ قسط دیکھ لیں: آخری مہینے کے لیے بھی کچھ باقی رہنا چاہیے۔',
 }
 
+/** What is left, in how many months and how much each. */
+export const planSummary = (
+  { inst }: MoneyProps['bill'],
+  { rest, monthly }: MoneyProps['figures'],
+  pick: TextLookup,
+) => fill(pick('inst.summary'), { rest: formatNumber(rest), m: inst.months, x: formatNumber(monthly) })
+
 export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
   const { pick } = useUiLanguage()
   const { inst } = bill
   const set = (changes: Partial<InstallmentForm>) => change({ inst: { ...inst, ...changes } })
   const terms = { months: Number(inst.months), due_day: Number(inst.dueDay), first_due: inst.firstDue }
-  const summary = { rest: formatNumber(figures.rest), m: inst.months, x: formatNumber(figures.monthly) }
   return (
     <KhataPanel>
       <CustomerPicker bill={bill} change={change} />
@@ -82,7 +89,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
           onChange={(firstDue) => set({ firstDue })}
         />
         <div>
-          <Text text={{ en: fill(pick('inst.summary'), summary) }} bold />
+          <Text text={{ en: planSummary(bill, figures, pick) }} bold />
           <p className="number mt-1 text-sm text-muted">
             {dueDates(terms, shopDay(new Date())).map(formatDate).join(' · ')}
           </p>
