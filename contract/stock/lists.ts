@@ -79,8 +79,8 @@ export function sortRowsBy<Row>(
 /** So many units or items get their stickers at once: their ids travel in the address. */
 export const mostStickers = 500
 
-/** By price, a unit without one stands where it would at 0: on the screen, in its table and in the download. */
-export const priceInOrder = (unit: { asking_price: number | null }) => unit.asking_price ?? 0
+/** By price: on the screen, in its table and in the download. A unit without one has no place among them, and stands last. */
+export const priceInOrder = (unit: { asking_price: number | null }) => unit.asking_price || null
 
 /** The kinds that a unit can be changed into. */
 export const retypeTargets = ['phone', 'tablet', 'watch'] as const

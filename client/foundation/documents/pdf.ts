@@ -51,7 +51,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     const y = isReceipt ? millimetres(top) : margin
     pdf.addImage(image, type, margin, y, width, millimetres(height), `strip ${top}`, 'FAST')
   }
-  if (!isPaged) numberPages(pdf)
+  if (!isPaged) numberPages(pdf, page.body.dataset.whose)
   // Named after people and bills, who may be called what no file can be.
   const fileName = withoutMarks(name)
     .replace(/\.pdf$/, '')
@@ -59,16 +59,35 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   return { blob: pdf.output('blob'), name: `${fileName}.pdf` }
 }
 
-/** "3 / 18" in the lower margin. A single page needs none. */
-function numberPages(pdf: jsPDF) {
+/** "3 / 18" in the lower margin, and beside it whose paper it is. A single page needs neither. */
+function numberPages(pdf: jsPDF, whose: string | undefined) {
   const pages = pdf.getNumberOfPages()
   if (pages === 1) return
   const { pageSize } = pdf.internal
   pdf.setFontSize(8).setTextColor('#555555')
-  for (let page = 1; page <= pages; page++)
+  const name = whose && drawLine(whose)
+  for (let page = 1; page <= pages; page++) {
     pdf
       .setPage(page)
       .text(`${page} / ${pages}`, pageSize.getWidth() / 2, pageSize.getHeight() - 5, { align: 'center' })
+    if (name) pdf.addImage(name.picture, 'PNG', a4.margin, pageSize.getHeight() - 9, name.width, 6, 'whose')
+  }
+}
+
+/** A small line as a picture, 6 mm high: the PDF's own letters know no Urdu. */
+function drawLine(text: string) {
+  const canvas = document.createElement('canvas')
+  const pen = canvas.getContext('2d')!
+  const font = `32px ${getComputedStyle(document.body).fontFamily}, 'Noto Nastaliq Urdu'`
+  pen.font = font
+  canvas.width = Math.ceil(pen.measureText(text).width) + 8
+  canvas.height = 72
+  // A canvas that gets another size forgets how it was to write.
+  pen.font = font
+  pen.fillStyle = '#555'
+  pen.textBaseline = 'middle'
+  pen.fillText(text, 4, 40)
+  return { picture: canvas, width: (canvas.width / canvas.height) * 6 }
 }
 
 /** Lays the page out at this width, off the screen, and makes a picture of it that stays sharp at any size. */
@@ -86,7 +105,7 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
     body.style.background = '#fff'
     const height = Math.ceil(Math.max(root.scrollHeight, body.getBoundingClientRect().bottom + spaceBelow))
     const rows = Array.from(
-      body.querySelectorAll('.figures, table.short, table:not(.short) > tbody > tr'),
+      body.querySelectorAll('.closing, .figures, table.short, table:not(.short) > tbody > tr'),
       measureRow,
     )
     return { picture: await toPicture(root, width, height), rows }
@@ -96,7 +115,7 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
 }
 
 /**
- * What is never cut: a row, a short table, a block of figures. The last two and a table's first row reach up over their
+ * What is never cut: a row, a short table, a block of figures, what is signed. The last two and a table's first row reach up over their
  * titles, and go to the next page with them.
  */
 function measureRow(row: Element): Layout['rows'][number] {
@@ -105,7 +124,8 @@ function measureRow(row: Element): Layout['rows'][number] {
   if (row.matches('tr + tr')) return { top, bottom, head: table?.tHead?.getBoundingClientRect() }
   let first: Element = table ?? row
   while (first.previousElementSibling?.matches('h3, h4')) first = first.previousElementSibling
-  return { top: first.getBoundingClientRect().top, bottom, head: undefined }
+  const staysWhole = row.matches('.closing')
+  return { top: first.getBoundingClientRect().top, bottom, head: undefined, staysWhole }
 }
 
 async function toPicture(root: Element, width: number, height: number): Promise<HTMLImageElement> {

@@ -3,7 +3,13 @@ import { toGreyPng } from './grey.ts'
 /** A page that was laid out, as a picture that stays sharp at any size, and where the rows of its tables stand. */
 export interface Layout {
   picture: HTMLImageElement
-  rows: { top: number; bottom: number; head: DOMRect | undefined }[]
+  rows: {
+    top: number
+    bottom: number
+    head: DOMRect | undefined
+    /** It goes to the next page whole even where that leaves much of this one white. */
+    staysWhole?: boolean
+  }[]
   /** It has laid itself out in whole pages, and is cut exactly between them. */
   isPaged?: boolean
 }
@@ -49,7 +55,8 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
     if (!isPaged && top + height < picture.height) {
       // A row that reaches over the end goes to the next strip whole, cut off just below the line above it.
       const row = rowAt(top + height)
-      const isShort = row && row.top > top + height / 2
+      const isShort =
+        row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
       // Browsers draw lines on whole pixels, wherever the row begins.
       if (isShort) end = start + Math.ceil(row.top) + 2 - top
       const drawn = paper.getImageData(0, 0, canvas.width, Math.round(end * sharpness))

@@ -16,6 +16,7 @@ header img { max-width: 160px }
 h1, h2 { font-size: 19px }
 .shop { flex: 1 }
 .shop p, .printed { font-size: 10.5px; color: var(--quiet) }
+.no { white-space: nowrap }
 .what { text-align: end; max-width: 50% }
 .subtitle { font-size: 13px; font-weight: 600 }
 h3, h4 { font-size: 13px; margin: 16px 0 4px; break-after: avoid }
@@ -31,7 +32,7 @@ h3.section { font-size: 17px; margin-top: 32px; padding-bottom: 5px; border-bott
 .gone { text-decoration: line-through; color: var(--quiet) }
 
 table { width: 100%; border-collapse: collapse; margin-bottom: 6px }
-tr, table.short, .figures { break-inside: avoid }
+tr, table.short, .figures, .closing { break-inside: avoid }
 th, td { padding: 0.28em 0.5em; text-align: start; vertical-align: baseline; border-bottom: 1px solid var(--rule) }
 :is(th, td):first-child { padding-inline-start: 0 }
 :is(th, td):last-child { padding-inline-end: 0 }

@@ -33,6 +33,8 @@ export const printPage = (paper: Paper, page: Page) =>
 
 export async function writePage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
   const size = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
+  // A customer signs the last of its sheets: each says whose bill it is, and which of how many.
+  const whose = page.forCustomer && size === 'a4' && joined([shopName(paper), page.subtitle])
   const sheet = {
     thermal: 'margin: 0',
     a4: 'size: A4; margin: 10mm',
@@ -46,20 +48,32 @@ ${page.forCustomer && writeFoot(paper, page)}
   return writeDocument(paper, {
     title: [paper.say(page.title), page.subtitle].filter(Boolean).join(' '),
     size,
-    style: `@page { ${sheet[size]}${page.numbered ? `; ${pageNumber}` : ''} }${pageStyle}`,
+    style: `@page { ${sheet[size]}${page.numbered || whose ? `; ${pageNumber}` : ''}${whose ? `; ${pageName(whose)}` : ''} }${pageStyle}`,
+    whose,
     body: await embedPictures(body, paper.shop, files),
   })
 }
 
-const pageNumber = `@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; font: 10px Inter, sans-serif; color: #555 }`
+const inTheMargin = `font: 10px Inter, 'Noto Nastaliq Urdu', sans-serif; color: #555`
+const pageNumber = `@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; ${inTheMargin} }`
+
+/** The text is somebody's: written as a style, no sign of it may end the text. */
+const pageName = (text: string) =>
+  `@bottom-left { content: '${text.replace(/[^\p{L}\p{M}\d .·-]/gu, (sign) => `\\${sign.codePointAt(0)!.toString(16)} `)}'; ${inTheMargin} }`
 
 /**
  * All that is printed stands by itself, since devices draw it into a PDF: pictures lie in it, and only the fonts are asked
- * for. `size` tells the device which pages to make.
+ * for. `size` tells the device which pages to make, and `whose` what to write under each.
  */
 export const writeDocument = (
   { lang }: Paper,
-  { title, size, style, body }: { title: string; size: string; style: string; body: Html },
+  {
+    title,
+    size,
+    style,
+    whose,
+    body,
+  }: { title: string; size: string; style: string; whose?: string | false | undefined; body: Html },
 ) =>
   new FileAnswer(
     'text/html; charset=utf-8',
@@ -73,7 +87,7 @@ export const writeDocument = (
 <link rel="stylesheet" href="/api/v1/documents/fonts.css">
 <style>${new Html(style)}</style>
 </head>
-<body data-paper="${size}">
+<body data-paper="${size}"${whose && html` data-whose="${whose}"`}>
 ${body}
 </body>
 </html>`.pieces,
@@ -131,7 +145,8 @@ function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
     joined([shop.address, shop.city], ', '),
     ltr(joined([...new Set([shop.phone, shop.whatsapp])])),
     show.owner && shop.owner_name,
-    show.ntn && ltr(joined(taxNumbers)),
+    show.ntn &&
+      html`${taxNumbers.filter(Boolean).map((no, at) => html`${at > 0 && ' · '}<span class="no">${ltr(no || '')}</span>`)}`,
   ]
   const whose = html`${show.logo && storedPicture(shop.logo_path, 16)}
 <div class="shop"><h1><bdi>${shopName(paper)}</bdi></h1>

@@ -67,6 +67,8 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
       figure('code', 'Replaced by', 'اس کی جگہ نیا بل', successor),
     ]),
     writeLines(paper, bill),
+  ]
+  const closing = [
     writeTotals(paper, bill),
     html`<div class="sums">${!isDeleted && writeMoney(paper, bill)}<div>${result(paper, sayState(paper, bill))}</div></div>`,
     plan && writePlan(paper, plan),
@@ -79,7 +81,8 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
         { name: { en: 'For the shop', ur: 'دکان کی طرف سے' } },
       ]),
   ]
-  return html`${pieces}`
+  // Nobody signs a sheet that doesn't say for how much.
+  return html`${pieces}<div class="closing">${closing}</div>`
 }
 
 function writeTotals(paper: Paper, bill: IssuedBill) {
