@@ -31,7 +31,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     furthest.current = to === done ? 0 : Math.max(furthest.current, to)
     setStep(to)
     if (!isEnd) return write(to, to <= step || inAddress === to)
-    const clean = () => (forgets ? setParams({}, { replace: true, state: { behind: 0 } }) : write(to, true, 0))
+    const clean = () =>
+      forgets ? setParams({}, { replace: true, state: { behind: 0 } }) : write(to, true, 0)
     if (!behind) return clean()
     arrive.current = clean
   }

@@ -39,7 +39,7 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
           return (
             <span
               key={value}
-              className="number absolute end-1.5 -translate-y-1/2 text-[10px] leading-none text-muted"
+              className="number absolute end-1.5 -translate-y-1/2 text-[10px] leading-none whitespace-nowrap text-muted"
               style={{ top: y }}
             >
               {text}
@@ -65,13 +65,13 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
             ))}
             {children}
           </svg>
-          {stretches.map(({ centre, width }, i) => (
+          {stretches.map(withinPlot).map(({ start, width }, i) => (
             <Strip
               key={i}
               {...(onTap && { type: 'button', 'aria-label': `${labels[i]}: ${values[i]}` })}
               className="absolute inset-y-0 touch-pan-y"
               // biome-ignore lint/plugin: the plot runs from the left in Urdu too
-              style={{ left: `${centre - width / 2}%`, width: `${width}%` }}
+              style={{ left: `${start}%`, width: `${width}%` }}
               // A finger holds on to what it touched first; let go, and it reads the chart as it slides along.
               onPointerDown={(event: React.PointerEvent) =>
                 event.currentTarget.releasePointerCapture(event.pointerId)
@@ -91,6 +91,12 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
       </div>
     </div>
   )
+}
+
+/** The outermost reach no further than the plot: the page would scroll sideways. */
+function withinPlot({ centre, width }: Stretch) {
+  const start = Math.max(0, centre - width / 2)
+  return { start, width: Math.min(100, centre + width / 2) - start }
 }
 
 /** Of one sign of a label, in pixels. */

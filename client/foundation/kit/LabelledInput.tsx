@@ -48,8 +48,8 @@ export function LabelledInput({
   const wrong = error || message
   const box = fieldBox(Boolean(wrong))
   const hasUnit = Boolean(prefix || suffix)
-  // Two dates stand side by side on a phone.
-  const room = input.type === 'date' ? 'px-3 text-[15px]!' : 'px-4'
+  // Two dates or times stand side by side on a phone.
+  const room = input.type === 'date' || input.type === 'time' ? 'px-3 text-[15px]!' : 'px-4'
   const field = (
     <input
       dir="ltr"

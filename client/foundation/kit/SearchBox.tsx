@@ -21,7 +21,8 @@ interface Props {
 
 /** The search field above lists. On a phone it stays at the top while its list scrolls, but not in a sheet, on a card or beside a button. */
 export function SearchBox({ value, onChange, placeholder, scan = false, help, onTake }: Props) {
-  const { pick, cls, dir } = useUiLanguage()
+  // An Urdu hint is half as long again as the same in English, and would lose its last words on a phone.
+  const { ur, pick, cls, dir } = useUiLanguage()
   return (
     <div dir={dir} className="stays-on-top flex flex-wrap items-center gap-1.5">
       <div className="relative min-w-0 flex-1 basis-40">
@@ -43,7 +44,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, on
             onChange(target.value)
           }}
           onKeyDown={onTake && onEnter(onTake)}
-          className={`min-h-12 w-full scroll-mt-[calc(var(--bar)+0.75rem)]! rounded-control border border-edge bg-surface ps-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-3'} ${cls('lg')}`}
+          className={`min-h-12 w-full scroll-mt-[calc(var(--bar)+0.75rem)]! rounded-control border border-edge bg-surface text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-2'} ${cls('lg')} ${ur ? 'ps-11 placeholder:text-[0.78em]' : 'ps-12'}`}
         />
         {value && (
           <button

@@ -40,7 +40,11 @@ export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?:
         {pick(k)}
         {help && <HelpButton term={help} size="sm" />}
       </span>
-      <span dir="auto" className="ms-auto min-w-0 text-end font-semibold break-words text-ink">
+      {/* A figure with its sign has no direction of its own, and "84%" would read "%84" in Urdu. */}
+      <span
+        dir={typeof v === 'string' && !/\p{L}/u.test(v) ? 'ltr' : 'auto'}
+        className="ms-auto min-w-0 text-end font-semibold break-words text-ink"
+      >
         {v}
       </span>
     </div>

@@ -1,4 +1,5 @@
 import { type ComponentProps, useId } from 'react'
+import { dayInWords } from '../format/dates.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'
 import { FieldLabel, FieldNote, type FieldProps, fieldBox, LabelledInput } from './LabelledInput.tsx'
@@ -8,10 +9,19 @@ export const TextField = ({ onChange, ...rest }: FieldProps) => (
   <LabelledInput dir="auto" {...rest} onChange={(event) => onChange(event.target.value)} />
 )
 
-/** A day, written YYYY-MM-DD, or nothing. */
-export const DateField = ({ onChange, ...rest }: FieldProps) => (
-  <LabelledInput type="date" {...rest} onChange={(event) => onChange(event.target.value)} />
-)
+/** A day, written YYYY-MM-DD, or nothing. Once chosen it stands in words under the field, in the hint's place. */
+export function DateField({ onChange, hint, ...rest }: FieldProps) {
+  const { ur } = useUiLanguage()
+  const note = rest.value ? { en: dayInWords(rest.value.slice(0, 10), ur) } : hint
+  return (
+    <LabelledInput
+      type="date"
+      {...rest}
+      {...(note && { hint: note })}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  )
+}
 
 /** `HH:MM` of the 24-hour clock. */
 export const TimeField = (props: FieldProps) => <TextField type="time" dir="ltr" {...props} />

@@ -5,6 +5,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
+  BottomBar,
   BottomSheet,
   ChoiceChips,
   Form,
@@ -101,7 +102,11 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
           value={values.description}
           onChange={(description) => onChange({ ...values, description })}
         />
-        <SaveButton write={edited ? correct : add} disabled={!category || !values.amount} />
+        <BottomBar>
+          <div className="w-full space-y-2">
+            <SaveButton write={edited ? correct : add} disabled={!category || !values.amount} />
+          </div>
+        </BottomBar>
       </Form>
       {categoriesOpen && (
         <ExpenseCategories categories={categories} onClose={() => setCategoriesOpen(false)} />

@@ -169,6 +169,7 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
   const isVoid = status === 'voided'
   return (
     <ListRow
+      whole
       voided={isVoid}
       title={category}
       sub={

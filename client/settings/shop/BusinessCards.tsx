@@ -131,7 +131,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
           maxLength={120}
           {...field('opening_hours')}
         />
-        <div className="grid grid-cols-3 items-end gap-2">
+        <WhereRoom>
           {socialPages.map(({ name, label }) => (
             <TextField
               key={name}
@@ -142,7 +142,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
               {...field(name)}
             />
           ))}
-        </div>
+        </WhereRoom>
       </CardFields>
     </SettingsCard>
   )

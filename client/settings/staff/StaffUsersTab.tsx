@@ -25,18 +25,20 @@ import { initialOf } from './PersonCard.tsx'
 
 export function StaffUsersTab() {
   const staff = useShopQuery('/api/v1/staff')
-  const myId = useSession((session) => session.me?.user.id)
+  const { id: myId, role } = useSession((session) => session.me?.user) ?? {}
   const [open, setOpen] = useState<StaffUser | 'new' | 'my PIN'>()
   const close = () => setOpen(undefined)
   return (
     <>
-      <Button
-        type="button"
-        full
-        text="staff.new"
-        icon={<UserPlus size={20} />}
-        onClick={() => setOpen('new')}
-      />
+      {role === 'owner' && (
+        <Button
+          type="button"
+          full
+          text="staff.new"
+          icon={<UserPlus size={20} />}
+          onClick={() => setOpen('new')}
+        />
+      )}
       <VirtualRows rows={staff.data} error={staff.error} retry={staff.refetch} keyOf={(user) => user.id}>
         {(user) => (
           <ListRow

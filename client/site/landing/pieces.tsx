@@ -68,6 +68,16 @@ export function BandHead({ badge, title, sub, dark = false, children }: HeadProp
   )
 }
 
+function goTo(id: string, link: Element) {
+  const section = document.getElementById(id)
+  // The rest of the page is drawn after its headline. An early tap waits for it.
+  if (!section) return void (link.isConnected && requestAnimationFrame(() => goTo(id, link)))
+  section.scrollIntoView()
+  // The next Tab goes on from there.
+  section.setAttribute('tabindex', '-1')
+  section.focus({ preventScroll: true })
+}
+
 /** Leads to a section without a step in the browser's history, which would scroll by rules of its own. */
 export function Jump({ to, ...link }: { to: 'start' | 'guide' } & ComponentProps<'a'>) {
   return (
@@ -76,11 +86,7 @@ export function Jump({ to, ...link }: { to: 'start' | 'guide' } & ComponentProps
       href={`#${to}`}
       onClick={(event) => {
         event.preventDefault()
-        const section = document.getElementById(to)
-        section?.scrollIntoView()
-        // The next Tab goes on from there.
-        section?.setAttribute('tabindex', '-1')
-        section?.focus({ preventScroll: true })
+        goTo(to, event.currentTarget)
       }}
     />
   )

@@ -51,21 +51,25 @@ function useWay() {
     fill(pick(direction === 'out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop: other_shop || '—' })
 }
 
+const sent = { en: 'Sent', roman: 'Bheja', ur: 'بھیجا' }
+const received = { en: 'Received', roman: 'Aaya', ur: 'آیا' }
+
 function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const sayWay = useWay()
   const sendingBack = useShopMutation('POST', () => `/api/v1/transfers/${transfer.id}/undo`)
   const isSent = transfer.direction === 'out'
   const maySendBack = useIsOwnerOrManager() && isSent && !transfer.undone_by
   return (
     <ListRow
       whole
+      across
       icon={isSent ? <ArrowUpRight /> : <ArrowDownLeft />}
       iconTone={tints[isSent ? 'stock' : 'ok']}
-      title={sayWay(transfer)}
+      title={transfer.other_shop || '—'}
       sub={
         <Facts>
+          {pick(isSent ? sent : received)}
           <span className="number whitespace-nowrap">{transfer.no}</span>
           <span className="number whitespace-nowrap">{formatDate(transfer.at)}</span>
           {fill(pick('transfer.lines'), { n: transfer.lines.length })}

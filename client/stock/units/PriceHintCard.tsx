@@ -1,7 +1,7 @@
 import type { DeviceCondition } from '../../../contract/stock/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
-import { ChipButton, Notice } from '../../foundation/kit/index.ts'
+import { ChipButton, Facts, Notice } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -51,7 +51,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
       <ul className="text-ink">
         {lines.map((line) => (
           <li key={String(line)} dir="auto">
-            {line}
+            <Facts>{String(line).split(' · ')}</Facts>
           </li>
         ))}
       </ul>
