@@ -36,7 +36,11 @@ test('a clock that fell back keeps the books closed until it is right, also afte
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 2 * oneDay })
   const restarted = await openTill()
   for (const till of [{ save, read }, restarted]) {
-    expect(await till.save()).toMatchObject({ code: 'clock_behind', status: 503 })
+    const { code, status, body } = await till.save()
+    expect([code, status]).toEqual(['clock_behind', 503])
+    expect(body.error.message_ur, 'its date does not read backwards').toMatch(
+      /گھڑی \u2068[-\d]+ [:\d]+\u2069 بتا/,
+    )
     expect((await till.save()).code).toBe('clock_behind')
     expect((await till.read()).status).toBe(200)
   }

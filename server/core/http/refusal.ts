@@ -21,7 +21,7 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly body: RefusalBody
   /** What the owner reads of it. The gate writes it when everything else is undone. */
   activity?: Activity
-  readonly #fill: (text: string) => string
+  readonly #fill: Record<'en' | 'ur', (text: string) => string>
 
   constructor(
     code: Code,
@@ -32,13 +32,18 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
     const { status, en, ur } = refusals[code]
     const known: Record<string, string | number> = { ...values }
     const fill = (text: string) => text.replace(/\{\{(\w+)\}\}/g, (_, name) => String(known[name]))
+    // Without the marks around it, a date between Urdu words reads backwards.
+    const fillUrdu = (text: string) =>
+      text.replace(/\{\{(\w+)\}\}/g, (whole) =>
+        fill(whole).replace(/^\d[\d :-]*-[\d :-]*\d$/, '\u2068$&\u2069'),
+      )
     super(fill(en))
-    this.#fill = fill
+    this.#fill = { en: fill, ur: fillUrdu }
     this.status = status
     this.body = {
       code,
       message_en: fill(en),
-      message_ur: fill(ur),
+      message_ur: fillUrdu(ur),
       ...(details === undefined ? {} : { details }),
     }
   }
@@ -47,7 +52,7 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   speakOf(goods: OtherGoods | undefined) {
     if (!goods || !(this.body.code in refusalsOfGoods)) return
     const { en, ur } = nameGoods(refusals[this.body.code], goods)
-    Object.assign(this.body, { message_en: this.#fill(en), message_ur: this.#fill(ur) })
+    Object.assign(this.body, { message_en: this.#fill.en(en), message_ur: this.#fill.ur(ur) })
   }
 
   leaving(activity: Activity): this {
