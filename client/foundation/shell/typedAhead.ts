@@ -4,6 +4,9 @@ import { awaitScreen } from '../scan/index.ts'
 /** Longer than a screen takes on a slow line: whoever still types then means something else. */
 const patience = 5000
 
+/** In milliseconds a key. */
+const fastestHand = 40
+
 let stopEarlier = () => {}
 
 /** Typing can begin at once; where a screen has nothing to type, Enter presses its first button (`data-begins`). */
@@ -21,10 +24,14 @@ export function typeAhead(main: HTMLElement, to: string) {
   const screenIsHere = awaitScreen()
   const left = main.firstElementChild
   let typed = ''
+  let [first, last] = [0, 0]
   const keep = (event: KeyboardEvent) => {
     if (event.target !== document.body || event.ctrlKey || event.metaKey || event.altKey) return
     if (event.key === 'Backspace') typed = typed.slice(0, -1)
-    if (event.key.length === 1) typed += event.key
+    if (event.key.length !== 1) return
+    if (!typed) first = event.timeStamp
+    last = event.timeStamp
+    typed += event.key
   }
   const arrive = () => {
     if (main.firstElementChild === left || main.querySelector('[data-loading]')) return
@@ -36,7 +43,9 @@ export function typeAhead(main: HTMLElement, to: string) {
     const field = document.activeElement
     if (!(field instanceof HTMLInputElement) || !main.contains(field)) return
     stop()
-    if (!typed) return
+    // The beginning of a code that is still being scanned goes its own way, and may not stay in the search.
+    const isScan = typed.length > 2 && (last - first) / (typed.length - 1) < fastestHand
+    if (!typed || isScan) return
     // Past React's own setter, which would take the value for one that it knows already.
     Reflect.set(HTMLInputElement.prototype, 'value', field.value + typed, field)
     field.dispatchEvent(new Event('input', { bubbles: true }))
