@@ -16,6 +16,6 @@ export const partyFacts = ({ phone, city, address }: Known) =>
 export const NamedParty = ({ party }: { party: Pick<Party, 'name'> & Known }) => (
   <span data-testid="named-party" className="block">
     <bdi className="font-semibold text-ink">{party.name}</bdi>
-    <span className="block text-sm font-normal text-muted">{partyFacts(party)}</span>
+    <span className="block font-normal text-muted">{partyFacts(party)}</span>
   </span>
 )

@@ -141,8 +141,10 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
     }
     return () => {
       leave()
-      const lost = !document.activeElement || document.activeElement === document.body
-      if (lost && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      const isLost = () => !document.activeElement || document.activeElement === document.body
+      if (isLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      // It is gone with its form: after a sale Enter prints the receipt, which could not take the focus under the sheet.
+      if (isLost()) document.querySelector<HTMLElement>('[data-begins]')?.focus({ preventScroll: true })
     }
   }, [layer, panel, opener, rank])
 }
