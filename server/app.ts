@@ -29,6 +29,7 @@ import { settingsRoutes } from './settings/routes.ts'
 import { declareChannels, messageWorkers } from './settings/sending.ts'
 import { serveSite } from './site/files.ts'
 import { siteRoutes } from './site/routes.ts'
+import { startClearingPictures } from './stock/id-check/pictures.ts'
 import { stockRoutes } from './stock/routes.ts'
 import { remindersWorker } from './trade/daily-reminders.ts'
 import { saleReceipts } from './trade/paper/receipt.ts'
@@ -90,12 +91,15 @@ export async function buildApp(database: Database, environment: Environment): Pr
   server.decorate('jobs', jobs)
   server.decorate('database', database)
   let tending: NodeJS.Timeout
+  let endClearing: () => void
   server.addHook('onListen', async () => {
     jobs.start()
     tending = setInterval(() => tend().catch((error) => server.log.warn(error)), 4 * 60_000)
+    endClearing = startClearingPictures(database, files)
   })
   server.addHook('onClose', async () => {
     clearInterval(tending)
+    endClearing?.()
     await jobs.stop()
   })
   return server

@@ -1,5 +1,10 @@
 /** Of the control room and the website. */
 export const controlRefusals = {
+  visit_over: {
+    status: 403,
+    en: 'Your visit to this shop is over. Open it again in the control room.',
+    ur: 'اس دکان میں آپ کا وقت ختم ہو چکا ہے۔ کنٹرول روم سے دوبارہ کھولیں۔',
+  },
   provider_only: {
     status: 403,
     en: 'Only for the software provider.',

@@ -40,6 +40,11 @@ export const userRefusals = {
     en: 'The shop owner has not allowed this phone or computer.',
     ur: 'دکان کے مالک نے اس موبائل یا کمپیوٹر کی اجازت نہیں دی۔',
   },
+  pin_elsewhere: {
+    status: 403,
+    en: 'Nobody has logged in with this number on this device yet. Log in with the password once; then the PIN works here too.',
+    ur: 'اس ڈیوائس پر اس نمبر سے ابھی کسی نے لاگ اِن نہیں کیا۔ ایک بار پاس ورڈ سے لاگ اِن کریں، پھر یہاں پن بھی چلے گا۔',
+  },
   password_first: {
     status: 403,
     en: 'The password was changed. Log in once with the new password on this device; then the PIN works again.',

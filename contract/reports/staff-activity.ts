@@ -10,6 +10,8 @@ export const StaffActivityRow = record({
   user_id: z.string(),
   user_name: z.string(),
   role: Role,
+  /** The software provider, who worked in the shop on a visit. */
+  is_provider: z.boolean(),
   is_active: z.boolean(),
   last_login_at: moment.nullable(),
   today: AttendanceStatus.nullable(),

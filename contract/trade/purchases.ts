@@ -102,7 +102,8 @@ export const Purchase = openTo(
     extra_costs_note: secret(word),
     /** At the purchase and afterwards. */
     paid: money,
-    returned_total: money,
+    /** What goods that went back were bought for. */
+    returned_total: secret(money),
     /** Of the money that left with it, what paid the lines that did not go back: with that an edit begins. */
     paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { api } from '../../contract/api.ts'
+import { shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
+import { saved } from '../testing/goods.ts'
 import { knock, newPhone, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { goTo } from '../testing/worked-example.ts'
 import { signIn } from '../users/sign-ins.ts'
 
 const wanted = (changes = {}) => ({
@@ -191,4 +194,27 @@ test('a visit ends with the next one and with a new sign-in: there is no way bac
   const browser = { key: null, agent: null, ip: '127.0.0.1' }
   await database.transaction((tx) => signIn(tx, provider.id, 'password', { browser }))
   expect(await reach()).toEqual([403, 403])
+})
+
+test('a visit ends after twelve hours, and when the owner logs everybody out; he reads what was done on it', async () => {
+  const [provider, shop] = [await startProvider(), await startShop()]
+  const work = async () => (await provider.get('/parties', { 'x-shop-id': shop.id })).code
+  const today = shopDay(new Date())
+  await goTo(today, '09:00')
+  await provider.post(`/admin/shops/${shop.id}/enter`)
+  await saved(provider.post('/parties', { name: 'Ali', kinds: ['customer'] }, { 'x-shop-id': shop.id }))
+  await goTo(today, '20:55')
+  expect(await work()).toBeUndefined()
+  await goTo(today, '21:05')
+  expect(await work()).toBe('visit_over')
+
+  await provider.post(`/admin/shops/${shop.id}/enter`)
+  expect(await work()).toBeUndefined()
+  await saved(shop.owner.post('/security/logout-staff', {}))
+  expect(await work()).toBe('visit_over')
+
+  const { body: staff } = await shop.owner.get('/staff-activity?preset=today')
+  expect(staff.at(-1)).toMatchObject({ user_id: provider.id, is_provider: true, actions: 3 })
+  const { body: log } = await shop.owner.get(`/staff-activity/${provider.id}/log?preset=today`)
+  expect(log[1]).toMatchObject({ action: 'create', entity: 'party', ref: 'Ali' })
 })

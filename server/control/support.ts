@@ -4,7 +4,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
 import { listCredentialEvents, setPassword, setPin } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
-import { endProviderVisit } from '../users/sign-ins.ts'
+import { endVisits } from '../users/sign-ins.ts'
 import { asProvider, byProvider, hashPassword, readBusinessOf, visit } from './customers.ts'
 
 /** What the provider does while an owner is on the phone. The owner finds each step in his shop's log. */
@@ -27,16 +27,18 @@ function hashPin(_: unknown, __: SignedIn, { pin }: { pin: string }) {
   return hashSecret(pin)
 }
 
+const longestVisitHours = 12
+
 /**
- * Until his next visit or sign-in he works in this shop with an owner's rights. He belongs to no business, so no list of staff
- * holds him.
+ * Until his next visit or sign-in, and until the owner logs everybody out, he works in this shop with an owner's rights. He
+ * belongs to no business, so he is none of its staff.
  */
 async function enterShop(tx: Transaction, asker: SignedIn, { id }: RequestTo<'POST /admin/shops/:id/enter'>) {
   const { visitor, customer } = await visit(tx, asker, id)
-  await endProviderVisit(tx, asker.user.id)
-  await tx.run(
-    sql`insert into shop_member (shop_id, user_id) values (${id}, ${asker.user.id}) on conflict do nothing`,
-  )
+  await endVisits(tx, sql`user_id = ${asker.user.id}`)
+  await tx.run(sql`
+    insert into shop_member (shop_id, user_id, visit_ends_at)
+    values (${id}, ${asker.user.id}, now() + ${longestVisitHours} * interval '1 hour')`)
   await logActivity(tx, visitor, { action: 'provider_visit', entity: 'shop', ref: customer.name })
 }
 

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Refusal } from './http/refusal.ts'
 
@@ -12,9 +12,13 @@ export interface FileStore {
   /** The paths of all that the shop keeps. */
   list(shop: string): Promise<string[]>
   remove(shop: string, path: string): Promise<void>
+  /** Removes what was kept before this moment and is not among these paths. */
+  removeOthers(shop: string, paths: Set<string | null>, before: number): Promise<void>
 }
 
 export function openFileStore(folder: string): FileStore {
+  const list = async (shop: string) =>
+    ((await readdir(join(folder, shop)).catch(nothingIfMissing)) ?? []).filter(readType)
   return {
     async keepPicture(shop, bytes) {
       const ending = recognisePicture(bytes)
@@ -35,11 +39,16 @@ export function openFileStore(folder: string): FileStore {
       const bytes = type && (await readFile(join(folder, shop, path)).catch(nothingIfMissing))
       return bytes ? { type, bytes } : undefined
     },
-    async list(shop) {
-      return ((await readdir(join(folder, shop)).catch(nothingIfMissing)) ?? []).filter(readType)
-    },
+    list,
     async remove(shop, path) {
       if (readType(path)) await rm(join(folder, shop, path), { force: true })
+    },
+    async removeOthers(shop, paths, before) {
+      for (const path of await list(shop)) {
+        const file = join(folder, shop, path)
+        const found = !paths.has(path) && (await stat(file).catch(nothingIfMissing))
+        if (found && found.mtimeMs < before) await rm(file, { force: true })
+      }
     },
   }
 }

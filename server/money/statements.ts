@@ -4,6 +4,7 @@ import type { Statement, StatementEntry } from '../../contract/parties.ts'
 import { type Khata, type KhataRow, listKhata, readKhata } from '../books/khata.ts'
 import type { KhataWords } from '../books/khata-words.ts'
 import { sayWhoOwes } from '../books/who-owes.ts'
+import { logActivity } from '../core/activity.ts'
 import { listLong, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
 import { bothNames, type Paper, type Text, takePaper, type Words } from '../core/documents/paper.ts'
@@ -52,6 +53,8 @@ interface Debtor {
 }
 
 async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/khata'>) {
+  // The number of everybody with a balance leaves the shop.
+  await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `udhaar-khata.${query.format}` })
   const paper = await takePaper(tx, asker, query)
   const people = await listLong<Debtor>(
     tx,

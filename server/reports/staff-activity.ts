@@ -18,7 +18,7 @@ export const staffActivity = subject((on) => {
   on.get('/staff-activity/:user_id/log', { who: owner }, listLog)
 })
 
-/** Every user of the shop, also those who did nothing. Sales and purchases are by bill. */
+/** Every user of the shop, also those who did nothing, and a provider who did something. Sales and purchases are by bill. */
 export const listStaffActivity = (
   tx: Transaction,
   { shop, day }: Pick<Asker, 'shop' | 'day'>,
@@ -46,17 +46,20 @@ export const listStaffActivity = (
       where shop_id = ${shop} and ${within(period)} and status <> 'cancelled' group by 1
     ),
     logged as (select user_id, count(*) as entries from activity where shop_id = ${shop} and ${arrivedIn(period)} group by 1)
-    select user_id, name as user_name, role, is_active, moment(last_login_at) as last_login_at,
+    select user_id, name as user_name, role, is_superuser as is_provider, is_active, moment(last_login_at) as last_login_at,
       (select status from attendance where shop_id = ${shop} and attendance.user_id = staff.user_id and day = ${day}) as today,
       coalesce(sold.bills, 0) as sales_count, rupees(coalesce(sold.paisa, 0)) as sales_total,
       rupees(coalesce(sold.paid_paisa, 0) + coalesce(taken.paisa, 0)) as received,
       coalesce(bought.bills, 0) as purchases_count, rupees(coalesce(bought.paisa, 0)) as purchases_total,
       rupees(coalesce(spent.paisa, 0)) as expenses_total, coalesce(repairs.jobs, 0) as repairs_count,
       coalesce(logged.entries, 0) as actions
-    from (select id as user_id, name, role, is_active, last_login_at from app_user where ${staffOf(shop)}) staff
+    from (
+      select id as user_id, name, role, is_superuser, is_active, last_login_at from app_user
+      where ${staffOf(shop)} or (is_superuser and id in (select user_id from logged))
+    ) staff
     left join sold using (user_id) left join bought using (user_id) left join taken using (user_id)
     left join spent using (user_id) left join repairs using (user_id) left join logged using (user_id)
-    order by not is_active, role <> 'owner', name, user_id`)
+    order by is_superuser, not is_active, role <> 'owner', name, user_id`)
 
 async function listLog(
   tx: Transaction,

@@ -7,6 +7,9 @@ export const me = subject((on) => {
   on.get('/me', { who: signedIn }, (tx, asker) => readMe(tx, asker.user.id, asker.shop))
 })
 
+/** Of a row of `shop_member`: staff stay until they are dismissed, and a provider's visit ends by itself. */
+export const isAdmitted = sql`(visit_ends_at is null or visit_ends_at > now())`
+
 /** The user's own record: who he is, where he works, what that business trades. */
 export async function readMe(tx: Transaction, userId: string, activeShop?: string): Promise<Me> {
   const user = await tx.one<MeUser>(sql`
@@ -17,7 +20,7 @@ export async function readMe(tx: Transaction, userId: string, activeShop?: strin
     from shop
     join shop_member on shop_member.shop_id = shop.id
     join business on business.id = shop.business_id and deleted_at is null
-    where user_id = ${userId}
+    where user_id = ${userId} and ${isAdmitted}
     order by shop.created_at, shop.id`)
   const active = shops.find((shop) => shop.id === activeShop) ?? shops[0]
   return {

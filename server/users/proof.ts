@@ -16,6 +16,10 @@ const patience = {
  * A device on which this user signed in before has a count of its own: whoever guesses elsewhere at an owner's
  * password slows down his own guessing, and does not lock the owner out of his shop. And while PINs must wait, the
  * password still lets in.
+ *
+ * A PIN is for fast login on a device where its user has come in by something else: the owner types his on his salesmen's
+ * phones, and four digits must not open the shop on a phone that nobody knows. Whether they are right isn't told there, nor
+ * whether the number has an account.
  */
 export async function proveUser(
   database: Database,
@@ -25,12 +29,16 @@ export async function proveUser(
   secret: string,
 ): Promise<string> {
   const user = await database.transaction((tx) =>
-    tx.find<{ id: string; hash: string | null; knows_device: boolean }>(sql`
+    tx.find<{ id: string; hash: string | null; knows_device: boolean; is_vouched: boolean }>(sql`
       select id, case ${kind} when 'pin' then pin_hash else password_hash end as hash,
-        exists (select 1 from sign_in where user_id = app_user.id and device_hash = ${browser.key && hashToken(browser.key)})
-          as knows_device
-      from app_user where phone = ${phone}`),
+        device.count > 0 as knows_device, device.vouched > 0 as is_vouched
+      from app_user cross join lateral (
+        select count(*), count(*) filter (where vouches) as vouched
+        from sign_in where user_id = app_user.id and device_hash = ${browser.key && hashToken(browser.key)}
+      ) device
+      where phone = ${phone}`),
   )
+  if (kind === 'pin' && !user?.is_vouched) throw new Refusal('pin_elsewhere')
   const where = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
   const guessed = `secret of ${phone}: ${kind} on ${where}`
   const counted = await countAttempt(database, [

@@ -29,7 +29,7 @@ async function startWithHamza() {
     hamza: { id, phone, as, logIn },
     work: async (token = tokens.access_token) =>
       (await knock('/parties', undefined, { ...as, token, method: 'GET' })).status,
-    refresh: () => knock('/auth/refresh', tokens),
+    refresh: () => knock('/auth/refresh', tokens, { device: till }),
     decide: async (action: string) => {
       const [device] = (await shop.owner.get('/security')).body.devices
       await saved(shop.owner.post(`/security/devices/${device.id}/${action}`, {}))
@@ -44,10 +44,11 @@ const waysIn: Record<
   (hamza: Shop['hamza']) => Promise<(device: string) => ReturnType<typeof knock>>
 > = {
   password: async ({ logIn }) => logIn,
-  pin:
-    async ({ phone }) =>
-    (device) =>
-      knock('/auth/pin-login', { phone, pin: '2468' }, { device }),
+  async pin({ phone, logIn }) {
+    // Without it no PIN opens a device.
+    await logIn(stranger)
+    return (device) => knock('/auth/pin-login', { phone, pin: '2468' }, { device })
+  },
   async fingerprint({ as }) {
     const key = await saved<object>(knock('/auth/fingerprint/device', { name: 'Till' }, as))
     return (device) => knock('/auth/fingerprint/device-login', key, { device })

@@ -4,7 +4,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
-import { endSignIns } from './sign-ins.ts'
+import { endSignIns, endVisits } from './sign-ins.ts'
 import { staffOf } from './staff.ts'
 
 /** The owner's watch over the door: who is signed in, and his rules for it. `sign-in-rules.ts` applies them. */
@@ -26,6 +26,8 @@ export const security = subject((on) => {
     // In every branch, as his rules hold in every branch.
     const staff = sql`business_id = ${asker.business} and role <> 'owner'`
     const ended = await endSignIns(tx, staff, 'owner', canGoOn)
+    const here = sql`shop_id in (select id from shop where business_id = ${asker.business})`
+    await endVisits(tx, sql`${here} and user_id <> ${asker.user.id}`)
     await logActivity(tx, asker, { action: 'log_out', entity: 'all_staff' })
     return { ended }
   })

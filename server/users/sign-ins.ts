@@ -4,7 +4,7 @@ import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Identify } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
-import { readMe } from './me.ts'
+import { isAdmitted, readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
 import { findSignInRefusal, findStayRefusal, type SignInMethod } from './sign-in-rules.ts'
 
@@ -21,55 +21,71 @@ export async function signIn(
   const refusal = await findSignInRefusal(tx, userId, method, browser)
   if (refusal) return refusal
   const { id } = await tx.one<{ id: string }>(sql`
-    insert into sign_in (user_id, method, device_hash, user_agent, ip)
-    values (${userId}, ${method}, ${browser.key && hashToken(browser.key)}, ${browser.agent}, ${browser.ip})
+    insert into sign_in (user_id, method, vouches, device_hash, user_agent, ip)
+    values (${userId}, ${method}, ${method !== 'pin'}, ${browser.key && hashToken(browser.key)}, ${browser.agent}, ${browser.ip})
     returning id`)
   await tx.run(sql`update app_user set last_login_at = now() where id = ${userId}`)
-  await endProviderVisit(tx, userId)
+  await endVisits(tx, sql`user_id = ${userId}`)
   return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
 }
 
 /** A provider keeps no key to a shop: he comes back through the control room, which writes each visit into the shop's log. */
-export const endProviderVisit = (tx: Transaction, userId: string) =>
-  tx.run(sql`
-    delete from shop_member using app_user where app_user.id = ${userId} and is_superuser and user_id = app_user.id`)
+export const endVisits = (tx: Transaction, which: Sql) =>
+  tx.run(
+    sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${which}`,
+  )
 
 // Half an hour at most: the owner's sign-in hours promise that an open sign-in ends that soon after closing.
 const accessMinutes = 30
 const refreshDays = 90
 
-async function issueTokens(tx: Transaction, signInId: string): Promise<AuthTokens> {
+async function issueTokens(tx: Transaction, signInId: string, replaces?: string): Promise<AuthTokens> {
   const tokens = { access_token: newToken(), refresh_token: newToken() }
   await tx.run(sql`
-    insert into sign_in_token (hash, sign_in_id, kind, expires_at) values
-      (${hashToken(tokens.access_token)}, ${signInId}, 'access', now() + ${accessMinutes} * interval '1 minute'),
-      (${hashToken(tokens.refresh_token)}, ${signInId}, 'refresh', now() + ${refreshDays} * interval '1 day')`)
+    insert into sign_in_token (hash, sign_in_id, replaces, kind, expires_at)
+    select hash, ${signInId}, ${replaces ?? null}, kind, now() + lasts
+    from (values
+      (${hashToken(tokens.access_token)}, 'access', ${accessMinutes} * interval '1 minute'),
+      (${hashToken(tokens.refresh_token)}, 'refresh', ${refreshDays} * interval '1 day')
+    ) token (hash, kind, lasts)`)
   return tokens
 }
 
-/** Gives a new pair of tokens for a refresh token, unless its sign-in is over. */
-export async function refresh(tx: Transaction, refreshToken: string): Promise<AuthTokens | Refusal> {
+/** Whoever uses a new token has it: the one that bought it has served. Requests side by side don't wait for each other. */
+const spend = (tx: Transaction, replaced: string) =>
+  tx.run(sql`
+    delete from sign_in_token
+    where hash = (select hash from sign_in_token where hash = ${replaced} for update skip locked)`)
+
+/** Gives a new pair of tokens for a refresh token, on the device that signed in and unless that is over. */
+export async function refresh(
+  tx: Transaction,
+  { browser }: Pick<Visitor, 'browser'>,
+  refreshToken: string,
+): Promise<AuthTokens | Refusal> {
   const hash = hashToken(refreshToken)
-  const held = await tx.find<{ sign_in: string; user: string }>(sql`
-    select sign_in.id as sign_in, app_user.id as user
+  const held = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
+    select sign_in.id as sign_in, app_user.id as user, token.replaces
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
-    where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null`)
+    where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null
+      and (device_hash is null or device_hash = ${browser.key && hashToken(browser.key)})`)
   if (!held) throw new Refusal('signed_out')
   const refusal = await findStayRefusal(tx, held.user)
   if (refusal) {
     await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${held.sign_in}`)
     return refusal
   }
+  if (held.replaces) await spend(tx, held.replaces)
   // Two tabs may hold the same token. And when the connection breaks before the answer arrives, this token is all that
-  // the phone has: it must not be signed out once it is online again.
+  // the phone has: it must not be signed out once it is online again. The first use of the new ones ends it.
   await tx.run(
     sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${hash}`,
   )
   await tx.run(sql`delete from sign_in_token where sign_in_id = ${held.sign_in} and expires_at < now()`)
-  return issueTokens(tx, held.sign_in)
+  return issueTokens(tx, held.sign_in, hash)
 }
 
 /**
@@ -99,6 +115,8 @@ interface KnownUser {
   shop: string | null
   modules: string[] | null
   is_idle: boolean
+  /** The refresh token that bought this access token, while it is still good. */
+  replaced: string | null
 }
 
 /** Who holds this pass, as the database knows him now: a changed role counts from the next request. */
@@ -107,12 +125,14 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
     select sign_in.id as sign_in, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,
       shop.business_id as business, shop.id as shop,
       (select modules from business own where own.id = shop.business_id) as modules,
-      sign_in.last_seen_at < now() - interval '1 minute' as is_idle
+      sign_in.last_seen_at < now() - interval '1 minute' as is_idle,
+      (select hash from sign_in_token old where old.hash = token.replaces) as replaced
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
     left join shop_member on shop_member.user_id = app_user.id and shop_member.shop_id = coalesce(token.shop_id, ${shop}::uuid)
+      and ${isAdmitted}
     left join shop on shop.id = shop_member.shop_id
       and not exists (select 1 from business gone where gone.id = shop.business_id and gone.deleted_at is not null)
     where token.hash = ${hashToken(token)} and token.expires_at > now()
@@ -125,7 +145,8 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
       update sign_in set last_seen_at = now()
       where id = (select id from sign_in where id = ${known.sign_in} for update skip locked)`)
   }
-  const { sign_in: signInId, business, shop: admitted, modules, is_idle, ...user } = known
+  if (known.replaced) await spend(tx, known.replaced)
+  const { sign_in: signInId, business, shop: admitted, modules, is_idle, replaced, ...user } = known
   return {
     signInId,
     user,

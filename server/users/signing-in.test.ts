@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { shopClock } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { knock, newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
-import { hashSecret } from './secrets.ts'
+import { hashSecret, hashToken } from './secrets.ts'
 import { isWithin } from './sign-in-rules.ts'
 
 const password = 'mera-password'
@@ -89,12 +89,33 @@ test('ten wrong passwords, even at once, make the next tries wait, but not on a 
   expect((await logIn(phone, password, { device })).status).toBe(200)
 })
 
+test('a PIN opens only a device where its user has come in by something else, and tells nothing on any other', async () => {
+  const { phone, device, tokens } = await signUp()
+  await knock('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
+  const [salesmansPhone, ownLaptop] = [randomUUID(), randomUUID()]
+  const tryPin = async (pin: string, device: string, of = phone) =>
+    (await knock('/auth/pin-login', { phone: of, pin }, { device })).code
+  expect(await tryPin('4711', device)).toBeUndefined()
+  for (const [pin, of] of [['4711'], ['0000'], ['4711', newPhone()]] as const)
+    expect(await tryPin(pin, salesmansPhone, of)).toBe('pin_elsewhere')
+  await logIn(phone, password, { device: ownLaptop })
+  expect(await tryPin('4711', ownLaptop)).toBeUndefined()
+
+  // Where he came in by his PIN alone before this rule, it stays good.
+  await (await testApp()).database.transaction((tx) =>
+    tx.run(sql`
+      insert into sign_in (user_id, method, device_hash)
+      select id, 'pin', ${hashToken(salesmansPhone)} from app_user where phone = ${phone}`),
+  )
+  expect(await tryPin('4711', salesmansPhone)).toBeUndefined()
+})
+
 test('ten wrong PINs leave the password as the way in', async () => {
-  const { phone } = await signUp()
-  const guess = () => knock('/auth/pin-login', { phone, pin: '0000' }, { device: randomUUID() })
+  const { phone, device } = await signUp()
+  const guess = () => knock('/auth/pin-login', { phone, pin: '0000' }, { device })
   await Promise.all(Array.from({ length: 10 }, guess))
   expect((await guess()).code).toBe('slow_down')
-  expect((await logIn(phone, password, { device: randomUUID() })).status).toBe(200)
+  expect((await logIn(phone, password, { device })).status).toBe(200)
   expect((await guess()).code).toBe('slow_down')
 })
 
@@ -137,32 +158,48 @@ test('the PIN that an intruder chose lets him in no more once the password is ne
 
   const byPin = async (device: string) =>
     (await knock('/auth/pin-login', { phone, pin: '6666' }, { device })).code
-  expect([await byPin(intruder), await byPin(laptop)]).toEqual(['password_first', 'password_first'])
+  expect([await byPin(intruder), await byPin(laptop)]).toEqual(['password_first', 'pin_elsewhere'])
   await logIn(phone, 'naya-password', { device: laptop })
   expect([await byPin(device), await byPin(laptop)]).toEqual([undefined, undefined])
 })
 
-test('a refresh token serves two tabs that hold it, and nobody once its sign-in is over', async () => {
-  const { tokens } = await signUp()
-  const pairs = await Promise.all([knock('/auth/refresh', tokens), knock('/auth/refresh', tokens)])
+test('a refresh token serves two tabs and a lost answer, on its own device, until a new one is used', async () => {
+  const { tokens, device } = await signUp()
+  const renew = (held: object, from = device) => knock('/auth/refresh', held, { device: from })
+  const readMe = (token: string) => knock('/me', undefined, { method: 'GET', token })
+  expect((await renew(tokens, randomUUID())).code, 'a thief’s device').toBe('signed_out')
+  const pairs = await Promise.all([renew(tokens), renew(tokens)])
   expect(pairs.map(({ status }) => status)).toEqual([200, 200])
-  expect((await knock('/auth/refresh', tokens)).status).toBe(200)
+  const { body: third } = await renew(tokens)
+  const [first, second] = pairs.map(({ body }) => body)
+  expect((await readMe(first.access_token)).status).toBe(200)
+  expect((await renew(tokens)).code, 'its answer has arrived').toBe('signed_out')
+  expect((await readMe(second.access_token)).status, 'the other tab').toBe(200)
+
+  const { body: next } = await renew(third)
+  expect((await renew(next)).status).toBe(200)
+  expect((await renew(third)).code, 'the one after it bought new ones').toBe('signed_out')
+})
+
+test('a replaced refresh token is over after a day, and every one with its sign-in', async () => {
+  const { tokens, device } = await signUp()
+  const renew = (held: object) => knock('/auth/refresh', held, { device })
+  const [first, second] = [(await renew(tokens)).body, (await renew(tokens)).body]
 
   // A day later only the new ones are good.
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(sql`
       update sign_in_token set expires_at = expires_at - interval '25 hours'
-      where sign_in_id = (select sign_in_id from sign_in_token order by expires_at desc limit 1)`),
+      where sign_in_id = (select sign_in_id from sign_in_token where hash = ${hashToken(tokens.refresh_token)})`),
   )
-  expect((await knock('/auth/refresh', tokens)).code).toBe('signed_out')
+  expect((await renew(tokens)).code).toBe('signed_out')
   const { access_token: token } = tokens
   expect((await knock('/me', undefined, { method: 'GET', token })).code).toBe('signed_out')
-  const [first, second] = pairs.map(({ body }) => body)
-  const renewed = (await knock('/auth/refresh', first)).body
+  const renewed = (await renew(first)).body
 
   expect((await knock('/auth/logout', undefined, { token: renewed.access_token })).status).toBe(204)
-  expect((await knock('/auth/refresh', second)).code).toBe('signed_out')
+  expect((await renew(second)).code).toBe('signed_out')
   expect((await knock('/me', undefined, { method: 'GET', token: renewed.access_token })).code).toBe(
     'signed_out',
   )

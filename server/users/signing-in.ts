@@ -43,11 +43,11 @@ export const signingIn = (environment: Environment) =>
       })
     })
 
-    on.post('/auth/refresh', { who: anonymous, quiet: true }, (tx, _, { refresh_token }) =>
-      refresh(tx, refresh_token),
+    on.post('/auth/refresh', { who: anonymous, quiet: true }, (tx, visitor, { refresh_token }) =>
+      refresh(tx, visitor, refresh_token),
     )
 
-    on.post('/auth/logout', { who: anonymous, quiet: true }, async (tx, { token }) => {
+    on.post('/auth/logout', { who: anonymous, quiet: true, endsSession: true }, async (tx, { token }) => {
       // An access token that ran out meanwhile still says whose sign-in it is.
       await tx.run(sql`
         update sign_in set ended_at = now(), end_reason = 'user'

@@ -34,6 +34,7 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
         <Text text="del.whatHappens" tone="payable" bold />
       </div>
       <p className={`font-semibold text-ink ${size}`}>{pick(`del.${kind}.effect`)}</p>
+      {kind === 'party' && <p className={`text-ink ${size}`}>{pick('del.party.stays')}</p>}
       <p className={`text-muted ${size}`}>
         <b>{pick('del.example')}</b>: {pick(`del.${kind}.example`)}
       </p>

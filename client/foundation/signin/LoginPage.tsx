@@ -1,7 +1,7 @@
 import { Fingerprint, LockKeyhole } from 'lucide-react'
 import { useState } from 'react'
 import { Link } from 'react-router'
-import { apiPost } from '../connection/requests.ts'
+import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
 import type { InlineText } from '../text/translator.ts'
@@ -41,9 +41,14 @@ export function LoginPage() {
     const path = mode === 'pin' ? 'pin-login' : 'login'
     const proof = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
     const signedIn = await attempt(async () =>
-      enter(await apiPost(`/api/v1/auth/${path}`, proof, { auth: false })),
+      enter(await apiPost(`/api/v1/auth/${path}`, proof, { auth: false }).catch(askForPassword)),
     )
     if (!signedIn) setPin('')
+  }
+  /** On a device that is new to him a PIN doesn't help: he reads why beside the field that does. */
+  function askForPassword(error: unknown): never {
+    if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
+    throw error
   }
   const signInByTouch = () => attempt(async () => enter(await fingerprintLogin()), fingerprintRefused)
   const changeAccount = () => {

@@ -16,6 +16,13 @@ export const noServer: InlineText = {
   ur: 'سرور سے رابطہ نہیں ہو سکا',
 }
 
+const pinElsewhere =
+  'Is device par is number se abhi kisi ne login nahi kiya. Ek baar password se login karein, phir yahan PIN bhi chalega.'
+
+/** The server words its refusals in English and Urdu. Whoever has a new phone reads this one, in his language. */
+const wordsOf = ({ code, messageEn: en, messageUr: ur }: ApiError): InlineText =>
+  code === 'pin_elsewhere' ? { en, roman: pinElsewhere, ur } : { en, ur }
+
 /** Requests of one form, one at a time: busy while one runs, and afterwards the message if it failed. */
 export function useAttempt(otherwise: InlineText) {
   const [busy, setBusy] = useState(false)
@@ -29,7 +36,7 @@ export function useAttempt(otherwise: InlineText) {
       await work()
       return true
     } catch (error) {
-      setMessage(error instanceof ApiError ? { en: error.messageEn, ur: error.messageUr } : fallback)
+      setMessage(error instanceof ApiError ? wordsOf(error) : fallback)
       return false
     } finally {
       setBusy(false)

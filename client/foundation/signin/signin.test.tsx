@@ -81,6 +81,17 @@ test('a PIN from an Urdu keyboard counts, at most six digits of it, and a refuse
   expect(requests.at(-1)?.body).toMatchObject({ pin: '1234' })
 })
 
+test('on a new device a PIN leads to the password, which says why', async () => {
+  serve({ 'POST /auth/pin-login': () => refusal(403, 'pin_elsewhere') })
+  open(<LoginPage />)
+  fireEvent.click(button('PIN'))
+  typePhone('0300 1234567')
+  type('PIN', '4711')
+  fireEvent.click(button('Next'))
+  await screen.findByText('English pin_elsewhere')
+  screen.getByLabelText('Password')
+})
+
 test('a number that can not be right never reaches the server', () => {
   const requests = serve()
   open(<LoginPage />)

@@ -18,8 +18,10 @@ export function PersonCards<Row>({ read: { data, error, refetch }, empty, childr
   return <div className="grid grid-cols-1 gap-3 wide:grid-cols-2">{data.map(children)}</div>
 }
 
+const provider = { en: 'Software provider', roman: 'Software wala', ur: 'سافٹ ویئر والا' }
+
 interface Props {
-  person: { user_name: string; role: Role; is_active?: boolean }
+  person: { user_name: string; role: Role; is_provider?: boolean; is_active?: boolean }
   /** Follows his role. */
   note: ReactNode
   badge: ReactNode
@@ -49,7 +51,7 @@ export function PersonCard({ person, note, badge, figures, onClick }: Props) {
             {person.is_active === false && <span className="text-muted"> · {pick('staff.disabled')}</span>}
           </span>
           <span className={`block text-muted ${cls('sm')}`}>
-            {pick(`staff.roles.${person.role}`)} · {note}
+            {pick(person.is_provider ? provider : `staff.roles.${person.role}`)} · {note}
           </span>
         </span>
         {badge}

@@ -40,7 +40,7 @@ export function DoneStep({ purchase: saved, ...form }: DraftProps & { purchase: 
   return (
     <DonePanel
       title="purchase.created"
-      figure={formatMoney(purchase.total - purchase.returned_total)}
+      figure={formatMoney(purchase.total - (purchase.returned_total ?? 0))}
       note={<span className="number">{purchase.no}</span>}
     >
       {purchase.kind !== 'supplier' && units.some(isUnchecked) && (

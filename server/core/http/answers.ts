@@ -60,12 +60,17 @@ function inPieces(pieces: string[]) {
   return isLong ? Readable.from(inTurns(pieces), { objectMode: false }) : pieces.join('')
 }
 
-export function send(reply: FastifyReply, result: unknown) {
+/**
+ * Answers a request. The next one at the till must find nothing of it in the browser: only a long list that every role may
+ * read (`isForAll`) is kept there, under the token of who asked.
+ */
+export function send(reply: FastifyReply, result: unknown, isForAll: boolean) {
+  reply.header('cache-control', 'no-store')
   if (result instanceof Refusal) return sendRefusal(reply, result)
   if (result instanceof FileAnswer) return sendFile(reply, result)
   if (result === undefined) return reply.code(204).send()
   const pieces = result instanceof JsonAnswer ? result.pieces : [JSON.stringify(result)]
-  if (isKnown(reply, pieces)) return reply.code(304).send()
+  if (isForAll && isKnown(reply, pieces)) return reply.code(304).send()
   return reply.type('application/json; charset=utf-8').send(inPieces(pieces))
 }
 
@@ -80,7 +85,7 @@ function isKnown(reply: FastifyReply, pieces: string[]) {
   const hash = createHash('sha1')
   for (const piece of pieces) hash.update(piece)
   const tag = `W/"${hash.digest('base64url')}"`
-  // Nobody is shown what the browser kept of another user or shop, not even for a moment.
+  // Nobody is shown what the browser kept of another user or shop, not even for a moment, nor by a script that asks for it.
   reply.header('vary', 'authorization, x-shop-id').header('cache-control', 'private, no-cache')
   reply.header('etag', tag)
   return request.headers['if-none-match'] === tag
@@ -109,7 +114,7 @@ const plainFileName = (name: string) =>
     .replace(/^[-.]+|-+(?=\.)|-+$/g, '') || 'veltora'
 
 function sendRefusal(reply: FastifyReply, { status, body }: Refusal) {
-  reply.code(status)
+  reply.code(status).header('cache-control', 'no-store')
   // A person who opened the address itself, by a document's link, reads the sentence; the client reads the record.
   if (reply.request.headers.accept?.startsWith('text/html')) {
     return reply.type('text/plain; charset=utf-8').send(`${body.message_en}\n\n${body.message_ur}`)

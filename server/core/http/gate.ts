@@ -66,6 +66,7 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
     const keepSecrets = schema && secretKeeper(schema)
 
     const isHeavy = route.heavy || offersWorkbook(address.query)
+    const isForAll = route.who.needs === 'shop' && !route.who.roles
 
     const make = async (request: FastifyRequest) => {
       const { asker, result } = await serve(house, endpoint, request)
@@ -91,11 +92,12 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
     }
 
     const handler = async (request: FastifyRequest, reply: FastifyReply) => {
+      if (route.endsSession) reply.header('clear-site-data', '"cache"')
       const { asker, result } = await (isHeavy ? makeInTurn(request) : make(request))
-      if (!schema || result instanceof Refusal) return send(reply, result)
+      if (!schema || result instanceof Refusal) return send(reply, result, isForAll)
       if (house.checksAnswers) checkAnswer(endpoint, schema, result)
-      if (!keepSecrets || (asker.user && mayManage(asker))) return send(reply, result)
-      return send(reply, keepSecrets(asSent(result), asker.user?.id))
+      if (!keepSecrets || (asker.user && mayManage(asker))) return send(reply, result, isForAll)
+      return send(reply, keepSecrets(asSent(result), asker.user?.id), isForAll)
     }
     const takesLong = route.who.needs !== 'nothing' && { bodyLimit: 2 * 1024 * 1024, onRequest }
     server.route({ method, url: `/api/v1${path}`, ...takesLong, handler })
@@ -233,7 +235,8 @@ async function admit(
   if (!known) throw new Refusal(pass?.opens ? 'link_over' : 'signed_out')
   if (needs === 'provider' && !known.user.is_superuser) throw new Refusal('provider_only')
   if (needs === 'shop') {
-    if (!known.shop) throw new Refusal(pass.shop ? 'forbidden' : 'no_shop')
+    if (!known.shop)
+      throw new Refusal(!pass.shop ? 'no_shop' : known.user.is_superuser ? 'visit_over' : 'forbidden')
     if (roles && !roles.includes(known.user.role)) throw new Refusal('forbidden')
   }
   return { ...visitor, ...known } as Asker

@@ -47,6 +47,8 @@ interface Route<A extends Visitor, Request> {
   late?: true
   /** Also while this machine's clock stands before the last entry. */
   onAnyClock?: true
+  /** The browser then drops what it has kept of this site's answers. */
+  endsSession?: true
   /** Needs much memory, and waits for one of a few places (heavy-work.ts). Whatever offers `format=xlsx` does so unasked. */
   heavy?: true
   /** Takes a picture or file (a multipart part `file`) of at most so many megabytes. */

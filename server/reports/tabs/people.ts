@@ -1,6 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
+import { logActivity } from '../../core/activity.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, table } from '../../core/documents/content.ts'
 import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
@@ -10,14 +11,16 @@ import { dayOf } from '../../core/periods.ts'
 
 /** Everybody with whom the shop deals, also those whose khata is clear. */
 export const peopleList = subject((on) => {
-  on.get('/exports/parties', { who: ownerOrManager }, async (tx, asker, query) =>
-    exportReport(await takePaper(tx, asker, query), {
+  on.get('/exports/parties', { who: ownerOrManager }, async (tx, asker, query) => {
+    // Everybody's number leaves the shop.
+    await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `people.${query.format}` })
+    return exportReport(await takePaper(tx, asker, query), {
       file: 'people',
       title: { en: 'People', ur: 'لوگ' },
       period: { as_of: asker.day },
       content: await peopleBlocks(tx, asker.shop),
-    }),
-  )
+    })
+  })
 })
 
 /** The shop's day on which a row of `party` was added. */

@@ -234,7 +234,12 @@ test('a salesman corrects nothing, and his export has totals without line prices
 
   for (const path of [`${bill.id}/replace`, `${bill.id}/party`, `${bill.id}/paid`, 'cost'])
     expect((await salesman.post(`/purchases/${path}`, {})).status).toBe(403)
+  const paid = await buy(owner, { devices: [await phoneLine(31_000), await phoneLine(19_999)], paid: 50_999 })
+  const back = { purchase_id: paid.id, line_ids: [paid.lines[1]!.id], refund_amount: 19_999 }
+  await saved(owner.post('/returns/purchase', back))
   const sheet = (await salesman.get('/exports/purchases?format=csv')).body
   for (const text of ['Galaxy A15 ×2', '63333', deleted.no]) expect(sheet).toContain(text)
-  expect(sheet).not.toMatch(/41111|22222|7777/)
+  expect(sheet, 'nor what came back').not.toMatch(/41111|22222|7777|19999/)
+  expect((await owner.get('/exports/purchases?format=csv')).body).toContain('19999')
+  expect((await salesman.get(`/purchases/${paid.id}`)).body.returned_total).toBeUndefined()
 })

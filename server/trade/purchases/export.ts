@@ -6,11 +6,14 @@ import { type Database, listLong, sql } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
 import { takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { listInParts } from '../../core/long-lists.ts'
 import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
 
-/** The purchases list on paper. It has no line's price, only what moved a khata, and so is for every role. */
+/**
+ * The purchases list on paper. It has no line's price, only what moved a khata, and so is for every role. What came off for goods
+ * that went back tells what they had cost.
+ */
 export const purchasesExport = subject((on) => {
   on.get('/exports/purchases', { who: shopStaff, ownTransactions: true }, exportPurchases)
 })
@@ -76,16 +79,21 @@ async function exportPurchases(database: Database, asker: Asker, query: RequestT
         column('text', 'Items', 'مال', (bill) => bill.goods),
         money('Total', 'کل', 'total_paisa'),
         money('Paid', 'ادا', 'paid_paisa'),
-        money('Returned', 'واپسی', 'returned_paisa'),
+        mayManage(asker) && money('Returned', 'واپسی', 'returned_paisa'),
         money('Left', 'باقی', 'due_paisa'),
         column('text', 'Status', 'حالت', statusOf),
         column('text', 'Added by', 'کس نے لکھا', (bill) => bill.added_by),
       ]),
     ],
-    result: {
-      en: `After returns the shop bought for ${bought}. It still has ${owed} to give on these bills.`,
-      ur: `واپسی نکال کر ${bought} کی خریداری ہوئی۔ ان بلوں پر ${owed} دینے باقی ہیں۔`,
-    },
+    result: mayManage(asker)
+      ? {
+          en: `After returns the shop bought for ${bought}. It still has ${owed} to give on these bills.`,
+          ur: `واپسی نکال کر ${bought} کی خریداری ہوئی۔ ان بلوں پر ${owed} دینے باقی ہیں۔`,
+        }
+      : {
+          en: `The shop still has ${owed} to give on these bills.`,
+          ur: `ان بلوں پر ${owed} دینے باقی ہیں۔`,
+        },
   })
 }
 

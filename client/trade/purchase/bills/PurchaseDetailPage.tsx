@@ -118,7 +118,7 @@ function Line({ line }: { line: PurchaseLine }) {
 }
 
 function Sums({ purchase }: Props) {
-  const { extra_costs = 0, total, paid, returned_total, balance_due, due_date } = purchase
+  const { extra_costs = 0, total, paid, returned_total = 0, balance_due, due_date } = purchase
   return (
     <div data-testid="purchase-sums" className="card px-4 py-2">
       {/* The lines hold the discount, but not this. */}

@@ -1,0 +1,50 @@
+import { mkdtemp, rm, utimes } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { sql } from '../../core/database/database.ts'
+import { openFileStore } from '../../core/files.ts'
+import { addParty, buy, phoneLine, saved } from '../../testing/goods.ts'
+import { startShop, testApp } from '../../testing/shop.ts'
+import { clearPictures } from './pictures.ts'
+
+test('the photos of an identity card go when no record names them any more, or its purchase was cancelled', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
+  const files = openFileStore(folder)
+  const { id, owner } = await startShop()
+  const { database } = await testApp()
+  const keep = async (daysAgo: number) => {
+    const path = await files.keepPicture(id, Buffer.from('\xff\xd8\xff picture', 'latin1'))
+    const at = Date.now() / 1000 - daysAgo * 86_400
+    await utimes(join(folder, id, path), at, at)
+    return path
+  }
+  const left = async () => {
+    await clearPictures(database, files)
+    return new Set(await files.list(id))
+  }
+
+  const seller = await addParty(owner, 'Kashif')
+  const bill = await buy(owner, {
+    kind: 'walk_in',
+    party_id: seller.id,
+    devices: [await phoneLine(30_000, { condition: 'used' })],
+  })
+  const [logo, front, back, signature, phone] = await Promise.all([9, 9, 9, 9, 9].map(keep))
+  await database.transaction((tx) =>
+    tx.run(sql`
+      update shop set settings = settings || ${JSON.stringify({ logo_path: logo })}::jsonb where id = ${id}`),
+  )
+  const check = `/devices/${bill.lines[0]!.device_id}/verification`
+  const papers = { cnic_front_path: front, declaration_path: signature, device_photos: [phone] }
+  await saved(owner.put(check, { ...papers, cnic_back_path: back }))
+  const unsaved = await keep(1)
+  await keep(9)
+  expect(await left()).toEqual(new Set([logo, front, back, signature, phone, unsaved]))
+
+  await saved(owner.put(check, papers))
+  expect(await left()).toEqual(new Set([logo, front, signature, phone, unsaved]))
+  await saved(owner.post(`/purchases/${bill.id}/void`, { reason: 'He wants it back' }))
+  expect(await left()).toEqual(new Set([logo, unsaved]))
+  await rm(folder, { recursive: true })
+})
