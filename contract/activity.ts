@@ -6,7 +6,7 @@ import type { Day } from './days.ts'
 export const activityActions = [
   'approve', 'check_in', 'check_out',
   'correct', 'create', 'delete', 'deliver', 'disable', 'enable', 'export', 'import', 'log_out',
-  'mark', 'new_password', 'new_role', 'notification_settings', 'opening_balance', 'override', 'parts',
+  'mark', 'new_number', 'new_password', 'new_role', 'notification_settings', 'opening_balance', 'override', 'parts',
   'password_set_by_admin', 'pin_wrong', 'plan', 'price_refused', 'provider_password', 'provider_pin', 'provider_visit',
   'reject', 'report', 'request', 'restore', 'return', 'reverse', 'revoke', 'send', 'sold', 'status',
   'super_admin_access', 'update', 'upsert', 'void',

@@ -40,6 +40,11 @@ export const userRefusals = {
     en: 'The shop owner has not allowed this phone or computer.',
     ur: 'دکان کے مالک نے اس موبائل یا کمپیوٹر کی اجازت نہیں دی۔',
   },
+  no_such_owner: {
+    status: 404,
+    en: 'No shop owner logs in with {{phone}}.',
+    ur: '{{phone}} سے کوئی مالک لاگ اِن نہیں کرتا۔',
+  },
   pin_elsewhere: {
     status: 403,
     en: 'Nobody has logged in with this number on this device yet. Log in with the password once; then the PIN works here too.',

@@ -9,7 +9,7 @@ import type { Asker } from './http/requests.ts'
  */
 export async function logActivity(
   tx: Transaction,
-  asker: Asker,
+  asker: Pick<Asker, 'shop' | 'user'> & Partial<Asker>,
   { action, entity, ref, amount_paisa, before_paisa, renamed, day }: Activity,
 ) {
   asker.hasLogged = true

@@ -95,7 +95,7 @@ export async function refresh(
 export async function endSignIns(
   tx: Transaction,
   users: Sql,
-  reason: 'owner' | 'password' | 'pin' | 'closed',
+  reason: 'owner' | 'password' | 'pin' | 'number' | 'closed',
   only: Sql = sql`true`,
 ): Promise<number> {
   const theirs = sql`user_id in (select id from app_user where ${users})`

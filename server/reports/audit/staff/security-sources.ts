@@ -350,7 +350,7 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
 
     // Who resets his password by a code is not signed in, and so leaves nothing in the activity log.
     security: sql`
-      ${logged(`action in ('new_password', 'provider_password', 'provider_pin', 'provider_visit', 'import')
+      ${logged(`action in ('new_number', 'new_password', 'provider_password', 'provider_pin', 'provider_visit', 'import')
         or (entity = 'shop' and action in ('create', 'delete', 'restore'))`)}
       union all
       select ${columns({

@@ -1,0 +1,33 @@
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { lockBusiness } from '../core/http/gate.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { SignedIn } from '../core/http/requests.ts'
+import { forgiveGuesses } from './proof.ts'
+import { endSignIns } from './sign-ins.ts'
+
+/**
+ * Gives an owner another number to log in with. Only whoever sits at the server can do this: a code to the number opens the shop,
+ * so no screen may hand it on. His password, PIN and devices stay his.
+ */
+export async function changeOwnersNumber(tx: Transaction, from: string, to: string) {
+  const owner = await tx.find<SignedIn['user'] & { business: string }>(sql`
+    select id, name, phone, role, is_superuser, business_id as business from app_user
+    where phone = ${from} and role = 'owner' and not is_superuser`)
+  if (!owner) throw new Refusal('no_such_owner', { phone: from })
+  if (await tx.find(sql`select 1 as taken from app_user where phone = ${to}`))
+    throw new Refusal('staff_phone_taken')
+  await lockBusiness(tx, owner.business)
+  await forgiveGuesses(tx, owner.id)
+  await tx.run(sql`delete from one_time_code where phone in (${from}, ${to})`)
+  await tx.run(sql`update app_user set phone = ${to} where id = ${owner.id}`)
+  await endSignIns(tx, sql`id = ${owner.id}`, 'number')
+  const shops = await tx.list<{ id: string }>(sql`select id from shop where business_id = ${owner.business}`)
+  for (const shop of shops)
+    await logActivity(
+      tx,
+      { shop: shop.id, user: owner },
+      { action: 'new_number', entity: 'user', ref: `${owner.name} · ${from} → ${to}` },
+    )
+  return owner
+}
