@@ -203,6 +203,19 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     )
     return [() => manager.post(`/loans/${id}/sell`, { price: 39_000, paid: 39_000 })]
   },
+  'POST /repairs/:id/deliver': async ({ manager, cable, ali, guard }) => {
+    await guard()
+    const job = { party_id: ali.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
+    const path = `/repairs/${(await saved<{ id: string }>(manager.post('/repairs', job))).id}`
+    const part = { description: 'Cable', accessory_id: cable.id, qty: 1, unit_price: 100 }
+    await saved(manager.put(`${path}/parts`, [part]))
+    await saved(manager.post(`${path}/status`, { status: 'repaired' }))
+    return [
+      () => manager.post(`${path}/deliver`, { paid: 100 }),
+      { kind: 'below_asking', before: 250, after: 100, amount: -150, user_name: 'manager' },
+      { kind: 'below_cost', before: 150, after: 100, amount: -50, user_name: 'manager' },
+    ]
+  },
   'POST /exchanges': async ({ exchange }) => [await exchange(41_000)],
   'POST /exchanges/:id/void': async ({ manager, exchange }) => {
     const { id } = await saved<{ id: string }>((await exchange(45_000))())

@@ -84,13 +84,20 @@ async function judgeBill(
   approver: Approver | null | undefined,
 ) {
   const offer = { entity: 'repair', name: no, paisa } as const
-  const ofPrice = paisa < parts.lowest ? await approvePrice(tx, asker, 'below_asking', offer, approver) : null
+  const isUnder = paisa < parts.lowest
+  const ofPrice = isUnder ? await approvePrice(tx, asker, 'below_asking', offer, approver) : null
   const owner = paisa < parts.cost ? await approveLoss(tx, asker, offer, approver) : ofPrice
-  if (owner)
+  if (isUnder || owner)
     await logActivity(
       tx,
       { ...asker, user: { ...asker.user, ...owner } },
-      { action: 'approve', entity: 'repair', ref: no, amount_paisa: paisa },
+      {
+        action: 'approve',
+        entity: 'repair',
+        ref: no,
+        amount_paisa: paisa,
+        ...(isUnder && { before_paisa: parts.lowest }),
+      },
     )
 }
 

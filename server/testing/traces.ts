@@ -111,7 +111,7 @@ export const traces = {
   'POST /repairs/:id/status': {
     none: 'the job’s history shows it; a lab’s charge that nobody pays is an expense',
   },
-  'POST /repairs/:id/deliver': { hisaab: 'repairs, or other where an own phone cost more' },
+  'POST /repairs/:id/deliver': { security: ['below_asking', 'below_cost'] },
   'POST /repairs/:id/cancel': { security: ['reversal'] },
   'POST /repairs/:id/lab': kept,
   'POST /repairs/:id/lab/:trip_id/back': { hisaab: 'other: what the lab was paid' },

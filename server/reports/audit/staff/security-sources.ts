@@ -138,23 +138,51 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       where change.shop_id = ${shop} and field = 'min_price' and old_paisa is not null and ${happenedIn(period, 'at')}
       group by user_id, at`,
 
-    below_asking: soldLines(
-      {
-        before: 'rupees(asking_paisa)',
-        after: 'rupees(unit_price_paisa)',
-        amount_paisa: '(unit_price_paisa - asking_paisa) * qty',
-      },
-      sql`unit_price_paisa < asking_paisa`,
-    ),
+    // Of a repair the whole bill, beside what its parts may go for, or cost.
+    below_asking: sql`
+      ${soldLines(
+        {
+          before: 'rupees(asking_paisa)',
+          after: 'rupees(unit_price_paisa)',
+          amount_paisa: '(unit_price_paisa - asking_paisa) * qty',
+        },
+        sql`unit_price_paisa < asking_paisa`,
+      )}
+      union all
+      select ${columns({
+        label: 'ref',
+        before: 'rupees(before_paisa)',
+        after: 'rupees(amount_paisa)',
+        amount_paisa: 'amount_paisa - before_paisa',
+      })}
+      from activity
+      where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'approve' and before_paisa is not null`,
 
-    below_cost: soldLines(
-      {
-        before: 'rupees(cost_paisa)',
-        after: 'rupees(net_total_paisa - tax_paisa)',
-        amount_paisa: lineProfitPaisa,
-      },
-      sql`${lineProfitPaisa} < 0`,
-    ),
+    below_cost: sql`
+      ${soldLines(
+        {
+          before: 'rupees(cost_paisa)',
+          after: 'rupees(net_total_paisa - tax_paisa)',
+          amount_paisa: lineProfitPaisa,
+        },
+        sql`${lineProfitPaisa} < 0`,
+      )}
+      union all
+      select ${columns({
+        user_id: 'given.user_id',
+        at: 'given.at',
+        label: 'device_desc',
+        ref: 'no',
+        before: 'rupees(parts_cost_paisa)',
+        after: 'rupees(total_paisa)',
+        amount_paisa: 'total_paisa - parts_cost_paisa',
+      })}
+      from repair_job cross join lateral (
+        select log.user_id, log.at from repair_log log
+        where log.shop_id = repair_job.shop_id and job_id = repair_job.id and to_status = 'delivered' order by seq desc limit 1
+      ) given
+      where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered' and party_id is not null
+        and total_paisa < parts_cost_paisa`,
 
     discount: sql`
       select ${columns({
@@ -203,7 +231,7 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         amount_paisa: `(before_paisa - amount_paisa) * case entity when 'repair' then -1 else 1 end`,
         link: paperOfEntry,
       })}
-      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and before_paisa <> amount_paisa
+      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and before_paisa <> amount_paisa and action <> 'approve'
       union all
       select ${columns({
         at: 'written_at',
