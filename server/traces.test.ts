@@ -108,7 +108,11 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   ],
   'PUT /payments/:id': async ({ owner, pay }) => {
     const { id } = await pay()
-    return [() => owner.put(`/payments/${id}`, { amount: 50, reason }), { before: 500, after: 50 }]
+    const change = { amount: 50, date: addDays(today, -1), reason }
+    return [
+      () => owner.put(`/payments/${id}`, change),
+      { before: dayText(today), after: dayText(change.date), amount: -450 },
+    ]
   },
   'POST /payments/:id/void': async ({ owner, pay }) => {
     const { id } = await pay()
@@ -183,6 +187,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const { id } = await onUdhaar()
     return [
       () => manager.post(`/sales/${id}/replace`, { ...aSale({ devices: [unitAt(phone, 50_000)] }), reason }),
+      { label: 'Ali', before: 'Ali', after: '—', amount: -36_500 },
     ]
   },
   'POST /sales/:id/void': async ({ manager, onUdhaar }) => {
@@ -340,8 +345,9 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   'PATCH /accessories/:id': async ({ manager, cable, guard }) => {
     await guard()
     return [
-      () => manager.patch(`/accessories/${cable.id}`, { ...aCable, min_price: 50 }),
-      { label: 'Cable', before: 250, after: 50, amount: -200, user_name: 'manager' },
+      () => manager.patch(`/accessories/${cable.id}`, { ...aCable, name: 'Wire', min_price: 50 }),
+      { label: 'Wire', before: 250, after: 50, amount: -200, user_name: 'manager' },
+      { before: 'Cable', after: 'Wire', amount: 300 },
     ]
   },
   'POST /accessories/bulk-price': async ({ manager, guard }) => {
@@ -381,6 +387,13 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
 
   // People, sheets
+  'PATCH /parties/:id': async ({ salesman, ali, onUdhaar }) => {
+    await onUdhaar()
+    return [
+      () => salesman.patch(`/parties/${ali.id}`, { name: 'Hamid' }),
+      { before: 'Ali', after: 'Hamid', amount: 86_500, user_name: 'salesman' },
+    ]
+  },
   'DELETE /parties/:id': async ({ manager }) => {
     const { id } = await addParty(manager, 'Nobody')
     return [() => manager.delete(`/parties/${id}`)]

@@ -17,7 +17,7 @@ export const edits = subject((on) => {
 
 async function editItem(tx: Transaction, asker: Asker, request: RequestTo<'PATCH /accessories/:id'>) {
   const { shop } = asker
-  const { id, avg_cost_paisa } = await readListedItem(tx, shop, request.id)
+  const { id, name, avg_cost_paisa } = await readListedItem(tx, shop, request.id)
   const columns = await itemColumns(tx, shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa)
     columns.price_paisa = priceByMarkup(avg_cost_paisa, columns.markup_pct)
@@ -33,7 +33,16 @@ async function editItem(tx: Transaction, asker: Asker, request: RequestTo<'PATCH
     where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
   await tx.run(sql`update item set ${assignments(columns)} where shop_id = ${shop} and id = ${id}`)
   await saveSupplierCodes(tx, shop, id, request.supplier_skus)
-  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: request.name })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'accessory',
+    ref: request.name,
+    // Its price tells a dear and a cheap one apart that swapped names.
+    ...(name !== request.name && {
+      amount_paisa: columns.price_paisa,
+      renamed: { from: name, to: request.name },
+    }),
+  })
   return readItem(tx, shop, id)
 }
 

@@ -6,6 +6,7 @@ import { heldPieces, isListed, itemLabel } from './item-sql.ts'
 export interface ListedItem {
   id: string
   product_id: string
+  name: string
   label: string
   sku: string
   category: string
@@ -18,7 +19,7 @@ export interface ListedItem {
 /** What a rule needs of an item before it changes it. A deleted one is not there. */
 export async function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
   const item = await tx.find<ListedItem>(sql`
-    select id, product_id, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held, avg_cost_paisa
+    select id, product_id, name, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held, avg_cost_paisa
     from item where shop_id = ${shop} and id = ${id} and ${isListed}`)
   if (!item) throw new Refusal('not_found')
   return item

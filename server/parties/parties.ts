@@ -102,7 +102,15 @@ async function changeParty(
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
   if (Object.keys(changes).length)
     await tx.run(sql`update party set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`)
-  await logActivity(tx, asker, { action: 'update', entity: 'party', ref: changes.name ?? party.name })
+  const name = changes.name ?? party.name
+  const owes = party.balance_paisa !== 0 && name !== party.name
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'party',
+    ref: name,
+    // Two people who swap names have swapped their debts.
+    ...(owes && { amount_paisa: party.balance_paisa, renamed: { from: party.name, to: name } }),
+  })
   return readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`)
 }
 

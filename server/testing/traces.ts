@@ -95,7 +95,7 @@ export const traces = {
   'POST /accessories': { security: ['stock_adjust'] },
   'POST /accessories/with-variants': { security: ['stock_adjust'] },
   'POST /accessories/:id/variants': { security: ['stock_adjust'] },
-  'PATCH /accessories/:id': { security: ['asking_changed'] },
+  'PATCH /accessories/:id': { security: ['asking_changed', 'renamed'] },
   'POST /accessories/bulk-price': { security: ['asking_changed'] },
   'POST /accessories/:id/adjust': { security: ['stock_adjust'] },
   'POST /accessories/:id/movements/:movement_id/undo': { security: ['reversal'] },
@@ -119,7 +119,7 @@ export const traces = {
 
   // People, sheets
   'POST /parties': still,
-  'PATCH /parties/:id': { none: 'the khata keeps its money, whatever its name' },
+  'PATCH /parties/:id': { security: ['renamed'] },
   'DELETE /parties/:id': { security: ['delete'] },
   'POST /bulk/import/:kind': { security: ['below_asking', 'below_cost', 'security'] },
   'POST /bulk/preview/:kind': preview,

@@ -49,10 +49,15 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     ) sale
     where not is_void and ${where} and ${happenedIn(period, 'sale.at')}`
 
-  // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid.
+  // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid. If it is
+  // somebody else's now or counts on another day, that stands there, and the difference beside it.
   const voided = (table: string, type: string, total: string, paid = total) => {
     const amount = (one: string) =>
       `case when next.${total} = paper.${total} then ${one}.${paid} else ${one}.${total} end`
+    const otherwise = (one: string) => sql`case when next.id is not null then nullif(concat_ws(' · ',
+      case when next.party_id is distinct from paper.party_id then coalesce(${partyName(`${one}.party_id`)}, '—') end,
+      case when next.day <> paper.day then ${rawSql(dayFirst(`${one}.day`))} end
+    ), '') end`
     return sql`
       select ${columns({
         user_id: 'paper.voided_by',
@@ -61,6 +66,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         ref: 'paper.no',
         before: `case when next.id is not null then rupees(${amount('paper')}) end`,
         after: `rupees(${amount('next')})`,
+        was: otherwise('paper'),
+        becomes: otherwise('next'),
         reason: 'paper.void_reason',
         amount_paisa: `coalesce(${amount('next')}, 0) - ${amount('paper')}`,
         link: link(type, 'paper.id'),
@@ -366,8 +373,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       where shop_id = ${shop} and type = 'opening_balance' and ${happenedIn(period, 'written_at')} and reverses_id is null`,
 
     bypass: sql`
-      select ${columns({ ...ofUnit('skip.device_id'), reason: 'reason' })}
-      from id_check_skip skip where shop_id = ${shop} and ${within(period)}`,
+      select ${columns({ ...ofUnit('skip.device_id'), at: 'entered_at', reason: 'reason' })}
+      from id_check_skip skip where shop_id = ${shop} and ${happenedIn(period, 'entered_at')}`,
 
     pin_wrong: logged(`action = 'pin_wrong'`),
 
