@@ -85,7 +85,7 @@ test.each([
 })
 
 test('pieces sold under their lowest price count one by one', async () => {
-  expect((await security(on(between))).rows).toMatchObject([
+  expect((await security(`${on(between)}&kind=below_asking`)).rows).toMatchObject([
     { kind: 'below_asking', label: 'Charger', before: 1_800, after: 1_500, amount: -900 },
   ])
 })
