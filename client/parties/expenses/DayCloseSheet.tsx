@@ -108,8 +108,8 @@ const words = {
   over: { en: 'over', roman: 'zyada', ur: 'زیادہ' },
   since: {
     en: '{{amount}} of it since {{day}}',
-    roman: 'Is mein se {{amount}} {{day}} se',
-    ur: 'اس میں سے {{amount}} {{day}} سے',
+    roman: '{{amount}} ka farq {{day}} se hai',
+    ur: '{{amount}} کا فرق {{day}} سے ہے',
   },
   addShort: {
     en: 'It comes back every day until you put it right: enter it as an expense under "Other".',

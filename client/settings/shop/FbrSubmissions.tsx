@@ -113,7 +113,11 @@ function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
     <div data-testid="fbr-to-correct" className="space-y-2 border-t border-line pt-3">
       <b>{fill(pick(toCorrect), { n: bills.length, ...taxes(bills) })}</b>
       {bills.map((bill) => (
-        <Link key={bill.id} to={`/sales/${bill.invoice_id}`} className="block break-words hover:underline">
+        <Link
+          key={bill.id}
+          to={`/sales/${bill.invoice_id}`}
+          className="block min-h-11 break-words hover:underline"
+        >
           <b dir="ltr" className="number">
             {bill.invoice_no} · {bill.fbr_invoice_no}
           </b>
