@@ -44,15 +44,23 @@ const daily = Object.keys(times)
 
 /**
  * At every start and every few minutes. A clock that ran ahead, if only for seconds, has planned for its own days: nobody
- * would be reminded until then, and nothing be sent. What is planned for later than its next turn is planned anew.
+ * would be reminded until then, and nothing be sent. What is planned for later than its next turn is planned anew, and what
+ * came before its time comes again.
  */
 export async function replan(database: Database, checkMachine: CheckMachine) {
-  const [now, tomorrow] = [new Date(), addDays(shopDay(new Date()), 1)]
+  const now = new Date()
+  const today = shopDay(now)
+  const tomorrow = addDays(today, 1)
   const soon = new Date(+now + 2 * 3_600_000)
   const isTooFar = sql`due_at > ${soon} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
+  // Tomorrow's is planned for a time of day that today has not seen yet, and today's is over.
+  const cameTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
+    select from later_job past
+    where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
   const shops = await database.snapshot((tx) =>
     tx.list<{ id: string; business: string }>(sql`
-      select distinct shop.id, business_id as business from later_job join shop on shop.id = shop_id where ${isTooFar}`),
+      select distinct shop.id, business_id as business from later_job job join shop on shop.id = shop_id
+      where ${isTooFar} or ${cameTooEarly}`),
   )
   for (const { id: shop, business } of shops) {
     const planned = database.transaction(async (tx) => {
@@ -67,7 +75,7 @@ export async function replan(database: Database, checkMachine: CheckMachine) {
       const wishes = await readNotificationSettings(tx, shop)
       for (const kind of daily as Daily[]) {
         const time = times[kind](wishes)
-        const first = time && shopMoment(shopDay(now), time) > now ? shopDay(now) : tomorrow
+        const first = time && shopMoment(today, time) > now ? today : tomorrow
         await tx.run(sql`
           delete from later_job where shop_id = ${shop} and kind = ${kind} and key >= ${first} and claim is null`)
       }

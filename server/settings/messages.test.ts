@@ -408,9 +408,19 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   await goTo('2027-03-01', '12:01')
   await saved(owner.post('/shops/current/clock'))
   const { database, environment } = await testApp()
-  await replan(database, await watchMachine(database, { ...environment, TRUST_CLOCK: false }))
+  const lookAfterPlans = async () =>
+    replan(database, await watchMachine(database, { ...environment, TRUST_CLOCK: false }))
+  await lookAfterPlans()
   expect(await heard('2027-03-01', '12:02')).toEqual(['your bill'])
   expect(await heard('2027-03-01', '21:31')).toEqual(['hisaab of 01-03-2027'])
   expect(await heard('2027-03-02', '21:31')).toEqual(['hisaab of 02-03-2027'])
   expect(await heard('2027-03-04', '11:01')).toEqual(['hisaab of 03-03-2027', 'your khata'])
+
+  // A few hours ahead: the report of half a day does not stand for the whole.
+  const halfADay = 'hisaab of 12-04-2027'
+  expect(await heard('2027-04-12', '22:00')).toContain(halfADay)
+  await goTo('2027-04-12', '17:00')
+  await lookAfterPlans()
+  expect(await heard('2027-04-12', '17:01')).not.toContain(halfADay)
+  expect(await heard('2027-04-12', '21:31')).toContain(halfADay)
 })
