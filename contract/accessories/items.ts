@@ -38,6 +38,8 @@ export const ItemRow = record({
 export type ItemRow = z.output<typeof ItemRow>
 
 export const AccessoryItem = ItemRow.extend({
+  /** Of `qty`, the pieces that are in phones which are fixed and wait for their owners. */
+  fitted: z.number(),
   reorder_level: z.number(),
   max_stock: z.number().nullable(),
   wholesale_price: money.nullable(),

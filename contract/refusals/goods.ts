@@ -5,6 +5,11 @@ export const goodsRefusals = {
     en: '{{item}}: only {{free}} can be taken, not {{qty}}.',
     ur: '{{item}}: صرف {{free}} نکل سکتے ہیں، {{qty}} نہیں۔',
   },
+  pieces_fitted: {
+    status: 409,
+    en: '{{qty}} × {{item}} are in repaired phones that wait for their owners. They are not missing: count only what lies on the shelf.',
+    ur: '{{item}} کے {{qty}} عدد ان موبائلوں میں لگے ہیں جو ٹھیک ہو کر گاہک کا انتظار کر رہے ہیں۔ یہ کم نہیں ہوئے: صرف وہ گنیں جو شیلف پر ہیں۔',
+  },
   pieces_gone: {
     status: 409,
     en: '{{item}}: these pieces are no longer all in the shop.',

@@ -25,6 +25,11 @@ export const repairRefusals = {
     en: '{{no}} is closed: the phone has been given back, or the job was deleted.',
     ur: '{{no}} بند ہو چکی ہے: موبائل واپس ہو چکا ہے یا مرمت ڈیلیٹ ہو گئی ہے۔',
   },
+  repair_not_given_back: {
+    status: 409,
+    en: '{{no}} has not been given back, so there is nothing to undo.',
+    ur: '{{no}} کا موبائل ابھی واپس نہیں دیا گیا، اس لیے واپس لینے کو کچھ نہیں۔',
+  },
   repair_at_lab: {
     status: 409,
     en: '{{no}} is at {{lab}}. On the job, first enter "Back from lab" or cancel the trip.',

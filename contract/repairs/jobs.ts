@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, file, moment, money, record } from '../answers.ts'
-import { DeleteCheck } from '../corrections.ts'
+import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PageQuery, PeriodExportQuery, StickerQuery } from '../documents.ts'
 import { day, id, LongListQuery, optionalText, pieces, queryFlag, rupees, text } from '../fields.ts'
 import { PublicBill } from '../trade/bills.ts'
@@ -18,6 +18,8 @@ export const RepairRow = record({
   no: z.string(),
   status,
   overdue: z.boolean(),
+  /** It could not be fixed, and waits for its owner. */
+  unfixed: z.boolean(),
   device_desc: z.string(),
   /** Null: the shop's own unit. */
   party_name: word,
@@ -137,6 +139,8 @@ export const repairsApi = {
   'POST /repairs/:id/status': {
     body: z.object({
       status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),
+      /** With `returned_unrepaired`: the phone is not handed back yet. The job stays open until its owner fetches it. */
+      still_here: z.boolean().default(false),
     }),
   },
   'POST /repairs/:id/deliver': {
@@ -148,6 +152,8 @@ export const repairsApi = {
       approval_pin: optionalText(20),
     }),
   },
+  /** The giving back is undone: the job is open again, and its bill can be corrected. */
+  'POST /repairs/:id/reopen': { body: VoidRequest },
   'GET /delete-check/repair/:id': { answer: DeleteCheck },
   'POST /repairs/:id/cancel': { body: z.object({ reason: text(300, 3) }) },
   'GET /repairs/:id/job-sheet': {

@@ -6,10 +6,11 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { itemLabel } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { moveItems } from './moves.ts'
-import type { ItemMove } from './plan-moves.ts'
+import { type ItemMove, isUndone } from './plan-moves.ts'
 
 export const adjustments = subject((on) => {
   on.post('/accessories/:id/adjust', { who: ownerOrManager, once: true }, adjustCount)
@@ -32,27 +33,32 @@ async function adjustCount(
   const item = await readListedItem(tx, asker.shop, id)
   const added = qty_delta * (unit_cost == null ? item.avg_cost_paisa : toPaisa(unit_cost))
   if (added > toPaisa(mostRupees)) throw new Refusal('amount_too_large')
+  if (qty_delta < 0 && item.fitted > 0 && item.qty + qty_delta < item.fitted)
+    throw new Refusal('pieces_fitted', { item: item.label, qty: item.fitted })
   const move: ItemMove =
     qty_delta > 0
       ? { item: id, in: qty_delta, value_paisa: added, source: 'adjust' }
       : { item: id, out: -qty_delta }
+  await bookCount(tx, asker, item.label, move, note)
+  return readItem(tx, asker.shop, id)
+}
 
+async function bookCount(tx: Transaction, asker: Asker, label: string, move: ItemMove, note: string) {
   const document = { type: 'other', id: randomUUID() } as const
-  const { value_paisa } = (await moveItems(tx, asker, { reason: 'adjust', document, note }, [move]))[0]!
-  await post(tx, asker, { type: 'other', document, memo: `${item.label}: ${note}` }, [
-    debit({ item: id }, value_paisa),
+  const [moved] = await moveItems(tx, asker, { reason: 'adjust', document, note }, [move])
+  const { item, qty_delta, value_paisa } = moved!
+  await post(tx, asker, { type: 'other', document, memo: `${label}: ${note}` }, [
+    debit({ item }, value_paisa),
     foundOrLost(value_paisa),
   ])
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'accessory',
-    ref: `${item.label} (${qty_delta > 0 ? '+' : ''}${qty_delta})`,
+    ref: `${label} (${qty_delta > 0 ? '+' : ''}${qty_delta})`,
     amount_paisa: Math.abs(value_paisa),
   })
-  return readItem(tx, asker.shop, id)
 }
 
-/** Both lines stay in the item's history; the loss or gain leaves the books. */
 async function undoAdjustment(
   tx: Transaction,
   asker: Asker,
@@ -63,11 +69,50 @@ async function undoAdjustment(
     where shop_id = ${asker.shop} and item_id = ${id} and id = ${movement_id}`)
   if (!made) throw new Refusal('not_found')
   if (!made.is_by_hand) throw new Refusal('not_an_adjustment')
-
-  const document = { type: 'adjust_undo', id: made.id } as const
-  await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [{ undo: made.id }])
-  await reverse(tx, asker, made.document_id, { cause: 'void', reason })
+  await undoCount(tx, asker, made, reason)
   const item = await readItem(tx, asker.shop, id)
   await logActivity(tx, asker, { action: 'reverse', entity: 'accessory', ref: item.name })
   return item
+}
+
+/** Both lines stay in the item's history; the loss or gain leaves the books. */
+async function undoCount(
+  tx: Transaction,
+  asker: Asker,
+  made: { id: string; document_id: string },
+  reason: string,
+) {
+  const document = { type: 'adjust_undo', id: made.id } as const
+  await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [{ undo: made.id }])
+  await reverse(tx, asker, made.document_id, { cause: 'void', reason })
+}
+
+/**
+ * Pieces that a count since this moment called missing turn out to be in a repaired phone. They are no loss, and must not cost
+ * the shop a second time as that phone's part: so many come back into the books, the rest of the loss stays.
+ */
+export async function takeBackLosses(
+  tx: Transaction,
+  asker: Asker,
+  { item, qty, since, why }: { item: string; qty: number; since: string; why: string },
+) {
+  const losses = await tx.list<{
+    id: string
+    document_id: string
+    lost: number
+    note: string
+    label: string
+  }>(sql`
+    select movement.id, document_id, -qty_delta as lost, coalesce(note, '') as note, ${itemLabel} as label
+    from item_movement movement join item on item.shop_id = movement.shop_id and item.id = item_id
+    where movement.shop_id = ${asker.shop} and item_id = ${item} and at >= ${since} and qty_delta < 0
+      and ${isByHand} and undoes_id is null and not ${isUndone}
+    order by movement.seq desc`)
+  let wanted = qty
+  for (const { lost, note, label, ...loss } of losses) {
+    if (wanted <= 0) return
+    await undoCount(tx, asker, loss, why)
+    if (lost > wanted) await bookCount(tx, asker, label, { item, out: lost - wanted }, note)
+    wanted -= lost
+  }
 }

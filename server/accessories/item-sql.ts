@@ -8,11 +8,30 @@ export const isListed = sql`item.hidden_at is null`
 export const isLow = sql`item.qty <= item.reorder_level`
 export const isOut = sql`item.qty <= 0`
 
-/** The pieces that are kept for customers, but for this one. */
-export const heldPieces = (but: string | null = null) => sql`(
+/**
+ * The parts of phones that are fixed and wait for their owners. They leave stock when such a phone is given back, but lie on no
+ * shelf: nobody can sell them, and no count finds them.
+ */
+const fitted = sql`repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
+  where job.shop_id = item.shop_id and job.closed_on is null and job.status = 'repaired' and part.item_id = item.id`
+export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fitted})`
+
+/** The pieces that nobody else may take: those kept for customers, but for this one, and the fitted ones. */
+export const heldPieces = (but: string | null = null) => sql`(${fittedPieces} + (
   select coalesce(sum(held.qty_left), 0) from item_reservation held
   where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
     and held.party_id is distinct from ${but}::uuid
+))`
+
+/** For whom they are held: customers by their name, repairs by their number. */
+export const heldFor = sql`(
+  select string_agg(who, ', ') from (
+    select party.name as who from item_reservation held
+    join party on party.shop_id = held.shop_id and party.id = held.party_id
+    where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
+    union
+    select job.no from ${fitted}
+  ) holder
 )`
 
 /** The pack sizes in force: the shop's, with the item's own laid over them. */

@@ -20,7 +20,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { readShopSettings } from '../core/shop-settings.ts'
 import { readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
 import { priceByMarkup } from './costing.ts'
-import { heldPieces, isListed, isLow, isOut, itemLabel, packSizes } from './item-sql.ts'
+import { fittedPieces, heldPieces, isListed, isLow, isOut, itemLabel, packSizes } from './item-sql.ts'
 import { moveItems } from './moves.ts'
 
 export const items = subject((on) => {
@@ -182,7 +182,7 @@ async function listItems(tx: Transaction, shop: string, filter: z.output<typeof 
 /** Also a deleted one: old bills lead to it. */
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {
   const item = await tx.find<AccessoryItem>(sql`
-    select ${await rowColumns(tx, shop)}, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
+    select ${await rowColumns(tx, shop)}, ${fittedPieces} as fitted, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
       rupees(promo_price_paisa) as promo_price, promo_from, promo_to,
       case when markup_pct is null then 'fixed' else 'markup' end as pricing_mode, markup_pct,
       warranty_days, warranty_by, warranty_terms, size, capacity, connector, wattage, description,

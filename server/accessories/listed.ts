@@ -1,7 +1,7 @@
 import type { Paisa } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { heldPieces, isListed, itemLabel } from './item-sql.ts'
+import { fittedPieces, heldPieces, isListed, itemLabel } from './item-sql.ts'
 
 export interface ListedItem {
   id: string
@@ -11,15 +11,18 @@ export interface ListedItem {
   sku: string
   category: string
   qty: number
-  /** Kept for customers. */
+  /** Kept for customers, or in their phones. */
   held: number
+  /** Of these, the ones in repaired phones. */
+  fitted: number
   avg_cost_paisa: Paisa
 }
 
 /** What a rule needs of an item before it changes it. A deleted one is not there. */
 export async function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
   const item = await tx.find<ListedItem>(sql`
-    select id, product_id, name, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held, avg_cost_paisa
+    select id, product_id, name, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held,
+      ${fittedPieces} as fitted, avg_cost_paisa
     from item where shop_id = ${shop} and id = ${id} and ${isListed}`)
   if (!item) throw new Refusal('not_found')
   return item

@@ -13,7 +13,7 @@ import {
 import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
-import { giveBackToReservations, heldPieces, itemLabel, takeFromReservations } from './item-sql.ts'
+import { giveBackToReservations, heldFor, heldPieces, itemLabel, takeFromReservations } from './item-sql.ts'
 import {
   buyerOf,
   type ItemCause,
@@ -159,11 +159,7 @@ export async function listItemBlockers(
     )
     select case when gone > 0 then 'not_in_shop' else 'reserved' end as code,
       case when gone > 0 then gone || ' × ' else '' end || ${itemLabel} as phone,
-      '/accessories/' || item.id as "to", (
-        select string_agg(party.name, ', ') from item_reservation held
-        join party on party.shop_id = held.shop_id and party.id = held.party_id
-        where held.shop_id = item.shop_id and held.item_id = item.id and status = 'open'
-      ) as who
+      '/accessories/' || item.id as "to", ${heldFor} as who
     from brought join item on item.shop_id = ${shop} and item.id = item_id
     where gone > 0 or item.qty - brought.qty < ${heldPieces()}`)
   return blockers

@@ -94,7 +94,8 @@ export async function planMoves(
   const before = structuredClone(items)
   const rules: Rules = {
     valuation,
-    mayPassZero: allow_negative_stock && !cause.onlyOnHand,
+    // A part that is in a customer's phone was there, whatever the books say: the next purchase tells what it cost.
+    mayPassZero: (allow_negative_stock || cause.reason === 'repair') && !cause.onlyOnHand,
     // A piece that is lost is lost, for whomever it was kept.
     mayTakeKept: cause.reason === 'adjust' && !cause.onlyOnHand,
   }

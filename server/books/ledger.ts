@@ -107,7 +107,14 @@ export const momentOn = (asker: Asker, day: Day) => (day === asker.day ? asker.a
  * Undoes everything that a record has posted. A voided record's money moves today, and earlier days stay as they
  * then stood; a corrected record's counter entries stand on the days of the first ones, so that nothing counts twice.
  */
-export async function reverse(tx: Transaction, asker: Asker, documentId: string, why: Reversal) {
+export async function reverse(
+  tx: Transaction,
+  asker: Asker,
+  documentId: string,
+  why: Reversal,
+  /** Begins with `and`, of `journal_entry entry`: undoes a part of what the record has posted. */
+  only = noSql,
+) {
   const entries = await tx.list<Required<NewEntry> & { id: string; mirror: Row[] }>(sql`
     select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, (
       select json_agg(json_build_object(
@@ -124,7 +131,7 @@ export async function reverse(tx: Transaction, asker: Asker, documentId: string,
       ) line
     ) as mirror
     from journal_entry entry
-    where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
+    where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed ${only}
     order by at, id`)
   for (const { id, mirror, ...entry } of entries) {
     const counter = {

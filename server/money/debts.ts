@@ -66,9 +66,10 @@ export async function moveDebt(tx: Transaction, asker: Asker, document: string, 
     select party_id from debt where shop_id = ${asker.shop} and document_id = ${document}`)
   if (before.party_id === party) return
   await release(tx, asker.shop, { document })
-  await tx.run(
-    sql`update debt set party_id = ${party} where shop_id = ${asker.shop} and document_id = ${document}`,
-  )
+  // A recount looks only at what its party has now, and would leave it covered by the first one's money.
+  await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${document}`)
+  await tx.run(sql`
+    update debt set party_id = ${party}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${document}`)
   for (const id of [before.party_id, party]) await recount(tx, asker.shop, id)
 }
 

@@ -34,13 +34,20 @@ async function changeJob(
 async function changeStatus(
   tx: Transaction,
   asker: Asker,
-  { id, status }: RequestTo<'POST /repairs/:id/status'>,
+  { id, status, still_here }: RequestTo<'POST /repairs/:id/status'>,
 ) {
   const job = await readOpenJob(tx, asker.shop, id)
   if (status === 'repaired') refuseAtLab(job)
-  if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, job)
+  if (status === 'returned_unrepaired' && still_here) await giveUp(tx, asker, job)
+  else if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, job)
   else await moveJob(tx, asker, job, status)
   await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+}
+
+/** The job stays open: its owner is told to fetch the phone, and nothing is booked until he has. */
+async function giveUp(tx: Transaction, asker: Asker, job: Job) {
+  refuseAtLab(job)
+  await moveJob(tx, asker, job, 'in_progress', '✗', { unfixed: true })
 }
 
 async function saveParts(tx: Transaction, asker: Asker, { id, parts }: RequestTo<'PUT /repairs/:id/parts'>) {

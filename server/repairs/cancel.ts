@@ -46,7 +46,8 @@ async function cancelJob(
 }
 
 async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<DeleteBlocker[]> {
-  if (job.status === 'delivered') return [{ code: 'repair_given_back', ref: job.no }]
+  if (job.status === 'delivered')
+    return [{ code: 'repair_given_back', ref: job.no, to: `/repairs/${job.id}` }]
   return tx.list<DeleteBlocker>(sql`
     select 'lab_charge_booked' as code, ${job.no}::text as ref, lab.name as who,
       rupees(greatest(final_cost_paisa, paid_now_paisa)) as amount, '/parties/' || lab.id as "to"

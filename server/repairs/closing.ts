@@ -13,7 +13,15 @@ import { readDevice } from '../stock/devices.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
 import { type Approver, approveLoss, approvePrice, checkOwnerPin } from '../stock/price-rules.ts'
 import { readUnit } from '../stock/units.ts'
-import { documentOf, entryOf, type Job, moveJob, readOpenJob, refuseAtLab } from './progress.ts'
+import {
+  documentOf,
+  entryOf,
+  findFittedParts,
+  type Job,
+  moveJob,
+  readOpenJob,
+  refuseAtLab,
+} from './progress.ts'
 
 /** The phone leaves the repair desk, fixed or not. Only now do its parts leave stock and its money count in the profit. */
 export const closing = subject((on) => {
@@ -42,6 +50,7 @@ async function giveBack(
   const { party_id: party } = job
   const paid = party ? toPaisa(handover.paid) : 0
   const outside = party ? 0 : toPaisa(handover.outside_cost ?? 0)
+  await findFittedParts(tx, asker, job)
   const parts = await takeParts(tx, asker, job)
   if (party) await judgeBill(tx, asker, job, parts, approver)
   const cash = await accountFor(tx, asker.shop, asker.day, null)

@@ -11,7 +11,9 @@ export const statusOn = (day: Day) => sql`case
   when repair_job.status = 'repaired' and ready_on <= ${day}::date - ${rawSql(String(daysUntilUnclaimed))} then 'unclaimed'
   else repair_job.status end`
 
-export const isOverdue = (day: Day) => sql`coalesce(closed_on is null and promised_at < ${day}, false)`
+/** What is late is not done yet: a phone that waits for its owner is late no more. */
+export const isOverdue = (day: Day) =>
+  sql`coalesce(closed_on is null and repair_job.status <> 'repaired' and unfixed_on is null and promised_at < ${day}, false)`
 
 export const isLate = (day: Day) =>
   sql`coalesce(trip.status = 'at_lab' and trip.expected_back < ${day}, false)`

@@ -33,7 +33,7 @@ export const jobs = ({ PUBLIC_URL }: Environment) =>
   })
 
 const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(day)} as status,
-  ${isOverdue(day)} as overdue, device_desc, party.name as party_name, promised_at,
+  ${isOverdue(day)} as overdue, unfixed_on is not null as unfixed, device_desc, party.name as party_name, promised_at,
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {

@@ -1,5 +1,7 @@
 import type { Paisa } from '../../contract/money.ts'
 import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
+import { takeBackLosses } from '../accessories/adjustments.ts'
+import { fittedPieces } from '../accessories/item-sql.ts'
 import { readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -16,6 +18,9 @@ export interface Job {
   party_id: string | null
   device_id: string | null
   device_desc: string
+  /** It could not be fixed, and waits for its owner. */
+  unfixed: boolean
+  created_at: string
   advance_paisa: Paisa
   labour_paisa: Paisa
   total_paisa: Paisa
@@ -26,7 +31,8 @@ export interface Job {
 
 export async function readJob(tx: Transaction, shop: string, id: string): Promise<Job> {
   const job = await tx.find<Job>(sql`
-    select id, no, status, party_id, device_id, device_desc, advance_paisa, labour_paisa, total_paisa,
+    select id, no, status, party_id, device_id, device_desc, unfixed_on is not null as unfixed,
+      moment(created_at) as created_at, advance_paisa, labour_paisa, total_paisa,
       ${labCharges} as lab_charges_paisa,
       (select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status = 'at_lab') as at_lab
     from repair_job where shop_id = ${shop} and id = ${id}`)
@@ -50,15 +56,19 @@ export const documentOf = ({ id, no }: Pick<Job, 'id' | 'no'>) => ({ type: 'repa
 export const entryOf = (job: Pick<Job, 'id' | 'no' | 'device_desc'>, party: string | null) =>
   ({ type: 'repair', document: documentOf(job), party, memo: job.device_desc }) as const
 
-/** The one door through which a job's status changes: with its line in the history, and the customer's message. */
+/**
+ * The one door through which a job's status changes: with its line in the history, and the customer's message. `unfixed`: the work
+ * is given up, and the phone waits for its owner.
+ */
 export async function moveJob(
   tx: Transaction,
   asker: Asker,
   job: Job,
   status: RepairStatus,
   note: string | null = null,
+  { unfixed = false } = {},
 ) {
-  if (status === job.status && !note) return
+  if (status === job.status && unfixed === job.unfixed && !note) return
   const { shop, day, at, user } = asker
   const isCancelled = status === 'cancelled'
   await tx.run(sql`
@@ -67,23 +77,50 @@ export async function moveJob(
       values (${shop}, ${job.id}, ${status}, ${note}, ${at}, ${user.id})
     )
     update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : sql`ready_on`},
-      closed_on = ${stageOf(status) === 'given' ? day : null}, voided_at = ${isCancelled ? at : null},
-      voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
+      unfixed_on = ${unfixed ? day : null}, closed_on = ${stageOf(status) === 'given' ? day : null},
+      voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${job.id}`)
-  if (status === 'repaired') await writeReadyMessage(tx, shop, job)
-  else if (stageOf(job.status) === 'ready') await dropMessages(tx, shop, 'repair_ready', job.id)
+  if (status === 'repaired') await findFittedParts(tx, asker, job)
+  // Who has just had his phone in his hands is not told to fetch it.
+  if ((status === 'repaired' || unfixed) && stageOf(job.status) !== 'given')
+    await writeFetchMessage(tx, shop, job, unfixed)
+  else if (stageOf(job.status) === 'ready' || job.unfixed)
+    await dropMessages(tx, shop, 'repair_ready', job.id)
+}
+
+/** Parts that were counted as missing while they were in this phone are not missing. */
+export async function findFittedParts(tx: Transaction, asker: Asker, job: Job) {
+  const short = await tx.list<{ item: string; qty: number }>(sql`
+    select id as item, least(${fittedPieces}, ${fittedPieces} - qty) as qty from item
+    where shop_id = ${asker.shop} and qty < ${fittedPieces}
+      and id in (select item_id from repair_part where shop_id = ${asker.shop} and job_id = ${job.id})
+    order by id`)
+  for (const part of short)
+    await takeBackLosses(tx, asker, { ...part, since: job.created_at, why: `${job.no}: ${job.device_desc}` })
 }
 
 // It names no amount: the bill may be made or changed after the phone is ready.
-async function writeReadyMessage(tx: Transaction, shop: string, { id, no, party_id, device_desc }: Job) {
+async function writeFetchMessage(
+  tx: Transaction,
+  shop: string,
+  { id, no, party_id, device_desc }: Job,
+  unfixed: boolean,
+) {
   if (!party_id) return
   const { name, phone } = await readKhata(tx, shop, party_id)
   if (!phone) return
   const settings = await readShopSettings(tx, shop)
   const language = (await readNotificationSettings(tx, shop)).language ?? settings.default_locale
+  const shopName = settings.name_ur || settings.name
+  const inUrdu = unfixed
+    ? `معذرت، آپ کا ${device_desc} (${no}) ٹھیک نہیں ہو سکا۔ ${shopName} سے واپس لے جائیں۔`
+    : `آپ کا ${device_desc} (${no}) ٹھیک ہو گیا ہے۔ ${shopName} سے لے جائیں۔`
+  const inEnglish = unfixed
+    ? `we are sorry: your ${device_desc} (${no}) could not be repaired. Please collect it from ${settings.name}.`
+    : `your ${device_desc} (${no}) is ready. Please collect it from ${settings.name}.`
   const body =
     language === 'ur'
-      ? `السلام علیکم ${name}،\nآپ کا ${device_desc} (${no}) ٹھیک ہو گیا ہے۔ ${settings.name_ur || settings.name} سے لے جائیں۔\nشکریہ۔`
-      : `Assalam o Alaikum ${name},\nyour ${device_desc} (${no}) is ready. Please collect it from ${settings.name}.\nThank you.`
+      ? `السلام علیکم ${name}،\n${inUrdu}\nشکریہ۔`
+      : `Assalam o Alaikum ${name},\n${inEnglish}\nThank you.`
   await writeMessage(tx, shop, { topic: 'repair_ready', about: id, recipient: phone, body })
 }

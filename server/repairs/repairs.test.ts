@@ -3,7 +3,17 @@ import { addDays } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, enterItem, enterPhone, readLedger, saved } from '../testing/goods.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../testing/goods.ts'
 import { knock, startShop, testApp } from '../testing/shop.ts'
 import { days, goTo } from '../testing/worked-example.ts'
 import { hashSecret } from '../users/secrets.ts'
@@ -261,6 +271,150 @@ test('a part goes out under its lowest price no more than an item at the counter
   await saved(free({ approval_pin: '4321' }))
 })
 
+describe('a part that is in a repaired phone', () => {
+  /** Ten cables at 150 are on the shelf, and one job has some of them. */
+  async function fitCables(cables: number) {
+    const desk = await openDesk()
+    const { owner, cable } = desk
+    const job = await desk.take()
+    await job.bill(1_000, cables)
+    const count = (qty_delta: number) =>
+      owner.post(`/accessories/${cable.id}/adjust`, { qty_delta, note: 'Counted' })
+    const item = async () => (await owner.get(`/accessories/${cable.id}`)).body
+    return { ...desk, job, count, item }
+  }
+
+  test('is nobody else’s, is not missing from the shelf, and leaves stock with the phone', async () => {
+    const { id, owner, zain, cable, job, count, item, ledger } = await fitCables(9)
+    await job.become('repaired')
+    expect(await item()).toMatchObject({ qty: 10, fitted: 9 })
+    expect((await owner.get(`/accessories/${cable.id}/price`)).body.qty).toBe(1)
+    expect((await owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 2 })).code).toBe(
+      'no_stock',
+    )
+    expect((await count(-2)).code).toBe('pieces_fitted')
+    await saved(count(-1))
+    await saved(job.post('deliver', { paid: 4_600 }))
+    expect(await item()).toMatchObject({ qty: 0, fitted: 0 })
+    expect(await ledger()).toEqual({
+      cash: 4_600,
+      repair_income: -3_250,
+      'expense:stock_loss': 150,
+      equity: -1_500,
+    })
+    await checkBooks(id)
+  })
+
+  test.each([
+    { when: 'it is fixed', fitted: 4, counts: [-9], lost: 6 },
+    {
+      when: 'the phone is given back, for a job of an earlier release',
+      fitted: 10,
+      counts: [-6, -4],
+      lost: 0,
+    },
+  ])('was counted as missing while on the bench: that loss ends when $when', async (example) => {
+    const { when, fitted, counts, lost } = example
+    const { id, job, count, item, ledger } = await fitCables(fitted)
+    for (const missing of counts) await saved(count(missing))
+    if (when === 'it is fixed') {
+      await job.become('repaired')
+      expect(await ledger()).toEqual({
+        'expense:stock_loss': lost * 150,
+        inventory: 1_500 - lost * 150,
+        equity: -1_500,
+      })
+    } else {
+      const { database } = await testApp()
+      await database.transaction((tx) =>
+        tx.run(sql`update repair_job set status = 'repaired' where shop_id = ${id} and id = ${job.id}`),
+      )
+    }
+    await saved(job.post('deliver', { paid: 1_000 + fitted * 400 }))
+    expect(await item()).toMatchObject({ qty: 10 - fitted - lost })
+    expect((await ledger())['expense:stock_loss'] ?? 0).toBe(lost * 150)
+    await checkBooks(id)
+  })
+
+  test('and in no book goes out all the same: the next purchase makes up for it', async () => {
+    const { id, owner, cable, job, item } = await fitCables(12)
+    await job.become('repaired')
+    await saved(job.post('deliver', { paid: 5_800 }))
+    expect((await item()).qty).toBe(-2)
+    await buy(owner, { misc: [piecesOf(cable, 5, 160)] })
+    expect((await item()).qty).toBe(3)
+    await checkBooks(id)
+  })
+})
+
+describe('a giving back that is undone', () => {
+  test('leaves the job as it stood, and its corrected bill counts once', async () => {
+    const { id, owner, zain, take, pay, balanceOf, ledger } = await openDesk()
+    const job = await take({ advance: 500 })
+    await job.visit('fixed', 700, 200)
+    await job.bill(2_000, 2)
+    const before = await ledger()
+    await saved(job.post('deliver', { paid: 300, warranty_days: 30 }))
+    expect(await balanceOf(zain)).toBe(2_000)
+    await pay(zain, 'in', 900)
+    const once = { 'idempotency-key': crypto.randomUUID() }
+    for (const _ of [1, 2]) await saved(owner.post(`${job.at}/reopen`, { reason: 'Wrong bill' }, once))
+    expect(await ledger()).toEqual({ ...before, cash: before.cash! + 900, people: before.people! - 900 })
+    expect(await job.read()).toMatchObject({ status: 'repaired', paid: 500, due: 0 })
+    await checkBooks(id)
+
+    await job.bill(1_200, 1)
+    await saved(job.post('deliver', { paid: 200 }))
+    expect(await job.read()).toMatchObject({
+      status: 'delivered',
+      total: 1_600,
+      paid: 1_600,
+      due: 0,
+      credit: 0,
+    })
+    expect([await balanceOf(zain), (await ledger()).repair_income]).toEqual([0, -(1_600 - 150 - 700)])
+    await checkBooks(id)
+  })
+
+  test('takes the shop’s own phone off the shelf again, unless it has gone on', async () => {
+    const { id, owner, take, ledger } = await openDesk()
+    const phone = await enterPhone(owner, { faults: ['lcd'] })
+    const unit = async () => (await owner.get(`/devices/${phone.id}`)).body
+    const job = await take({ device_id: phone.id })
+    await job.bill(0, 2)
+    await job.become('repaired')
+    const before = await ledger()
+    await saved(job.post('deliver', { outside_cost: 500 }))
+    await saved(job.post('reopen', { reason: 'Wrong part' }))
+    expect(await unit()).toMatchObject({ status: 'in_repair', faults: ['lcd'], cost_price: 40_000 })
+    expect(await ledger()).toEqual(before)
+    await checkBooks(id)
+    await saved(job.post('deliver'))
+    await sell(owner, { devices: [unitAt(phone, 45_000)] })
+    expect((await job.post('reopen', { reason: 'Too late' })).code).toBe('unit_not_free')
+    await checkBooks(id)
+  })
+})
+
+test('a phone that could not be fixed waits for its owner, who is told to fetch it', async () => {
+  await goTo(days[0])
+  const { id, owner, take, messages, balanceOf, zain } = await openDesk()
+  const job = await take({ advance: 400, promised_at: days[1] })
+  await saved(job.post('status', { status: 'returned_unrepaired', still_here: true }))
+  await goTo(addDays(days[1], 1))
+  expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
+    { id: job.id, status: 'in_progress', unfixed: true, overdue: false },
+  ])
+  expect(await messages()).toMatchObject([{ body: expect.stringContaining('could not be repaired') }])
+  expect(await balanceOf(zain)).toBe(0)
+  await job.become('returned_unrepaired')
+  expect([await messages(), await balanceOf(zain)]).toEqual([[], -400])
+  expect(await job.read()).toMatchObject({ status: 'returned_unrepaired', unfixed: false })
+  await saved(job.post('reopen', { reason: 'He tries again' }))
+  expect(await job.read()).toMatchObject({ status: 'in_progress', unfixed: false })
+  await checkBooks(id)
+})
+
 test('who repairs it can be decided after the intake, and leaves the bill alone', async () => {
   const { owner, hire, take } = await openDesk()
   const job = await take()
@@ -278,9 +432,8 @@ test('who repairs it can be decided after the intake, and leaves the bill alone'
 
 test('what cannot be is refused, and changes nothing', async () => {
   const { id, owner, zain, lab, take, hire, ledger } = await openDesk()
-  const [given, away, short, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]
-  await short.bill(100, 11)
-  for (const job of [given, away, short]) await job.become('repaired')
+  const [given, away, ready, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]
+  for (const job of [given, away, ready]) await job.become('repaired')
   await saved(given.post('deliver'))
   const trip = await away.send()
   const [technician, salesman, stranger] = [
@@ -297,8 +450,8 @@ test('what cannot be is refused, and changes nothing', async () => {
     ['repair_at_lab', () => away.post('status', { status: 'returned_unrepaired' })],
     ['repair_at_lab', () => away.post('status', { status: 'repaired' })],
     ['repair_at_lab', () => away.post('lab', { lab_party_id: lab.id })],
-    ['no_stock', () => short.post('deliver', { paid: 100 })],
-    ['technician_gives_back', () => technician.post(`${short.at}/deliver`, {})],
+    ['technician_gives_back', () => technician.post(`${ready.at}/deliver`, {})],
+    ['repair_not_given_back', () => ready.post('reopen', { reason: 'Still here' })],
     ['repair_not_ready', () => fresh.post('deliver')],
     ['not_a_lab', () => fresh.post('lab', { lab_party_id: zain.id })],
     ['not_found', () => fresh.post(`lab/${trip}/back`, { outcome: 'fixed', final_cost: 5 })],

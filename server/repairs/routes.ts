@@ -8,6 +8,7 @@ import { labs } from './labs.ts'
 import { labsReport } from './labs-report.ts'
 import { papers } from './papers.ts'
 import { publicStatus } from './public-status.ts'
+import { reopening } from './reopen.ts'
 import { repairReport } from './report.ts'
 import { trips } from './trips.ts'
 
@@ -18,6 +19,7 @@ export const repairRoutes = (environment: Environment) =>
     intake,
     bench,
     closing,
+    reopening,
     cancelling,
     trips,
     labs,

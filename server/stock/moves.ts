@@ -105,7 +105,9 @@ function checkMove(asker: Asker, { unit, type, party = null, changes, day }: Uni
 export interface MovedUnit {
   unit: Unit
   seq: number
+  type: DeviceEventType
   day: Day
+  amount_paisa: Paisa | null
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
   /** The latest move since, other than on the shelf itself, that was not undone. Null: it is where the document put it. */
@@ -113,9 +115,15 @@ export interface MovedUnit {
 }
 
 /** For the blockers of a document, and for undoing it. */
-export async function listMovedUnits(tx: Transaction, shop: string, document: string): Promise<MovedUnit[]> {
+export async function listMovedUnits(
+  tx: Transaction,
+  shop: string,
+  document: string,
+  /** Only events of this type: a repair takes a unit away and brings it back. */
+  type: DeviceEventType | null = null,
+): Promise<MovedUnit[]> {
   const events = await tx.list<Omit<MovedUnit, 'unit'> & { device_id: string }>(sql`
-    select device_id, seq, day, before, json_build_object('type', document_type, 'id', document_id, 'no', document_no) as document, (
+    select device_id, seq, type, day, before, amount_paisa, json_build_object('type', document_type, 'id', document_id, 'no', document_no) as document, (
       select json_build_object('type', later.document_type, 'id', later.document_id, 'no', later.document_no)
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
@@ -124,7 +132,8 @@ export async function listMovedUnits(tx: Transaction, shop: string, document: st
       order by later.seq desc limit 1
     ) as moved_on
     from device_event event
-    where shop_id = ${shop} and document_id = ${document} and from_status <> to_status and not reversed`)
+    where shop_id = ${shop} and document_id = ${document} and from_status <> to_status and not reversed
+      ${type ? sql`and type = ${type}` : noSql}`)
   if (!events.length) return []
   const units = await listUnits(tx, shop, sql`id = any(${events.map((event) => event.device_id)}::uuid[])`)
   return events.map(({ device_id, ...event }) => ({
@@ -137,8 +146,14 @@ export async function listMovedUnits(tx: Transaction, shop: string, document: st
  * Puts the units that a document has moved back as they stood, as `reverse` does with its money: a sold one on the shelf,
  * a bought one out of stock or back into its earlier round. The caller has asked its blockers.
  */
-export async function undoUnitMoves(tx: Transaction, asker: Asker, document: string, why: Reversal) {
-  const moved = await listMovedUnits(tx, asker.shop, document)
+export async function undoUnitMoves(
+  tx: Transaction,
+  asker: Asker,
+  document: string,
+  why: Reversal,
+  type?: DeviceEventType,
+) {
+  const moved = await listMovedUnits(tx, asker.shop, document, type)
   for (const { unit, before, moved_on } of moved) {
     if (moved_on) throw new Refusal('unit_not_free', wordsFor(unit))
     if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
@@ -150,10 +165,14 @@ export async function undoUnitMoves(tx: Transaction, asker: Asker, document: str
   await write(
     tx,
     asker,
-    moved.map(({ unit, seq, day, document, before }) => ({
+    moved.map(({ unit, seq, day, document, before, ...event }) => ({
       unit,
       type: 'note',
-      changes: before,
+      // A repair made it dearer by its own amount: what else it has cost since stays in its cost.
+      changes:
+        event.type === 'repair_returned'
+          ? { ...before, cost_paisa: unit.cost_paisa - (event.amount_paisa ?? 0) }
+          : before,
       undoes_seq: seq,
       document: { ...document, type: typeWhenReversed(document.type) },
       day: dayOfReversal(asker, why, day),

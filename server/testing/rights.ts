@@ -138,6 +138,7 @@ export const rights = {
     /purchases/:id/void POST
     /purchases/cost POST
     /repairs/:id/cancel POST
+    /repairs/:id/reopen POST
     /repairs/report GET
     /reports/balance-sheet GET
     /reports/chart-of-accounts GET

@@ -18,7 +18,7 @@ interface Props {
 }
 
 /** Nothing on their screens undoes these: their own words say what can be done instead. */
-const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'repair_given_back', 'lab_charge_booked']
+const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 const inTheWay = { en: 'This stands in the way', roman: 'Yeh rukawat hai', ur: 'یہ رکاوٹ ہے' }
 
 /** What must be undone before this record can be deleted or edited. It only tells: the server decides on the deed itself. */

@@ -19,6 +19,7 @@ const toTrip =
   }
 
 const cancel = (till: Till, id: string) => till.byManager('POST /repairs/:id/cancel', { id, reason })
+const reopen = (till: Till, id: string) => till.byManager('POST /repairs/:id/reopen', { id, reason })
 const withUndo = (till: Till, answer: Answer) => ({ ...answer, undo: () => cancel(till, answer.body.id) })
 
 export const repairDeeds: Deeds = {
@@ -52,7 +53,13 @@ export const repairDeeds: Deeds = {
   ],
   'labour set': [2, toJob(isOpen, 'PATCH /repairs/:id', (till) => ({ labour: till.amount(2000) }))],
   repaired: [3, toJob(isOpen, 'POST /repairs/:id/status', () => ({ status: 'repaired' }))],
-  'not repaired': [1, toJob(isOpen, 'POST /repairs/:id/status', () => ({ status: 'returned_unrepaired' }))],
+  'not repaired': [
+    2,
+    toJob(isOpen, 'POST /repairs/:id/status', (till) => ({
+      status: 'returned_unrepaired',
+      still_here: till.chance(0.4),
+    })),
+  ],
   'sent to a lab': [
     4,
     toJob(isOpen, 'POST /repairs/:id/lab', async (till) => ({ lab_party_id: await till.party() })),
@@ -67,11 +74,26 @@ export const repairDeeds: Deeds = {
   ],
   'trip cancelled': [1, toTrip('POST /repairs/:id/lab/:trip_id/cancel', () => ({ reason }))],
   'given back': [
-    5,
-    toJob(sql`status = 'repaired'`, 'POST /repairs/:id/deliver', (till) => ({
-      paid: till.partOf(200_000),
-      outside_cost: till.partOf(80_025),
-    })),
+    6,
+    async (till) => {
+      const job = await till.one(
+        sql`select id from repair_job where ${till.here} and status = 'repaired' order by no`,
+      )
+      if (!job) return
+      const money = { paid: till.partOf(200_000), outside_cost: till.partOf(80_025) }
+      return {
+        ...(await till.byAnybody('POST /repairs/:id/deliver', { ...job, ...money })),
+        undo: () => reopen(till, job.id),
+      }
+    },
+  ],
+  'giving back undone': [
+    2,
+    async (till) => {
+      const job = await till.one(sql`
+        select id from repair_job where ${till.here} and status in ('delivered', 'returned_unrepaired') order by closed_on, no`)
+      return job && reopen(till, job.id)
+    },
   ],
   'own unit back from repair': [
     1,

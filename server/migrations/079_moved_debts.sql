@@ -1,0 +1,13 @@
+-- A purchase whose seller was corrected stayed covered by the first one's money. Both khatas are counted anew at the start.
+with strayed as (
+  delete from cover using debt
+  where debt.shop_id = cover.shop_id and debt.document_id = cover.document_id and debt.party_id <> cover.party_id
+  returning cover.shop_id, cover.document_id, array[cover.party_id, debt.party_id] as parties
+),
+uncovered as (
+  update debt set covered_paisa = 0 from strayed
+  where debt.shop_id = strayed.shop_id and debt.document_id = strayed.document_id
+)
+insert into stale_count (shop_id, party_id)
+select distinct shop_id, party from strayed, unnest(parties) party
+on conflict do nothing;

@@ -1,0 +1,63 @@
+import { undoItemMoves } from '../accessories/moves.ts'
+import { reverse } from '../books/ledger.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { closeDebt } from '../money/debts.ts'
+import { undoUnitMoves } from '../stock/moves.ts'
+import { type Job, moveJob, readJob } from './progress.ts'
+
+/** A phone was given back with a wrong bill, or by mistake: the job goes on where it stood before. */
+export const reopening = subject((on) => {
+  on.post('/repairs/:id/reopen', { who: ownerOrManager, once: true }, reopenJob)
+})
+
+/**
+ * Takes back all that the giving back did, and nothing before it: the advance stays taken, and what labs have charged stays
+ * owed. What the customer paid on his khata since stays there too, and pays the job again when it is closed anew.
+ */
+async function reopenJob(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /repairs/:id/reopen'>,
+) {
+  const { shop } = asker
+  const job = await readJob(tx, shop, id)
+  if (job.status !== 'delivered' && job.status !== 'returned_unrepaired')
+    throw new Refusal('repair_not_given_back', { no: job.no })
+
+  const why = { cause: 'void', reason } as const
+  await undoItemMoves(tx, asker, id, why)
+  await undoUnitMoves(tx, asker, id, why, 'repair_returned')
+  await reverse(tx, asker, id, why, ofClosing(job))
+  await closeDebt(tx, asker, id)
+  await tx.run(
+    sql`update repair_part set cost_paisa = null where shop_id = ${shop} and job_id = ${id} and cost_paisa is not null`,
+  )
+  await tx.run(sql`
+    update repair_job set paid_paisa = 0, parts_cost_paisa = 0, outside_cost_paisa = 0
+    where shop_id = ${shop} and id = ${id}`)
+  const { before } = await tx.one<{ before: Job['status'] }>(sql`
+    select to_status as before from repair_log
+    where shop_id = ${shop} and job_id = ${id} and to_status <> ${job.status} order by seq desc limit 1`)
+  await moveJob(tx, asker, job, before, reason)
+  await logActivity(tx, asker, {
+    action: 'reverse',
+    entity: 'repair',
+    ref: job.no,
+    amount_paisa: job.status === 'delivered' && job.party_id ? job.total_paisa : 0,
+  })
+}
+
+/**
+ * Which of a job's entries closed it: the advance and the labs' charges stand under the same job. Those of a customer's phone
+ * touch no repair income and no khata for repairs; that of an own phone names the lab.
+ */
+const ofClosing = ({ party_id }: Job) =>
+  party_id
+    ? sql`and exists (
+        select from journal_line line where line.shop_id = entry.shop_id and line.entry_id = entry.id
+          and (account = 'repair_income' or khata_movement = 'repairs')
+      )`
+    : sql`and party_id is null`
