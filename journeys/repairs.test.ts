@@ -5,6 +5,20 @@ import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 import type { TextKey } from '../client/texts/index.ts'
 import { asOwner, openPage, scanCode, signUp, startServer } from './product.ts'
 
+function handsOn({ page, say }: Awaited<ReturnType<typeof openPage>>) {
+  const field = (key: TextKey) => page.getByLabel(say(key), { exact: true })
+  return {
+    sheet: page.getByRole('dialog'),
+    tap: (key: TextKey, within = page.locator('main')) =>
+      within
+        .getByRole('button', { name: say(key), exact: true })
+        .last()
+        .click(),
+    write: (key: TextKey, text: string) => field(key).fill(text),
+    holds: (key: TextKey, text: string) => expect.poll(() => field(key).inputValue()).toBe(text),
+  }
+}
+
 test('a phone goes from the counter to the lab and back to its customer, who follows it on his link', async () => {
   const wasm = await readFile(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm'))
   prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(wasm).buffer } })
@@ -21,13 +35,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
   const zain = await ask('POST', '/parties', { name: 'Zain Abbas', kinds: ['customer'] })
   await ask('POST', '/parties', { name: 'Chip Masters', kinds: ['technician'] })
 
-  const sheet = page.getByRole('dialog')
-  const tap = (key: TextKey, within = page.locator('main')) =>
-    within
-      .getByRole('button', { name: say(key), exact: true })
-      .last()
-      .click()
-  const write = (key: TextKey, text: string) => page.getByLabel(say(key), { exact: true }).fill(text)
+  const { sheet, tap, write, holds } = handsOn(visit)
   async function print(press: Promise<void>) {
     const [paper] = await Promise.all([page.waitForEvent('popup'), press])
     await expect.poll(() => paper.evaluate(() => 'isPrinted' in window)).toBe(true)
@@ -84,6 +92,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
 
   // The lab made it ready, and nobody has made its bill.
   await tap('counter.giveBackCustomer')
+  await holds('counter.labourCharge', '2,500')
   await write('counter.labourCharge', '3000')
   await tap('common.save', sheet)
   await expect.poll(() => page.getByLabel(say('counter.takeNow'), { exact: true }).inputValue()).toBe('2,500')
@@ -94,4 +103,47 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
   expect((await ask('GET', '/ledger/accounts'))[0]).toMatchObject({ balance: 2_500 })
   await ask('POST', '/payments', { party_id: zain.id, direction: 'in', amount: 500 })
   await customerSees('repair.status.delivered', null)
+})
+
+test('the price that the customer was told is what he is asked for, and a wrong bill is put right afterwards', async () => {
+  const server = await startServer()
+  const visit = await openPage(server, { language: 'en', width: 360 })
+  const { page } = visit
+  const { sheet, tap, write, holds } = handsOn(visit)
+  await signUp(visit)
+  const ask = await asOwner(server)
+  const zain = await ask('POST', '/parties', { name: 'Zain Abbas', kinds: ['customer'] })
+  const panel = { name: 'A54 panel', category: 'other', price: 2_000, opening_qty: 2, opening_cost: 1_500 }
+  const { id: item } = await ask('POST', '/accessories', panel)
+  const phone = { party_id: zain.id, device_desc: 'Samsung A54', fault_codes: ['screen'] }
+  const { id } = await ask('POST', '/repairs', { ...phone, estimate: 3_000, advance: 500 })
+  const inDrawer = async () => (await ask('GET', '/ledger/accounts'))[0].balance
+
+  await page.goto(`${server.address}/repairs/${id}`)
+  await tap('counter.markReady')
+  await holds('counter.labourCharge', '3,000')
+  await tap('counter.addPart', sheet)
+  await write('counter.partName', 'a54')
+  await sheet.getByRole('button', { name: 'A54 panel (2)' }).click()
+  await holds('counter.labourCharge', '1,000')
+  await tap('counter.markReady', sheet)
+  await tap('counter.giveBackCustomer')
+  await holds('counter.takeNow', '2,500')
+  await tap('counter.giveBackCustomer', sheet)
+
+  const undo = page.getByRole('button', { name: 'Undo the giving back' })
+  await undo.click()
+  expect([await inDrawer(), (await ask('GET', `/accessories/${item}`)).qty]).toEqual([3_000, 1])
+  await write('crud.reason', 'He was promised 2,800')
+  await undo.last().click()
+  await tap('counter.billTitle')
+  expect([await inDrawer(), (await ask('GET', `/accessories/${item}`)).qty]).toEqual([500, 2])
+  await write('counter.labourCharge', '800')
+  await tap('common.save', sheet)
+  await sheet.waitFor({ state: 'detached' })
+  await tap('counter.giveBackCustomer')
+  await holds('counter.takeNow', '2,300')
+  await tap('counter.giveBackCustomer', sheet)
+  await undo.waitFor()
+  expect([await inDrawer(), (await ask('GET', `/accessories/${item}`)).qty]).toEqual([2_800, 1])
 })

@@ -381,6 +381,11 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const job = await repaired()
     return [() => technician.put(`${job}/parts`, []), { before: 8_000, after: 1_000, amount: -7_000 }]
   },
+  'POST /repairs/:id/reopen': async ({ manager, repaired }) => {
+    const job = await repaired()
+    await saved(manager.post(`${job}/deliver`, { paid: 7_500 }))
+    return [() => manager.post(`${job}/reopen`, { reason })]
+  },
   'POST /repairs/:id/cancel': async ({ manager, repaired }) => {
     const job = await repaired()
     return [() => manager.post(`${job}/cancel`, { reason })]

@@ -20,6 +20,7 @@ import {
 } from '../foundation/kit/index.ts'
 import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { OpenRepairs } from '../repairs/OpenRepairs.tsx'
 import { ActionTile } from './ActionTile.tsx'
 import { PartyJourneySection } from './journey/PartyJourneySection.tsx'
 import { BalanceCard } from './khata/BalanceCard.tsx'
@@ -53,6 +54,7 @@ export function PartyDetailPage() {
           <BalanceCard party={party} />
           <WayToEntries partyId={party.id} onGo={() => entries.current!.scrollIntoView()} />
           <MoneyTiles party={party} />
+          <OpenRepairs party={party.id} />
           <Details party={party} />
           <div className={`space-y-4 ${unplaced}`}>
             <LendingSection party={party} />

@@ -1,5 +1,5 @@
 import { UserPlus } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { usePartiesQuery } from '../foundation/connection/reads.ts'
 import {
@@ -42,16 +42,36 @@ interface Props {
 export function PartyPicker({ value, wanted = {}, ...props }: Props) {
   // Kept here: whoever changes his mind finds his search again.
   const [search, setSearch] = useState(wanted.name ?? wanted.phone ?? '')
-  if (value) return <ChosenParty party={value} onChange={() => props.onChange(null)} />
+  const [isPicked, setPicked] = useState(false)
+  if (value) return <ChosenParty party={value} isPicked={isPicked} onChange={() => props.onChange(null)} />
+  const choose = (party: Party | null) => {
+    setPicked(true)
+    props.onChange(party)
+  }
   const typed = /\p{L}/u.test(search) ? { name: search.trim() } : { phone: search.trim() }
   const isWanted = search !== '' && [wanted.name, wanted.phone].includes(search)
-  return <PartySearch {...props} search={search} onSearch={setSearch} newParty={isWanted ? wanted : typed} />
+  const newParty = isWanted ? wanted : typed
+  return (
+    <PartySearch {...props} onChange={choose} search={search} onSearch={setSearch} newParty={newParty} />
+  )
 }
 
-function ChosenParty({ party, onChange }: { party: Party; onChange: () => void }) {
+interface ChosenProps {
+  party: Party
+  /** From the list, a moment ago. */
+  isPicked: boolean
+  onChange: () => void
+}
+
+function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
   const { cls } = useUiLanguage()
+  const card = useRef<HTMLDivElement>(null)
+  // The list was long and is gone: who was picked low in it would stand above the screen.
+  useEffect(() => {
+    if (isPicked) card.current!.scrollIntoView?.({ block: 'nearest' })
+  }, [isPicked])
   return (
-    <div className="card px-4 py-2.5">
+    <div ref={card} className="card scroll-mt-24 px-4 py-2.5">
       <div className="flex items-center justify-between gap-3">
         {/* Never cut: half of a khata begins with Muhammad. */}
         <bdi className={`min-w-0 font-semibold ${cls('lg')}`}>{party.name}</bdi>

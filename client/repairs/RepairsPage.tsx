@@ -31,6 +31,8 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { Code, isChangeable, RepairStatusChip, Whole } from './record.tsx'
 
 const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
+/** Whose owners are to fetch them: those that are fixed, then those that could not be. */
+const placeOf = (job: RepairRow) => (isReady(job) ? 0 : job.unfixed ? 1 : 2)
 
 /** The repair desk: every job in hand, the ready ones first, so that their customers are called. */
 export function RepairsPage() {
@@ -46,7 +48,6 @@ export function RepairsPage() {
     isSettled: isSettled && q === search.trim(),
     onTake: ({ id }) => navigate(`/repairs/${id}`),
   })
-  const ready = rows?.filter(isReady) ?? []
   const takeIn = () => navigate('/repairs/new')
   return (
     <div className="space-y-4">
@@ -87,7 +88,9 @@ export function RepairsPage() {
           {mayManage && <RepairReportsCard />}
         </Column>
         <Column>
-          {ready.some((job) => job.party_name) && <Text text="counter.readyCall" tone="emerald-deep" bold />}
+          {rows?.some((job) => isReady(job) && job.party_name) && (
+            <Text text="counter.readyCall" tone="emerald-deep" bold />
+          )}
           <SegmentedChoice
             help="repair.view"
             options={[
@@ -106,7 +109,7 @@ export function RepairsPage() {
           />
           <VirtualRows
             {...list}
-            rows={rows && [...ready, ...rows.filter((job) => !isReady(job))]}
+            rows={rows && [...rows].sort((one, other) => placeOf(one) - placeOf(other))}
             empty={search ? 'common.nothingFound' : 'repair.none'}
             keyOf={({ id }) => id}
           >

@@ -32,8 +32,8 @@ export const unitChangeRefusals = {
   },
   not_locked: {
     status: 409,
-    en: '{{unit}} is not in stock as a locked phone.',
-    ur: '{{unit}} اسٹاک میں لاک موبائل کے طور پر درج نہیں۔',
+    en: '{{unit}} is not in stock as a locked phone. To write it off as missing, give a reason.',
+    ur: '{{unit}} اسٹاک میں لاک موبائل کے طور پر درج نہیں۔ گم ہونے پر اسٹاک سے نکالنے کے لیے وجہ لکھیں۔',
   },
   not_untouched_opening: {
     status: 409,

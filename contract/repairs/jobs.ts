@@ -100,6 +100,8 @@ export const PublicRepairStatus = record({
     decimals: z.literal([0, 2]),
   }),
   status,
+  /** It could not be fixed, and waits to be fetched. */
+  unfixed: z.boolean(),
   device: z.string(),
   imei_last4: word,
   no: z.string(),
@@ -121,7 +123,7 @@ export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
 export const repairsApi = {
   /** The open ones come at once, all of them as a long list. */
   'GET /repairs': {
-    query: LongListQuery.extend({ open_only: queryFlag, q: optionalText(100) }),
+    query: LongListQuery.extend({ open_only: queryFlag, q: optionalText(100), party_id: id.optional() }),
     answer: z.array(RepairRow),
   },
   'GET /repairs/fault-codes': { answer: z.array(FaultCode) },

@@ -91,8 +91,18 @@ export const StockCountResult = record({
       device_id: z.string().nullable(),
     }),
   ),
+  /** Once an item was scanned, also those in stock of which nothing was. */
   found_items: z.array(
-    record({ id: z.string(), name: z.string(), sku: z.string(), scanned: z.number(), qty: z.number() }),
+    record({
+      id: z.string(),
+      name: z.string(),
+      sku: z.string(),
+      scanned: z.number(),
+      /** In the books, when the last piece of it was scanned. */
+      qty: z.number(),
+      /** Of these, the ones in repaired phones that wait for their owners: no shelf has them. */
+      fitted: z.number(),
+    }),
   ),
   in_stock: z.number(),
 })
@@ -118,7 +128,11 @@ export const shelfApi = {
   'POST /staff-access/requests/:id/reject': {},
   'POST /staff-access/requests/:id/revoke': {},
   'POST /barcodes/count': {
-    body: z.object({ codes: z.array(z.string().max(4000)).max(50_000) }),
+    body: z.object({
+      codes: z.array(z.string().max(4000)).max(50_000),
+      /** How long ago each was scanned, in seconds: the shop may have sold since. */
+      ages: z.array(z.number().int().min(0)).max(50_000).default([]),
+    }),
     answer: StockCountResult,
   },
 } as const

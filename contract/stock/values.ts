@@ -37,11 +37,14 @@ export const shelfStatuses = ['in_stock', 'faulty'] as const
 export const heldStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval'] as const
 /** The shop's own, also what others have on amanat: its cost is in the books. */
 export const onHandStatuses = [...heldStatuses, 'on_loan'] as const
-/** It has left the shop, and can come in again under the same number. */
-export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
+/** It has left the shop, and can come in again under the same number: a missing one may turn up. */
+export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred', 'used_for_parts'] as const
 
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
 export const isOnHand = (status: string) => (onHandStatuses as readonly string[]).includes(status)
+/** Taken apart is only what was bought locked. Any other unit that left so was missing, and is written off. */
+export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type: LockType | null }) =>
+  status === 'used_for_parts' && !lock_type
 /** No second unit can be entered under its IMEI or serial number. */
 export const holdsItsNumber = (status: string) => !(goneStatuses as readonly string[]).includes(status)
 

@@ -12,9 +12,10 @@ export const isOut = sql`item.qty <= 0`
  * The parts of phones that are fixed and wait for their owners. They leave stock when such a phone is given back, but lie on no
  * shelf: nobody can sell them, and no count finds them.
  */
-const fitted = sql`repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
-  where job.shop_id = item.shop_id and job.closed_on is null and job.status = 'repaired' and part.item_id = item.id`
-export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fitted})`
+export const fittedParts = sql`repair_part part join repair_job job on job.shop_id = part.shop_id and job.id = part.job_id
+  and job.closed_on is null and job.status = 'repaired'`
+const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id`
+export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
 
 /** The pieces that nobody else may take: those kept for customers, but for this one, and the fitted ones. */
 export const heldPieces = (but: string | null = null) => sql`(${fittedPieces} + (
@@ -30,7 +31,7 @@ export const heldFor = sql`(
     join party on party.shop_id = held.shop_id and party.id = held.party_id
     where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
     union
-    select job.no from ${fitted}
+    select job.no from ${fittedParts} where ${ofItem}
   ) holder
 )`
 

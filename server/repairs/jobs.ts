@@ -37,7 +37,7 @@ const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(da
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
-  const { open_only, q, before } = request
+  const { open_only, q, party_id, before } = request
   // In parts, a ready phone that has lain longest would not reach the top of the screen.
   const which = open_only
     ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`
@@ -50,7 +50,8 @@ async function listJobRows(tx: Transaction, { shop, day }: Asker, request: Reque
       where ${ofJob('trip')} and trip.status = 'at_lab'
     ) as at_lab
     from repair_job left join party on party.shop_id = repair_job.shop_id and party.id = party_id
-    where ${q ? sql`(${matches(q)}) and` : noSql} ${which}`,
+    where ${q ? sql`(${matches(q)}) and` : noSql}
+      ${party_id ? sql`repair_job.party_id = ${party_id} and` : noSql} ${which}`,
   )
 }
 

@@ -46,6 +46,7 @@ async function readPublicStatus(
     promised_at,
     paid,
     warranty_days,
+    unfixed: job.unfixed,
     device: job.device_desc,
     imei_last4: job.imei?.slice(-4) ?? null,
     at_workshop: job.at_lab !== null,
@@ -58,7 +59,7 @@ async function readPublicStatus(
 
 /** What the customer is asked for, and how much of it is open. A job that ended without a repair costs nothing. */
 export function billOf(job: WholeJob) {
-  const isClosed = stageOf(job.status) === 'given'
+  const isClosed = stageOf(job.status) === 'given' || job.unfixed
   const bill = !isClosed ? amountOfJob(job) : job.status === 'delivered' ? job.total : 0
   const left = toRupees(Math.max(0, toPaisa(bill) - toPaisa(job.paid)))
   return { final: isClosed || job.total > 0, bill, left }

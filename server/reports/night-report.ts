@@ -19,6 +19,7 @@ import { readDayFigures } from './day/day.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { listMoneyOn } from './figures/money.ts'
 import { oneDay } from './figures/periods.ts'
+import { sumClosedRepairs } from './figures/repairs.ts'
 import { sumStockOn } from './figures/stock.ts'
 
 /** The day's hisaab as a message to the owner: every night, and whenever he asks for it. */
@@ -88,6 +89,7 @@ async function writeReport(
   if (!addresses.length) return []
   const { language, shopName, money } = await readVoice(tx, shop)
   const report = await readDayFigures(tx, shop, oneDay(day))
+  const repairs = await sumClosedRepairs(tx, shop, oneDay(day))
   const accounts = await listMoneyOn(tx, shop, { day })
   const { day: khatas } = await sumKhatasOn(tx, shop, { day })
   const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
@@ -102,6 +104,7 @@ async function writeReport(
   const lines: Line[] = [
     ...ofPhones(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
     ['Sales', 'سیل', rupees(report.sales_total)],
+    ...(repairs.bills ? [repairsLine(repairs.bills, money(repairs.income))] : []),
     ['Given on udhaar', 'ادھار دیا', rupees(report.udhaar_given)],
     ['Udhaar received', 'ادھار واپس ملا', rupees(report.udhaar_received)],
     ['Expenses', 'خرچے', rupees(report.expenses)],
@@ -130,3 +133,9 @@ async function writeReport(
 }
 
 type Line = [en: string, ur: string, value: string | number]
+
+const repairsLine = (count: number, billed: string): Line => [
+  'Repairs given back',
+  'مرمت کر کے واپس دیے',
+  `${count} (${billed})`,
+]

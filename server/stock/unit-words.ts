@@ -1,5 +1,5 @@
 import type { Device } from '../../contract/stock/devices.ts'
-import type { AccessoryKind } from '../../contract/stock/values.ts'
+import { type AccessoryKind, isWrittenOff } from '../../contract/stock/values.ts'
 import type { Paper, Text, Words } from '../core/documents/paper.ts'
 
 /* What paper calls the particulars of a unit. */
@@ -31,6 +31,10 @@ export const statusWords: WordsFor<'status'> = {
   transferred: { en: 'Sent to a branch', ur: 'برانچ کو بھیجا' },
   used_for_parts: { en: 'Used for parts', ur: 'پرزوں کے لیے استعمال' },
 }
+
+/** Where a unit is, in the words of papers. */
+export const statusOf = (unit: Pick<Device, 'status' | 'lock_type'>): Words =>
+  isWrittenOff(unit) ? { en: 'Missing, written off', ur: 'گم، اسٹاک سے نکالا' } : statusWords[unit.status]
 
 export const checkWords: WordsFor<'verification_status'> = {
   not_required: { en: 'No check needed', ur: 'چیک کی ضرورت نہیں' },

@@ -146,7 +146,7 @@ export const keptFor = ({ reserved_party_name: name }: Unit): [string, string] =
   `${name} کے لیے رکھا ہوا ہے`,
 ]
 
-function whereItIs({ status, current_party_name: name }: Unit): [string, string] {
+function whereItIs({ status, lock_type, current_party_name: name }: Unit): [string, string] {
   const words: Record<Unit['status'], [string, string]> = {
     in_stock: ['in stock', 'اسٹاک میں ہے'],
     faulty: ['in stock as faulty', 'خراب اسٹاک میں ہے'],
@@ -156,7 +156,9 @@ function whereItIs({ status, current_party_name: name }: Unit): [string, string]
     sold: ['already sold', 'بک چکا ہے'],
     returned_to_supplier: ['back with its seller', 'بیچنے والے کو واپس ہو چکا ہے'],
     transferred: ['in another branch', 'دوسری برانچ میں ہے'],
-    used_for_parts: ['taken apart for parts', 'پرزوں کے لیے کھولا جا چکا ہے'],
+    used_for_parts: lock_type
+      ? ['taken apart for parts', 'پرزوں کے لیے کھولا جا چکا ہے']
+      : ['written off as missing', 'گم ہونے پر اسٹاک سے نکالا جا چکا ہے'],
     removed: ['no longer in stock', 'اب اسٹاک میں نہیں'],
   }
   return words[status]

@@ -112,6 +112,7 @@ export const traces = {
     none: 'the job’s history shows it; a lab’s charge that nobody pays is an expense',
   },
   'POST /repairs/:id/deliver': { security: ['below_asking', 'below_cost'] },
+  'POST /repairs/:id/reopen': { security: ['reversal'] },
   'POST /repairs/:id/cancel': { security: ['reversal'] },
   'POST /repairs/:id/lab': kept,
   'POST /repairs/:id/lab/:trip_id/back': { hisaab: 'other: what the lab was paid' },

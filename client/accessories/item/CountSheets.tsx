@@ -16,6 +16,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { blankDeviceLine, type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
+import { fittedWords } from '../../stock/units/labels.ts'
 
 /* The two ways in which a count changes without a bill. */
 
@@ -41,6 +42,7 @@ export function AdjustSheet({ item, onClose }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="acc.adjust">
       <Form onSubmit={save}>
+        {item.fitted > 0 && <Text text={fittedWords(item.fitted)} bold />}
         <NumberField
           signed
           decimals={0}

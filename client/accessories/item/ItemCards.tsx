@@ -5,6 +5,7 @@ import { Facts, Figure, Figures, KeyValueRow, MoneyAmount } from '../../foundati
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
+import { fittedWords } from '../../stock/units/labels.ts'
 import { LowStockBadge } from '../ItemLines.tsx'
 import { gradeLabel, itemKindLabel, unitLabel } from '../record.ts'
 
@@ -20,7 +21,7 @@ export function CountCard({ item }: { item: AccessoryItem }) {
           help="items.qty"
           tone={tone}
           value={formatNumber(item.qty)}
-          note={pick(unitLabel('piece'))}
+          note={pick(item.fitted > 0 ? fittedWords(item.fitted) : unitLabel('piece'))}
         />
         <Figure
           label="acc.price"

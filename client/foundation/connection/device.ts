@@ -52,9 +52,11 @@ export function removeRecord(place: string) {
   }
 }
 
-/** Calls back after another tab has changed the record. */
+/** Calls back after another tab has changed the record. Answers how to stop that. */
 export function onOtherTab(place: string, follow: () => void) {
-  window.addEventListener('storage', (event) => {
+  const hear = (event: StorageEvent) => {
     if (event.key === place) follow()
-  })
+  }
+  window.addEventListener('storage', hear)
+  return () => window.removeEventListener('storage', hear)
 }

@@ -33,7 +33,12 @@ export function BillCard({ job }: { job: RepairJob }) {
         {/* For the shop's own phone nobody pays. */}
         {job.party_id !== null &&
           (stageOf(job.status) === 'given' ? (
-            <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<Whole value={job.paid} />} />
+            <>
+              <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<Whole value={job.paid} />} />
+              {Boolean(job.warranty_days) && (
+                <KeyValueRow k="acc.warranty" help="warranty" v={<Whole value={job.warranty_days!} />} />
+              )}
+            </>
           ) : (
             <LeftToTake amount={above(amount, job.advance)} />
           ))}

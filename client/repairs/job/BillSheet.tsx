@@ -1,5 +1,6 @@
 import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
+import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
@@ -9,6 +10,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
+  BottomBar,
   BottomSheet,
   Button,
   ChipButton,
@@ -21,6 +23,7 @@ import {
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { above } from './BillCard.tsx'
 
 const lineOf = ({ description, accessory_id, qty, unit_price }: RepairPart) => ({
   key: newUuid(),
@@ -46,8 +49,11 @@ interface Props {
 
 /** Parts and work charge. For a phone on the bench it also says "it is fixed". */
 export function BillSheet({ job, onClose, onSaved }: Props) {
+  const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
   const [lines, setLines] = useState(() => job.parts.map(lineOf))
-  const [labour, setLabour] = useState(job.labour ? String(job.labour) : '')
+  /** The line whose name was typed last: the items on offer follow it. */
+  const [typingIn, setTypingIn] = useState<string>()
+  const [typedLabour, setLabour] = useState<string>()
   const saveParts = useShopMutation('PUT', () => `/api/v1/repairs/${job.id}/parts`)
   const saveLabour = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
   const saveStatus = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
@@ -56,10 +62,33 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   const isOnBench = stageOf(job.status) !== 'ready'
   // A line without a name is not saved, so it must not count in the total either.
   const parts = lines.map(partOf).filter((part) => part.description)
+  const ofParts = sumOf(parts, (part) => part.qty * part.unit_price)
+  // Until a bill is saved the customer has been told the likely cost, and the work is what the parts leave of it.
+  const agreed = job.total === 0 && job.party_id ? above(job.estimate, ofParts) : job.labour
+  const labour = typedLabour ?? (agreed ? String(agreed) : '')
+
+  const change = (line: Line, changes: Partial<Line>) =>
+    setLines(lines.map((one) => (one === line ? { ...one, ...changes } : one)))
+  /** A name that is an item's is that item: its piece leaves stock. */
+  function rename(line: Line, description: string) {
+    const item = items.find((one) => titleOf(one).toLowerCase() === description.trim().toLowerCase())
+    setTypingIn(line.key)
+    change(line, { description, accessory_id: item?.id ?? null })
+  }
+  const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
+  function add(part: RepairPart) {
+    const line = lineOf(part)
+    setTypingIn(part.accessory_id ? undefined : line.key)
+    if (!typing || !part.accessory_id) return setLines([...lines, line])
+    const { qty, price } = typing
+    setLines(lines.map((one) => (one === typing ? { ...line, qty, price: price || line.price } : one)))
+  }
 
   async function save(isFixed: boolean) {
     if (isBusy) return
     for (const write of writes) write.reset()
+    // The first write alone makes it a saved bill: a second try must still send the same.
+    setLabour(labour)
     try {
       await saveParts.mutateAsync(parts)
       await saveLabour.mutateAsync({ labour: Number(labour) })
@@ -76,38 +105,35 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
           <PartLine
             key={line.key}
             line={line}
-            onChange={(changes) =>
-              setLines(lines.map((one) => (one === line ? { ...one, ...changes } : one)))
-            }
+            onChange={(changes) => change(line, changes)}
+            onRename={(name) => rename(line, name)}
             onRemove={() => setLines(lines.filter((one) => one !== line))}
           />
         ))}
-        <PartChips onAdd={(part) => setLines([...lines, lineOf(part)])} />
+        <PartChips items={items} typed={typing?.description ?? ''} onAdd={add} />
+        {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
-        <Figure
-          main
-          label="common.total"
-          help="repair.total"
-          value={formatMoney(sumOf(parts, (part) => part.qty * part.unit_price) + Number(labour))}
-        />
+        <Figure main label="common.total" help="repair.total" value={formatMoney(ofParts + Number(labour))} />
         <ErrorNote error={writes.find((write) => write.error)?.error} />
-        {isOnBench && (
+        <BottomBar>
           <Button
-            type="button"
-            full
-            icon={<Check size={20} />}
-            text="counter.markReady"
+            type="submit"
+            className="flex-1"
+            variant={isOnBench ? 'secondary' : 'primary'}
+            text="common.save"
             loading={isBusy}
-            onClick={() => save(true)}
           />
-        )}
-        <Button
-          type="submit"
-          full
-          variant={isOnBench ? 'secondary' : 'primary'}
-          text="common.save"
-          loading={isBusy}
-        />
+          {isOnBench && (
+            <Button
+              type="button"
+              className="flex-2"
+              icon={<Check size={20} />}
+              text="counter.markReady"
+              loading={isBusy}
+              onClick={() => save(true)}
+            />
+          )}
+        </BottomBar>
       </Form>
     </BottomSheet>
   )
@@ -116,17 +142,18 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
 interface LineProps {
   line: Line
   onChange: (changes: Partial<Line>) => void
+  onRename: (name: string) => void
   onRemove: () => void
 }
 
-const PartLine = ({ line, onChange, onRemove }: LineProps) => (
+const PartLine = ({ line, onChange, onRename, onRemove }: LineProps) => (
   <div className="card space-y-2 p-3">
     <TextField
       label="counter.partName"
       help="repair.part"
       maxLength={200}
       value={line.description}
-      onChange={(description) => onChange({ description })}
+      onChange={onRename}
     />
     <div className="grid grid-cols-[minmax(0,2fr)_minmax(0,3fr)_auto] items-end gap-2">
       <NumberField
@@ -148,33 +175,42 @@ const PartLine = ({ line, onChange, onRemove }: LineProps) => (
   </div>
 )
 
-/** A line to type, and the first items that are in stock. */
-function PartChips({ onAdd }: { onAdd: (part: RepairPart) => void }) {
-  const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
+const titleOf = ({ name, variant }: ItemRow) => [name, variant].filter(Boolean).join(' · ')
+
+interface ChipsProps {
+  items: ItemRow[]
+  /** The name of the part that is being typed. */
+  typed: string
+  onAdd: (part: RepairPart) => void
+}
+
+/** A line to type, and the first items in stock: with a name begun, those that it may mean. */
+function PartChips({ items, typed, onAdd }: ChipsProps) {
+  const words = typed.toLowerCase().split(/\s+/)
+  const means = (item: ItemRow) => {
+    const said = [titleOf(item), item.name_ur, item.brand, item.compatible, item.sku].join(' ').toLowerCase()
+    return words.every((word) => said.includes(word))
+  }
   return (
-    <>
-      <div className="flex flex-wrap items-center gap-1.5">
-        <ChipButton
-          text="counter.addPart"
-          onClick={() => onAdd({ description: '', accessory_id: null, qty: 1, unit_price: 0 })}
-        />
-        <HelpButton term="repair.fromStock" size="sm" />
-        {items
-          .filter(({ qty }) => qty > 0)
-          .slice(0, 8)
-          .map(({ id, name, variant, qty, price }) => {
-            const description = [name, variant].filter(Boolean).join(' · ')
-            return (
-              <ChipButton
-                key={id}
-                icon={<Plus size={14} />}
-                text={{ en: `${description} (${qty})` }}
-                onClick={() => onAdd({ description, accessory_id: id, qty: 1, unit_price: price })}
-              />
-            )
-          })}
-      </div>
-      {error && <LoadState error={error} retry={refetch} />}
-    </>
+    <div className="flex flex-wrap items-center gap-1.5">
+      <ChipButton
+        text="counter.addPart"
+        onClick={() => onAdd({ description: '', accessory_id: null, qty: 1, unit_price: 0 })}
+      />
+      <HelpButton term="repair.fromStock" size="sm" />
+      {items
+        .filter((item) => item.qty > 0 && means(item))
+        .slice(0, 8)
+        .map((item) => (
+          <ChipButton
+            key={item.id}
+            icon={<Plus size={14} />}
+            text={{ en: `${titleOf(item)} (${item.qty})` }}
+            onClick={() =>
+              onAdd({ description: titleOf(item), accessory_id: item.id, qty: 1, unit_price: item.price })
+            }
+          />
+        ))}
+    </div>
   )
 }

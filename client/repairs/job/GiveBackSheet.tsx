@@ -10,12 +10,20 @@ import {
   NumberField,
   SaveButton,
   Text,
+  useOwnerPin,
 } from '../../foundation/kit/index.ts'
 import { above, LeftToTake, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
 
 /** The shop's own phone goes back to its stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
   party_id === null ? 'stock.repairReturned' : 'counter.giveBackCustomer'
+
+/** Beside every button by which the phone would leave for nothing. */
+export const nothingBilled = {
+  en: 'Nothing is billed for this repair: the customer pays nothing.',
+  roman: 'Is repair ka koi bill nahi bana: gahak kuch nahi dega.',
+  ur: 'اس مرمت کا کوئی بل نہیں بنا: گاہک کچھ نہیں دے گا۔',
+}
 
 /** Hands the phone over. What is not paid, or paid too much, stays on the customer's khata. */
 export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
@@ -25,9 +33,11 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   const [typed, setTyped] = useState<string>()
   const taken = typed ?? String(left)
   const [outside, setOutside] = useState('')
-  const [warranty, setWarranty] = useState('')
+  // A job that is open again keeps what was promised.
+  const [warranty, setWarranty] = useState(job.warranty_days ? String(job.warranty_days) : '')
   const [key] = useState(newUuid)
   const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`, { key: () => key })
+  const { approval, field: pinField, write } = useOwnerPin(deliver, 'price.ownerPin')
   const paid = isOwn ? 0 : Number(taken)
   const tooMuch = above(job.advance + paid, job.total)
   const giveBack = () =>
@@ -36,6 +46,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
         paid,
         ...(warranty && { warranty_days: Number(warranty) }),
         ...(outside && { outside_cost: Number(outside) }),
+        ...approval,
       },
       { onSuccess: onClose },
     )
@@ -67,7 +78,9 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
           value={warranty}
           onChange={setWarranty}
         />
-        <SaveButton write={deliver} text={handOverText(job)} />
+        {pinField}
+        {!isOwn && job.total === 0 && <Text text={nothingBilled} tone="payable" bold />}
+        <SaveButton write={write} text={handOverText(job)} />
       </Form>
     </BottomSheet>
   )

@@ -1,72 +1,57 @@
-import { Check, HandHelping } from 'lucide-react'
+import { Check, HandHelping, Undo2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
-import { useSession } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { Button, ErrorNote, WithHelp } from '../../foundation/kit/index.ts'
+import { ConfirmDelete } from '../../foundation/corrections/index.ts'
+import { Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { BillSheet } from './BillSheet.tsx'
-import { GiveBackSheet, handOverText } from './GiveBackSheet.tsx'
+import { CouldNotFixSheet } from './CouldNotFixSheet.tsx'
+import { GiveBackSheet, handOverText, nothingBilled } from './GiveBackSheet.tsx'
 
 const changes = [
   { status: 'in_progress', text: 'counter.startFix' },
   { status: 'waiting_parts', text: 'counter.waitParts' },
-  { status: 'returned_unrepaired', text: 'counter.cantFix' },
 ] as const
 
-/** What can be done with a job at its stage. The children stand between the work and the giving back. */
+type Sheet = 'bill' | 'bill first' | 'give back' | 'could not fix' | 'undo'
+
+/** What can be done with a job at its stage. The children, its labs, follow the way to the customer. */
 export function NextSteps({ job, children }: { job: RepairJob; children: ReactNode }) {
   const isTechnician = useSession(({ me }) => me?.user.role === 'technician')
-  const [sheet, setSheet] = useState<'bill' | 'bill first' | 'give back' | null>(null)
-  const change = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
+  const mayManage = useIsOwnerOrManager()
+  const [sheet, setSheet] = useState<Sheet | null>(null)
   const stage = stageOf(job.status)
   const close = () => setSheet(null)
   // A phone that a lab has fixed is ready without a bill, and would leave for free.
-  const lacksBill = job.party_id !== null && job.total === 0 && job.estimate > 0
+  const isUnbilled = job.party_id !== null && job.total === 0
   return (
     <>
-      {(stage === 'take' || stage === 'fix') && (
+      {job.unfixed && (
         <>
-          <WithHelp help="repair.steps">
+          <Notice tone="payable" title={waitsUnfixed} />
+          {!isTechnician && (
             <Button
               type="button"
               full
-              // What a phone at a lab waits for is its way back.
-              variant={job.at_lab ? 'secondary' : 'primary'}
-              icon={<Check size={20} />}
-              text="counter.markReady"
-              onClick={() => setSheet('bill')}
+              icon={<HandHelping size={20} />}
+              text={handOverText(job)}
+              onClick={() => setSheet('could not fix')}
             />
-          </WithHelp>
-          {/* "Could not fix" closes the job for good: it must not slide under the thumb that has just tapped its neighbour. */}
-          <div className="grid grid-cols-3 gap-2 [&>:first-child:nth-last-child(2)]:col-span-2">
-            {changes
-              .filter(({ status }) => status !== job.status)
-              .map(({ status, text }) => (
-                <Button
-                  key={status}
-                  type="button"
-                  variant="secondary"
-                  size="sm"
-                  className="px-2!"
-                  text={text}
-                  loading={change.isPending}
-                  onClick={() => change.mutate({ status })}
-                />
-              ))}
-          </div>
-          <ErrorNote error={change.error} />
+          )}
         </>
       )}
-      {children}
+      {(stage === 'take' || stage === 'fix') && <OnTheBench job={job} onOpen={setSheet} />}
       {stage === 'ready' && !isTechnician && (
         <>
+          {isUnbilled && <Text text={nothingBilled} tone="payable" bold />}
           <Button
             type="button"
             full
             icon={<HandHelping size={20} />}
             text={handOverText(job)}
-            onClick={() => setSheet(lacksBill ? 'bill first' : 'give back')}
+            onClick={() => setSheet(isUnbilled && job.estimate > 0 ? 'bill first' : 'give back')}
           />
           <Button
             type="button"
@@ -78,11 +63,113 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
           />
         </>
       )}
+      {stage === 'given' && job.status !== 'cancelled' && mayManage && (
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          size="md"
+          icon={<Undo2 size={18} />}
+          text={undoGivingBack}
+          onClick={() => setSheet('undo')}
+        />
+      )}
+      {children}
       {sheet === 'bill' && <BillSheet job={job} onClose={close} onSaved={close} />}
       {sheet === 'bill first' && (
         <BillSheet job={job} onClose={close} onSaved={() => setSheet('give back')} />
       )}
       {sheet === 'give back' && <GiveBackSheet job={job} onClose={close} />}
+      {sheet === 'could not fix' && <CouldNotFixSheet job={job} onClose={close} />}
+      {sheet === 'undo' && <UndoSheet job={job} onClose={close} />}
     </>
   )
+}
+
+function OnTheBench({ job, onOpen }: { job: RepairJob; onOpen: (sheet: Sheet) => void }) {
+  const change = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
+  // The shop's own phone has nobody who fetches it: it is on the shelf again at once.
+  const giveUp = () =>
+    job.party_id ? onOpen('could not fix') : change.mutate({ status: 'returned_unrepaired' })
+  return (
+    <>
+      <WithHelp help="repair.steps">
+        <Button
+          type="button"
+          full
+          // What a phone at a lab waits for is its way back, and one that is given up its owner.
+          variant={job.at_lab || job.unfixed ? 'secondary' : 'primary'}
+          icon={<Check size={20} />}
+          text="counter.markReady"
+          onClick={() => onOpen('bill')}
+        />
+      </WithHelp>
+      {/* "Could not fix" must not slide under the thumb that has just tapped its neighbour. */}
+      <div className="grid grid-cols-3 gap-2 [&>:first-child:nth-last-child(2)]:col-span-2">
+        {changes
+          .filter(({ status }) => status !== job.status || job.unfixed)
+          .map(({ status, text }) => (
+            <Button
+              key={status}
+              type="button"
+              variant="secondary"
+              size="sm"
+              className="px-2!"
+              text={text}
+              loading={change.isPending}
+              onClick={() => change.mutate({ status })}
+            />
+          ))}
+        {!job.unfixed && (
+          <Button
+            type="button"
+            variant="secondary"
+            size="sm"
+            className="px-2!"
+            text="counter.cantFix"
+            loading={change.isPending}
+            onClick={giveUp}
+          />
+        )}
+      </div>
+      <ErrorNote error={change.error} />
+    </>
+  )
+}
+
+function UndoSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
+  const reopen = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/reopen`)
+  return (
+    <ConfirmDelete
+      open
+      onClose={onClose}
+      title={undoGivingBack}
+      name={job.device_desc}
+      hint={job.party_id ? undoneForCustomer : undoneForShop}
+      reason
+      onConfirm={(reason) => reopen.mutateAsync({ reason })}
+    />
+  )
+}
+
+const waitsUnfixed = {
+  en: 'Could not be fixed. It waits for its owner to fetch it.',
+  roman: 'Theek nahi ho saka. Gahak ke le jane ka intezar hai.',
+  ur: 'ٹھیک نہیں ہو سکا۔ گاہک کے لے جانے کا انتظار ہے۔',
+}
+const undoGivingBack = {
+  en: 'Undo the giving back',
+  roman: 'Wapas dena cancel karein',
+  ur: 'واپس دینا منسوخ کریں',
+}
+const undoneForCustomer = {
+  en: 'The repair is open again, and its bill can be corrected. What was taken when it was given back is taken out of the galla: when you give it back anew, enter what he has really paid.',
+  roman:
+    'Repair dobara khul jayegi aur us ka bill theek ho sakega. Wapas dete waqt jo paise liye thay woh galle se nikal jayenge: dobara wapas dete waqt likhein ke us ne asal mein kitne diye.',
+  ur: 'مرمت دوبارہ کھل جائے گی اور اس کا بل درست ہو سکے گا۔ واپس دیتے وقت جو پیسے لیے تھے وہ گلے سے نکل جائیں گے: دوبارہ واپس دیتے وقت لکھیں کہ اس نے اصل میں کتنے دیے۔',
+}
+const undoneForShop = {
+  en: 'The repair is open again, and the phone is off the shelf until you take it back anew.',
+  roman: 'Repair dobara khul jayegi, aur phone shelf par nahi hoga jab tak aap use dobara wapas na lein.',
+  ur: 'مرمت دوبارہ کھل جائے گی، اور موبائل شیلف پر نہیں ہوگا جب تک آپ اسے دوبارہ واپس نہ لیں۔',
 }

@@ -25,6 +25,12 @@ const keepsUp = {
   ur: 'جیسے جیسے مرمت آگے بڑھتی ہے، یہ صفحہ بدلتا رہتا ہے۔',
 }
 
+const couldNotFix = {
+  en: 'Could not be repaired. Please collect it.',
+  roman: 'Theek nahi ho saka. Aap isay le ja sakte hain.',
+  ur: 'ٹھیک نہیں ہو سکا۔ آپ اسے لے جا سکتے ہیں۔',
+}
+
 function Progress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
@@ -37,7 +43,13 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         className={`flex flex-col items-center gap-1.5 rounded-card p-5 text-center ${tints[isDone ? 'ok' : 'repair']}`}
       >
         {isDone ? <CircleCheck size={36} /> : <Wrench size={36} />}
-        <Text text={statusLabel(status)} size="xl" tone="inherit" align="center" bold />
+        <Text
+          text={repair.unfixed ? couldNotFix : statusLabel(status)}
+          size="xl"
+          tone="inherit"
+          align="center"
+          bold
+        />
         <bdi className="font-semibold">{imei_last4 ? `${device} · ••••${imei_last4}` : device}</bdi>
         <Code>{repair.no}</Code>
         {repair.at_workshop && !closed && (

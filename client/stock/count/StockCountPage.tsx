@@ -1,39 +1,33 @@
-import { Check } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
-import { useNavigate } from 'react-router'
+import { X } from 'lucide-react'
+import { useState } from 'react'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
-import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { useSession, useShowsPhones } from '../../foundation/connection/session.ts'
-import { foldDigits, formatNumber, formatWhole } from '../../foundation/format/index.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import { ConfirmDelete } from '../../foundation/corrections/index.ts'
+import { clockTime, foldDigits, formatDate, formatWhole, localDate } from '../../foundation/format/index.ts'
 import {
-  Badge,
   Button,
+  CardList,
   ChipButton,
   Column,
   Columns,
   ErrorNote,
-  Facts,
-  Figure,
   Form,
   HelpButton,
+  IconButton,
   ListRow,
   PageHeader,
-  Section,
   Text,
   TextField,
-  type Tone,
-  VirtualRows,
-  WithHelp,
 } from '../../foundation/kit/index.ts'
-import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { beep, ScanButton, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { HelpTerm } from '../../help/terms.ts'
-import type { TextKey } from '../../texts/index.ts'
 import { TallyCard } from '../worth/TallyCard.tsx'
+import { CountResult } from './CountResult.tsx'
+import { type Scan, useScans } from './scans.ts'
 
 /** Each shop has a count of its own under way. */
 export function StockCountPage() {
@@ -41,39 +35,49 @@ export function StockCountPage() {
   return <StockCount key={shop} place={`veltora.stockCount.${shop}`} />
 }
 
-function readCodes(place: string): string[] {
-  const kept = readRecord(place)
-  return Array.isArray(kept) ? kept.filter((code) => typeof code === 'string') : []
-}
+/** By the place of its list. Who looks at what differs and comes back finds it again. */
+const results = new Map<string, StockCountResult>()
 
 function StockCount({ place }: { place: string }) {
   // The tally sheet lists units only.
   const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
-  const [codes, setCodes] = useState(() => readCodes(place))
+  const { scans, add, remove, clear } = useScans(place)
   const [typed, setTyped] = useState('')
-  const [result, setResult] = useState<StockCountResult>()
+  const [result, setResult] = useState(results.get(place))
   const [error, setError] = useState<unknown>()
   const [isChecking, setChecking] = useState(false)
-  useEffect(() => void keepRecord(place, codes), [place, codes])
+  const [isClearing, setClearing] = useState(false)
 
-  const add = (code: string) => {
+  const take = (code: string) => {
     if (!code) return
-    setCodes((scanned) => [...scanned, code])
+    add(code)
     beep('ok')
   }
-  useBarcodeScan(add, { untyped: true })
+  useBarcodeScan(take, { untyped: true })
   const addTyped = () => {
-    add(foldDigits(typed).trim())
+    take(foldDigits(typed).trim())
     setTyped('')
   }
-  const clear = () => {
-    setCodes([])
+  const show = (answer: StockCountResult) => {
+    results.set(place, answer)
+    setResult(answer)
+  }
+  const startAnew = async () => {
+    clear()
+    results.delete(place)
     setResult(undefined)
   }
+  const askToClear = () => (scans.length ? setClearing(true) : startAnew())
   const check = async () => {
     setError(undefined)
     setChecking(true)
-    await apiPost('/api/v1/barcodes/count', { codes }).then(setResult, setError)
+    const now = Date.now()
+    // By its age: the clocks of this device and of the server may differ.
+    const ages = scans.map(({ at = now }) => Math.max(0, Math.round((now - at) / 1000)))
+    await apiPost('/api/v1/barcodes/count', { codes: scans.map(({ code }) => code), ages }).then(
+      show,
+      setError,
+    )
     setChecking(false)
   }
 
@@ -90,137 +94,93 @@ function StockCount({ place }: { place: string }) {
         <Column>
           <div className="card flex items-center gap-2 p-4">
             <span role="status" data-testid="count-scanned" className="number text-4xl font-extrabold">
-              {formatWhole(codes.length)}
+              {formatWhole(scans.length)}
             </span>
             <Text text="count.scanned" tone="muted" />
             <HelpButton term="stock.countScanned" size="sm" />
             <span className="ms-auto">
-              <ChipButton text="count.clear" onClick={clear} />
+              <ChipButton text="count.clear" onClick={askToClear} />
             </span>
           </div>
-          <Form onSubmit={addTyped}>
-            <TextField
-              label="count.typeCode"
-              help="stock.countType"
-              dir="ltr"
-              autoComplete="off"
-              enterKeyHint="enter"
-              maxLength={200}
-              value={typed}
-              onChange={setTyped}
-            />
-          </Form>
+          <Begun scans={scans} />
+          <div className="flex items-end gap-2">
+            <div className="min-w-0 flex-1">
+              <Form onSubmit={addTyped}>
+                <TextField
+                  label="count.typeCode"
+                  help="stock.countType"
+                  dir="ltr"
+                  autoComplete="off"
+                  enterKeyHint="enter"
+                  maxLength={200}
+                  value={typed}
+                  onChange={setTyped}
+                />
+              </Form>
+            </div>
+            <ScanButton onImei={take} onCode={take} />
+          </div>
+          <LastScans scans={scans} onRemove={remove} />
           <Button full text="count.check" loading={isChecking} onClick={check} />
           <ErrorNote error={error} />
           {result && <CountResult result={result} />}
-          {result && <Button full variant="secondary" text="count.again" onClick={clear} />}
+          {result && <Button full variant="secondary" text="count.again" onClick={askToClear} />}
         </Column>
       </Columns>
+      <ConfirmDelete
+        open={isClearing}
+        onClose={() => setClearing(false)}
+        title="count.clear"
+        hint="count.clearHint"
+        name={<Scanned n={scans.length} />}
+        onConfirm={startAnew}
+      />
     </>
   )
 }
 
-function CountResult({ result }: { result: StockCountResult }) {
+function Scanned({ n }: { n: number }) {
   const { pick } = useUiLanguage()
-  const navigate = useNavigate()
-  const { found_devices: found, missing, unexpected, found_items: items, in_stock } = result
-  // A shop of accessories alone would read "0 found" above all that it has scanned.
-  const hasUnits = useShowsPhones()(in_stock)
-  const unitRow =
-    (right?: ReactNode) =>
-    ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (
-      <CountRow title={imei1} sub={[barcode, label]} right={right} onClick={() => navigate(`/stock/${id}`)} />
-    )
-  return (
-    <>
-      <div className={`grid gap-2 ${hasUnits ? 'grid-cols-3' : ''}`}>
-        {hasUnits && (
-          <>
-            <CountFigure n={found.length} label="count.found" tone="ok" help="stock.countFound" />
-            <CountFigure n={missing.length} label="count.missing" tone="payable" help="stock.countMissing" />
-          </>
-        )}
-        <CountFigure
-          n={unexpected.length}
-          label="count.unexpected"
-          tone="receivable"
-          help="stock.countUnexpected"
-        />
-      </div>
-      {hasUnits && (
-        <WithHelp help="stock.countInStock">
-          <Text text={{ en: fill(pick('count.inStock'), { n: formatWhole(in_stock) }) }} />
-        </WithHelp>
-      )}
-      <CountList title="count.missing" rows={missing} row={unitRow()} />
-      <CountList
-        title="count.unexpected"
-        rows={unexpected}
-        row={({ code, reason, imei1, device_id }) => (
-          <CountRow
-            bad
-            title={code}
-            sub={[pick(reason === 'not_found' ? 'barcode.notFound' : `stock.status.${reason}`), imei1]}
-            {...(device_id && { onClick: () => navigate(`/stock/${device_id}`) })}
-          />
-        )}
-      />
-      <CountList
-        title="count.items"
-        help="stock.countItems"
-        rows={items}
-        row={({ name, sku, scanned, qty }) => (
-          <CountRow
-            title={name}
-            sub={[sku, fill(pick('count.scannedN'), { s: formatWhole(scanned), q: formatNumber(qty) })]}
-            right={
-              scanned === qty ? <Badge tone="ok" text="count.ok" /> : <Badge tone="gold" text="count.diff" />
-            }
-          />
-        )}
-      />
-      <CountList
-        title="count.found"
-        rows={found}
-        row={unitRow(<Check size={20} className="text-emerald-deep" />)}
-      />
-    </>
-  )
+  return `${formatWhole(n)} ${pick('count.scanned')}`
 }
 
-const CountFigure = ({ n, ...figure }: { n: number; label: TextKey; tone: Tone; help: HelpTerm }) => (
-  <Figure value={formatWhole(n)} testid={figure.label} {...figure} />
-)
-
-interface ListProps<Row> {
-  title: TextKey
-  help?: HelpTerm
-  rows: Row[]
-  row: (row: Row) => ReactNode
+/** A list that was left lying would tell of a shelf that is long another. */
+function Begun({ scans }: { scans: Scan[] }) {
+  const { pick } = useUiLanguage()
+  const first = scans.find(({ at }) => at)?.at
+  if (!first || localDate(0, new Date(first)) === localDate()) return null
+  const day = formatDate(new Date(first).toISOString())
+  return <Text text={{ en: fill(pick('count.begun'), { day }) }} tone="payable" bold />
 }
 
-const CountList = <Row,>({ rows, row, ...head }: ListProps<Row>) =>
-  rows.length > 0 && (
-    <Section {...head}>
-      <VirtualRows rows={rows} keyOf={(_, index) => `${head.title} ${index}`}>
-        {row}
-      </VirtualRows>
-    </Section>
+/** Where to go on after a break, and the way to take back a code that was scanned twice. */
+const LastScans = ({ scans, onRemove }: { scans: Scan[]; onRemove: (scan: Scan) => void }) =>
+  scans.length > 0 && (
+    <div className="space-y-2">
+      <Text text="count.last" size="sm" tone="muted" />
+      <CardList>
+        {scans
+          .slice(-4)
+          .reverse()
+          .map((scan, place) => (
+            <ListRow
+              key={scans.length - place}
+              title={<span className="number">{scan.code}</span>}
+              right={
+                scan.at && <span className="number text-sm text-muted">{clockTime(timeOf(scan.at))}</span>
+              }
+              actions={
+                <IconButton
+                  icon={<X size={18} />}
+                  label="crud.delete"
+                  tone="text-payable"
+                  onClick={() => onRemove(scan)}
+                />
+              }
+            />
+          ))}
+      </CardList>
+    </div>
   )
 
-interface RowProps {
-  title: string
-  sub: (string | null)[]
-  right?: ReactNode
-  onClick?: () => void
-  bad?: boolean
-}
-
-const CountRow = ({ title, sub, bad, ...row }: RowProps) => (
-  <ListRow
-    whole
-    title={<span className={bad ? 'text-payable' : ''}>{title}</span>}
-    sub={<Facts>{sub}</Facts>}
-    {...row}
-  />
-)
+const timeOf = (at: number) => new Date(at).toISOString()

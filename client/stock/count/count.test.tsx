@@ -1,7 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { useSession } from '../../foundation/connection/session.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { serve } from '../../testing/server.ts'
 import { StockCountPage } from './StockCountPage.tsx'
 
@@ -21,7 +21,7 @@ test('a count under way waits in its shop while another one is worked in', async
 })
 
 test('a shop of accessories alone is told of its items, and of no phones found or missing', async () => {
-  const cable = { id: 'c', name: 'Cable', sku: 'CB-1', scanned: 18, qty: 20 }
+  const cable = { id: 'c', name: 'Cable', sku: 'CB-1', scanned: 18, qty: 20, fitted: 0 }
   serve({
     'POST /barcodes/count': {
       found_devices: [],
@@ -38,4 +38,51 @@ test('a shop of accessories alone is told of its items, and of no phones found o
   expect(screen.getByText(/scanned 18 of 20/)).toBeTruthy()
   expect(screen.getByTestId('count.unexpected')).toBeTruthy()
   expect(screen.queryByText(/should be in stock|^Found|^Missing/)).toBeNull()
+})
+
+test('a count goes on where it was left: in every tab, after a power cut, and only who asks for it clears it', async () => {
+  serve({})
+  localStorage.setItem(listOf(), JSON.stringify(['OLD1', ['OLD2', Date.now() - 3 * 86_400_000]]))
+  await openScreen(<StockCountPage />)
+  screen.getByText(/^This list was begun on/)
+  // Another tab has scanned on meanwhile.
+  localStorage.setItem(listOf(), JSON.stringify(['OLD1', 'OLD2', 'THERE']))
+  type(screen.getByRole('textbox'), 'HERE')
+  fireEvent.submit(screen.getByRole('textbox'))
+  expect(screen.getByTestId('count-scanned').textContent).toBe('4')
+  await tap(screen.getAllByRole('button', { name: 'Delete' })[0]!)
+  expect(JSON.parse(localStorage.getItem(listOf())!).flatMap(([code]: string[]) => code)).toEqual([
+    'OLD1',
+    'OLD2',
+    'THERE',
+  ])
+  await tap(screen.getByRole('button', { name: 'Clear' }))
+  expect(screen.getByTestId('count-scanned').textContent).toBe('3')
+  await tap(screen.getAllByRole('button', { name: 'Clear' }).at(-1)!)
+  expect(screen.getByTestId('count-scanned').textContent).toBe('0')
+})
+
+const listOf = () => `veltora.stockCount.${useSession.getState().activeShopId}`
+
+test('what differs stands first and leads to its item; parts of repaired phones are not missing', async () => {
+  const item = (name: string, scanned: number, qty: number, fitted = 0) => ({
+    ...{ id: name, name, sku: name, scanned, qty, fitted },
+  })
+  const items = [item('Cable', 5, 5), item('Panel', 0, 2, 2), item('Charger', 0, 6)]
+  const none = { found_devices: [], missing: [], unexpected: [], in_stock: 0 }
+  serve({ 'POST /barcodes/count': { ...none, found_items: items } })
+  await openScreen(
+    <>
+      <StockCountPage />
+      <Address />
+    </>,
+  )
+  await tap(screen.getByRole('button', { name: 'Check against stock' }))
+  const rows = screen.getAllByRole('button', { name: /scanned \d of/ })
+  expect(rows.map((row) => row.textContent).join('|')).toMatch(
+    /^Charger.*0 of 6.*differs\|Cable.*matches\|Panel.*2 in phones being repaired.*matches$/,
+  )
+  expect(screen.getByTestId('count.itemsDiffer').textContent).toContain('1')
+  await tap(rows[0]!)
+  await screen.findByText('/accessories/Charger')
 })

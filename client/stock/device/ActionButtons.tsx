@@ -45,7 +45,9 @@ export function MoreActions({ acts }: { acts: DeviceAction[] }) {
               key={act.key}
               text={act.label}
               onClick={act.run}
-              {...(isDeleting(act) && { tone: 'border-payable/30 bg-payable-tint text-payable' })}
+              {...((isDeleting(act) || act.key === 'writeOff') && {
+                tone: 'border-payable/30 bg-payable-tint text-payable',
+              })}
             />
           ))}
         </div>

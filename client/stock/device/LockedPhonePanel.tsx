@@ -1,7 +1,7 @@
 import { Lock, Wrench } from 'lucide-react'
 import { useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { isOnShelf } from '../../../contract/stock/values.ts'
+import { isOnShelf, isWrittenOff } from '../../../contract/stock/values.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   BottomSheet,
@@ -35,7 +35,12 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
   const [sheet, setSheet] = useState<'parts' | 'opened' | null>(null)
   const close = () => setSheet(null)
   const isApart = d.status === 'used_for_parts'
-  const title = isApart ? 'locked.usedForParts' : d.lock_type && (`locked.type.${d.lock_type}` as const)
+  const isMissing = isWrittenOff(d)
+  const title = isMissing
+    ? 'stock.writtenOff'
+    : isApart
+      ? 'locked.usedForParts'
+      : d.lock_type && (`locked.type.${d.lock_type}` as const)
   // The sheets stand outside the notice: it is gone with the lock, before they have closed.
   return (
     <>
@@ -48,7 +53,10 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
         >
           {/* Sold or lent, it is no longer kept apart, nor to be sold. */}
           {(isApart || isOnShelf(d.status)) && (
-            <Text text={isApart ? 'locked.usedHint' : 'locked.pageHint'} size="sm" />
+            <Text
+              text={isMissing ? costInProfit : isApart ? 'locked.usedHint' : 'locked.pageHint'}
+              size="sm"
+            />
           )}
           {canManage && isOnShelf(d.status) && (
             <div className="flex flex-wrap gap-2">
@@ -62,6 +70,12 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
       {sheet === 'opened' && <LockRemovedSheet d={d} onClose={close} />}
     </>
   )
+}
+
+const costInProfit = {
+  en: 'What it cost is in the profit report. Its history says why.',
+  roman: 'Jitne ka tha woh profit report mein hai. Wajah is ki history mein hai.',
+  ur: 'جتنے کا تھا وہ منافع کی رپورٹ میں ہے۔ وجہ اس کی ہسٹری میں ہے۔',
 }
 
 function PartsSheet({ d, onClose }: SheetProps) {

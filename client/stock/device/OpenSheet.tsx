@@ -39,6 +39,7 @@ export function OpenSheet({
     lock: <LockCheckSheet {...sheet} />,
     retype: <OwnRetypeSheet {...sheet} />,
     removeOld: <RemoveOldStock {...sheet} />,
+    writeOff: <WriteOffSheet {...sheet} />,
   }
   return sheets[name]
 }
@@ -117,4 +118,26 @@ function RemoveOldStock({ d, onClose }: SheetProps) {
       onConfirm={confirm}
     />
   )
+}
+
+function WriteOffSheet({ d, onClose }: SheetProps) {
+  const writeOff = useShopMutation('POST', () => `/api/v1/devices/${d.id}/use-for-parts`)
+  return (
+    <ConfirmDelete
+      open
+      reason
+      onClose={onClose}
+      title="stock.writeOff"
+      hint={itsCostIsLost}
+      name={<span dir="ltr">{d.imei1}</span>}
+      onConfirm={(note) => writeOff.mutateAsync({ parts: [], note })}
+    />
+  )
+}
+
+const itsCostIsLost = {
+  en: 'For a phone that is lost or stolen. It leaves the stock, its history stays, and what it cost is a loss that the owner sees with your reason. Should it turn up, add it as old stock again.',
+  roman:
+    'Us phone ke liye jo gum ya chori ho gaya. Woh stock se nikal jata hai, us ki history rehti hai, aur jitne ka tha woh nuqsan maalik ko aap ki wajah ke sath nazar aata hai. Mil jaye to usay purane stock ke tor par dobara shamil karein.',
+  ur: 'اس موبائل کے لیے جو گم یا چوری ہو گیا۔ وہ اسٹاک سے نکل جاتا ہے، اس کی ہسٹری رہتی ہے، اور جتنے کا تھا وہ نقصان مالک کو آپ کی وجہ کے ساتھ نظر آتا ہے۔ مل جائے تو اسے پرانے اسٹاک کے طور پر دوبارہ شامل کریں۔',
 }

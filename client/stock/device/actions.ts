@@ -22,6 +22,7 @@ export type DeviceSheetName =
   | 'lock'
   | 'retype'
   | 'removeOld'
+  | 'writeOff'
   | 'pta'
 
 export interface SheetProps {
@@ -98,6 +99,7 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
     retype: action('devx.retype', mayManage && d.category !== 'laptop', sheet('retype')),
     transfer: action('transfer.sendBranch', inStock && mayManage && hasBranches, page(`/transfers/new?device=${id}`)),
     removeOld: action('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), sheet('removeOld')),
+    writeOff: action('stock.writeOff', mayManage && onShelf && !d.lock_type, sheet('writeOff')),
     deletePurchase: action('del.deletePurchase', unsoldPurchase && onShelf, page(`/purchases/${purchase}?delete=1`)),
     deleteSale: action('del.deleteSale', sale, page(`/sales/${sale}?delete=1`)),
   }

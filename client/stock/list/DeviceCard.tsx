@@ -74,7 +74,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
         <div className="flex min-w-0 flex-1 basis-28 flex-wrap items-center gap-1.5">
           {shows('imei') && <span className="number text-xs text-muted">{d.imei1}</span>}
           {(shows('verification') || isFlagged) && <IdCheckBadge status={d.verification_status} />}
-          <AwayBadge status={d.status} />
+          <AwayBadge unit={d} />
           <FaultChip faults={d.faults} />
           <LockBadge type={d.lock_type} />
           {d.reserved_party_id && (

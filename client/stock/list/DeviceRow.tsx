@@ -4,7 +4,7 @@ import { Badge, Facts, ListRow, MoneyAmount, Text, tints } from '../../foundatio
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChip } from '../units/Faults.tsx'
-import { deviceTitle } from '../units/labels.ts'
+import { deviceTitle, statusLabel } from '../units/labels.ts'
 import { deviceSpecLine, joinFacts } from './specLine.ts'
 
 /** A unit wherever one is listed or picked. It stands in a `CardList` or `VirtualRows`. */
@@ -33,7 +33,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
       right={
         <span className="flex flex-col items-end">
           {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
-          <Text text={`stock.status.${d.status}`} size="sm" tone="muted" align="end" className="max-w-24" />
+          <Text text={statusLabel(d)} size="sm" tone="muted" align="end" className="max-w-24" />
         </span>
       }
     />
@@ -73,9 +73,9 @@ export const LockBadge = ({ type }: { type: Device['lock_type'] }) =>
   type && <Badge tone="bad" text={`locked.type.${type}`} />
 
 /** Says where a unit is, unless it is simply in stock. */
-export const AwayBadge = ({ status }: { status: Device['status'] }) =>
-  status !== 'in_stock' && (
-    <Badge tone={status === 'faulty' ? 'bad' : 'muted'} text={`stock.status.${status}`} />
+export const AwayBadge = ({ unit }: { unit: Device }) =>
+  unit.status !== 'in_stock' && (
+    <Badge tone={unit.status === 'faulty' ? 'bad' : 'muted'} text={statusLabel(unit)} />
   )
 
 export const BrandMark = ({ name }: { name: string }) => (

@@ -117,7 +117,7 @@ const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
           {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
           <CostLine d={d} fields={fields} />
         </span>
-        {fields.includes('status') && <AwayBadge status={d.status} />}
+        {fields.includes('status') && <AwayBadge unit={d} />}
       </button>
       <span className={`absolute end-1.5 top-2.5 ${isPicking ? 'pointer-events-none p-2' : ''}`}>
         {isPicking ? <PickMark on={isPicked} /> : <DeviceRowActions d={d} small />}

@@ -1,4 +1,5 @@
-import { defaultFaults, defaultSimTypes } from '../../../contract/stock/values.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { defaultFaults, defaultSimTypes, isWrittenOff } from '../../../contract/stock/values.ts'
 import { translator } from '../../foundation/text/translator.ts'
 
 /*
@@ -25,3 +26,14 @@ export const simLockLabel = (unit: { sim_lock: string | null; sim_lock_carrier: 
 
 export const deviceTitle = (unit: { brand_name: string; model_name: string }) =>
   `${unit.brand_name} ${unit.model_name}`
+
+/** Where a unit is. */
+export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
+  isWrittenOff(unit) ? ('stock.writtenOff' as const) : (`stock.status.${unit.status}` as const)
+
+/** Pieces of an item that no shelf has, though they are in stock: the phones wait for their owners. */
+export const fittedWords = (pieces: number) => ({
+  en: `${pieces} in phones being repaired`,
+  roman: `${pieces} repair wale phone mein`,
+  ur: `${pieces} مرمت والے موبائلوں میں`,
+})

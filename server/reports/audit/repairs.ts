@@ -1,5 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
-import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { column, figure, figures, section, table } from '../../core/documents/content.ts'
@@ -9,6 +9,7 @@ import { listLabs } from '../../repairs/labs.ts'
 import { faultOf, ownDevice } from '../../repairs/words.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { bucketOf, fillBuckets, granularityOf, type Period, within } from '../figures/periods.ts'
+import { sumClosedRepairs } from '../figures/repairs.ts'
 import { type AuditSection, forAuditPeriod, listTitle, rupeeColumn, rupeeFigure, summed } from './section.ts'
 
 export const auditRepairs = subject((on) => {
@@ -27,16 +28,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       select ${bucketOf(period, 'closed_on')}, 0, 1 from repair_job
       where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered'
     ) job group by bucket`)
-  // A job's costs count when it is closed, as in the books. Those of the shop's own phones are in their cost instead.
-  const closed = await tx.one<
-    { not_fixed: number; bills: number } & Record<'income' | 'parts' | 'labs', Paisa>
-  >(sql`
-    select count(*) filter (where status = 'returned_unrepaired') as not_fixed,
-      count(party_id) filter (where status = 'delivered') as bills,
-      coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income,
-      coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts,
-      coalesce(sum(${labCharges}) filter (where party_id is not null), 0)::bigint as labs
-    from repair_job where shop_id = ${shop} and ${within(period, 'closed_on')} and voided_at is null`)
+  const closed = await sumClosedRepairs(tx, shop, period)
   const { lab_waiting, lab_stock, ...now } = await tx.one<
     Pick<Counts, 'open_now' | 'ready_now' | 'at_lab_now'> & Record<'lab_waiting' | 'lab_stock', number>
   >(sql`

@@ -1,6 +1,6 @@
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
-import { type DeviceStatus, isOnShelf, serialKey } from '../../../contract/stock/values.ts'
-import { isListed, itemLabel } from '../../accessories/item-sql.ts'
+import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
+import { fittedParts, isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { holdsNumber, isKnown, joinedLabel, onShelf, withNames } from '../../stock/unit-sql.ts'
@@ -19,6 +19,8 @@ interface Unit {
   serial_key: string | null
   barcode: string
   manufacturer_code: string | null
+  /** When it last left the shelf. */
+  left_at: string | null
 }
 
 type Item = Omit<StockCountResult['found_items'][number], 'scanned'>
@@ -29,10 +31,16 @@ type Item = Omit<StockCountResult['found_items'][number], 'scanned'>
  */
 async function checkCount(
   tx: Transaction,
-  { shop }: Asker,
+  { shop, at: now }: Asker,
   request: RequestTo<'POST /barcodes/count'>,
 ): Promise<StockCountResult> {
-  const codes = request.codes.map((code) => code.trim()).filter(Boolean)
+  const scans = request.codes
+    .map((code, place) => ({
+      code: code.trim(),
+      at: now.getTime() - (request.ages[place] ?? 0) * 1000,
+    }))
+    .filter(({ code }) => code)
+  const codes = scans.map(({ code }) => code)
   const capitals = [...new Set(codes.map((code) => code.toUpperCase()))]
   const units = await listCandidates(tx, shop, capitals)
   const shelf = units.filter(({ status }) => isOnShelf(status))
@@ -43,20 +51,22 @@ async function checkCount(
 
   const seen = new Set<Unit>()
   const unexpected = new Map<string, StockCountResult['unexpected'][number]>()
-  const items = new Map<string, StockCountResult['found_items'][number]>()
-  for (const code of codes) {
+  const items = new Map<string, Scans>()
+  for (const { code, at } of scans) {
     const [named] = byNumber.get(serialKey(code)) ?? byBarcode.get(code.toUpperCase()) ?? []
     const [item] = itemsByCode.get(code.toUpperCase()) ?? []
     // The maker's code stands on every box of a model: it names a unit only while one alone has it.
     const boxed = byBox.get(code) ?? []
     const unit = named ?? (!item && boxed.length === 1 ? boxed[0] : undefined)
     if (unit && isOnShelf(unit.status)) seen.add(unit)
+    // It was on the shelf when it was scanned, and has been sold since: neither missing nor wrong.
+    else if (unit?.left_at && Date.parse(unit.left_at) > at) continue
     else if (unit)
       unexpected.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
     else if (!item) unexpected.set(code, { code, reason: 'not_found', imei1: null, device_id: null })
     else {
-      const { id, name, sku, qty } = item
-      items.set(id, { id, name, sku, qty, scanned: (items.get(id)?.scanned ?? 0) + 1 })
+      const { scanned = 0, last = at } = items.get(item.id) ?? {}
+      items.set(item.id, { scanned: scanned + 1, last: Math.max(last, at) })
     }
   }
 
@@ -65,9 +75,47 @@ async function checkCount(
     found_devices: [...seen].map(brief),
     missing: shelf.filter((unit) => !seen.has(unit)).map(brief),
     unexpected: [...unexpected.values()],
-    found_items: [...items.values()],
+    found_items: items.size ? await countItems(tx, shop, items) : [],
     in_stock: shelf.length,
   }
+}
+
+interface Scans {
+  scanned: number
+  /** The moment of the last one. */
+  last: number
+}
+
+/** What was scanned of each item, and what its books said then. An item that is gone whole has no scan, and is the worst. */
+async function countItems(
+  tx: Transaction,
+  shop: string,
+  scanned: Map<string, Scans>,
+): Promise<StockCountResult['found_items']> {
+  const scans = JSON.stringify(
+    [...scanned].map(([id, { last, ...scan }]) => ({ id, ...scan, last: new Date(last) })),
+  )
+  return listLong<StockCountResult['found_items'][number]>(
+    tx,
+    sql`
+    with scan as (
+      select * from jsonb_to_recordset(${scans}::jsonb) as scan (id uuid, scanned int, last timestamptz)
+    ),
+    moved_since as (
+      select scan.id, sum(qty_delta)::int as qty from scan
+      join item_movement movement on movement.shop_id = ${shop} and item_id = scan.id and at > last
+      group by scan.id
+    ),
+    fitted as (
+      select part.item_id as id, sum(part.qty)::int as qty from ${fittedParts}
+      where job.shop_id = ${shop} group by 1
+    )
+    select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned,
+      item.qty - coalesce(moved_since.qty, 0) as qty, coalesce(fitted.qty, 0) as fitted
+    from item left join scan using (id) left join moved_since using (id) left join fitted using (id)
+    where item.shop_id = ${shop} and ${isListed} and (item.qty > 0 or scanned > 0)
+    order by lower(item.name), lower(item.variant) nulls first, sku`,
+  )
 }
 
 /** The shelf, and whatever else goes by one of the codes. Of two with one number, the one that holds it comes first. */
@@ -75,7 +123,11 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
   listLong<Unit>(
     tx,
     sql`
-    select device.id, ${joinedLabel} as label, status, imei1, imei2, serial_key, barcode, manufacturer_code
+    select device.id, ${joinedLabel} as label, status, imei1, imei2, serial_key, barcode, manufacturer_code, (
+      select moment(max(at)) from device_event event
+      where not ${onShelf} and event.shop_id = device.shop_id and event.device_id = device.id and not reversed
+        and from_status = any(${shelfStatuses}) and to_status <> all(${shelfStatuses})
+    ) as left_at
     from device ${withNames}
     where device.shop_id = ${shop} and ${isKnown} and device.id in (
       select id from device where shop_id = ${shop} and ${onShelf}

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { stockColumnKeys } from '../../../contract/stock/lists.ts'
-import { enterItem, enterPhone, findModel, saved, sell } from '../../testing/goods.ts'
+import { checkBooks } from '../../testing/books.ts'
+import { enterItem, enterPhone, findModel, piecesOf, readLedger, saved, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
+import { days, goTo } from '../../testing/worked-example.ts'
 
 const read = async (user: TestUser, path: string) => String(await saved(user.get(path)))
 const sellUnit = (user: TestUser, { id }: Device) =>
@@ -149,7 +151,46 @@ test('a count finds a unit once by any of its codes, and an item at every scan',
     ],
     found_items: [{ id: item.id, scanned: 2, qty: 10 }],
   })
-  expect((await owner.post('/barcodes/count', { codes: [] })).body.missing).toHaveLength(4)
+  const unscanned = (await owner.post('/barcodes/count', { codes: [] })).body
+  expect([unscanned.missing.length, unscanned.found_items]).toEqual([4, []])
+})
+
+test('a count lists the items that are gone whole, and takes no sale since the scan for a difference', async () => {
+  await goTo(days[0])
+  const { owner } = await startShop()
+  const [phone, cable] = [await enterPhone(owner), await enterItem(owner)]
+  const gone = await enterItem(owner, { name: 'Charger', opening_qty: 6 })
+  await enterItem(owner, { name: 'Never had', opening_qty: 0 })
+  await goTo(days[1])
+  await sellUnit(owner, phone)
+  await sell(owner, { misc: [piecesOf(cable, 1, 300)] })
+  const codes = [phone.imei1, ...Array(10).fill(cable.barcode)]
+  const count = async (age: number) =>
+    (await owner.post('/barcodes/count', { codes, ages: codes.map(() => age) })).body
+  expect(await count(600)).toMatchObject({
+    unexpected: [],
+    found_items: [
+      { id: cable.id, scanned: 10, qty: 10, fitted: 0 },
+      { id: gone.id, scanned: 0, qty: 6 },
+    ],
+  })
+  expect(await count(0)).toMatchObject({ unexpected: [{ reason: 'sold' }], found_items: [{ qty: 9 }, {}] })
+})
+
+test('a missing phone leaves stock with a reason and as a loss, and comes in again when it turns up', async () => {
+  const { id, owner } = await startShop()
+  const phone = await enterPhone(owner)
+  await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
+  const writeOff = (body: object) => owner.post(`/devices/${phone.id}/use-for-parts`, body)
+  expect((await writeOff({ parts: [] })).code).toBe('not_locked')
+  await saved(writeOff({ parts: [], note: 'Stolen from the case' }))
+  expect((await readLedger(id))['expense:stock_loss']).toBe(40_000)
+  const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
+  expect(rows).toMatchObject([{ ref: phone.imei1, reason: 'Stolen from the case' }])
+  await checkBooks(id)
+  const again = await enterPhone(owner, { imei1: phone.imei1 })
+  expect(again).toMatchObject({ id: phone.id, status: 'in_stock' })
+  await checkBooks(id)
 })
 
 test('units change their type all or none, and take along a model that no other needs', async () => {

@@ -7,7 +7,7 @@ import { column, table } from '../../core/documents/content.ts'
 import { type Paper, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { faultText, statusWords } from '../../stock/unit-words.ts'
+import { faultText, statusOf } from '../../stock/unit-words.ts'
 import { readUnit } from '../../stock/units.ts'
 import { readUnitMoney } from './money.ts'
 
@@ -25,7 +25,8 @@ async function exportHistory(
   const unit = await readUnit(tx, asker.shop, id)
   const { timeline } = await readUnitMoney(tx, asker.shop, unit)
   const amountOf = ({ amount }: UnitTimelineEntry) => (amount === undefined ? null : toPaisa(amount))
-  const status = unit.status === 'removed' ? undefined : statusWords[unit.status]
+  const { status: place, lock_type } = unit
+  const status = place === 'removed' ? undefined : statusOf({ status: place, lock_type })
   return exportReport(paper, {
     file: `history-${id.slice(0, 8)}`,
     title: { en: 'History of a device', ur: 'ڈیوائس کی ہسٹری' },
@@ -36,11 +37,8 @@ async function exportHistory(
         timeline,
         [
           column('day', 'Date', 'تاریخ', (entry) => entry.date ?? shopDay(new Date(entry.at))),
-          column(
-            'text',
-            'What happened',
-            'کیا ہوا',
-            ({ kind, event }) => titles[kind === 'event' ? event! : kind],
+          column('text', 'What happened', 'کیا ہوا', ({ kind, event, data }) =>
+            event === 'used_for_parts' && !data?.parts ? missing : titles[kind === 'event' ? event! : kind],
           ),
           column('code', 'No.', 'نمبر', (entry) => entry.no),
           column('text', 'With', 'کس کے ساتھ', (entry) => entry.party_name),
@@ -57,6 +55,8 @@ async function exportHistory(
     ...(status && { result: { en: `Now: ${status.en}.`, ur: `اب: ${status.ur}۔` } }),
   })
 }
+
+const missing: Words = { en: 'Missing: written off', ur: 'گم: اسٹاک سے نکالا' }
 
 function sayDetails(
   { say, money, showsSecrets }: Paper,

@@ -21,7 +21,7 @@ import {
   memoryText,
   modelText,
   ptaText,
-  statusWords,
+  statusOf,
 } from '../../stock/unit-words.ts'
 
 /** One unit's details on paper, to hand to a customer or to keep with the phone. */
@@ -111,7 +111,7 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
   const gradeSaysUsed = unit.condition === 'used' && (unit.grade === 'a' || unit.grade === 'b')
   const inTheBox = unit.accessories.filter(({ came_with }) => came_with)
   return {
-    status: [figure('text', 'Status', 'اسٹیٹس', statusWords[unit.status])],
+    status: [figure('text', 'Status', 'اسٹیٹس', statusOf(unit))],
     // A phone that came locked may have only our own label in that place.
     imei: [figure('code', 'IMEI', 'IMEI', takesImei(unit) && isImei(unit.imei1) ? unit.imei1 : null)],
     imei2: [figure('code', 'IMEI 2', 'IMEI 2', unit.imei2)],

@@ -39,7 +39,7 @@ async function cancelOpening(
   })
 }
 
-/** What the locked phone cost is a loss of the shop: its parts enter no stock. */
+/** What it cost is a loss of the shop: a locked phone's parts enter no stock, and any other unit is missing, with a reason. */
 async function takeApart(
   tx: Transaction,
   asker: Asker,
@@ -47,17 +47,20 @@ async function takeApart(
 ) {
   const unit = await readUnit(tx, asker.shop, id)
   const ref = nameOf(unit)
-  if (!unit.lock_type) throw new Refusal('not_locked', { unit: ref })
+  const isMissing = !unit.lock_type
+  if (isMissing && (parts.length || !note)) throw new Refusal('not_locked', { unit: ref })
 
   const amount_paisa = unit.cost_paisa
   const document = { type: 'other', id: randomUUID() } as const
   await recordUnitEvents(tx, asker, [
-    { unit, type: 'used_for_parts', document, amount_paisa, data: { parts, note } },
+    { unit, type: 'used_for_parts', document, amount_paisa, data: isMissing ? { note } : { parts, note } },
   ])
-  await post(tx, asker, { type: 'other', document, memo: `Taken apart for parts: ${ref}` }, [
-    debit('expense:stock_loss', amount_paisa),
-    credit({ unit: id }, amount_paisa),
-  ])
+  await post(
+    tx,
+    asker,
+    { type: 'other', document, memo: `${isMissing ? 'Missing' : 'Taken apart for parts'}: ${ref}` },
+    [debit('expense:stock_loss', amount_paisa), credit({ unit: id }, amount_paisa)],
+  )
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref, amount_paisa })
   return readDevice(tx, asker.shop, id)
 }

@@ -17,7 +17,7 @@ import {
   ptaText,
   simLockWords,
   simTypeText,
-  statusWords,
+  statusOf,
 } from '../unit-words.ts'
 
 /** They come with their cost: paper decides who sees it. */
@@ -72,7 +72,7 @@ export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> =
   reserved: column('text', 'Reserved', 'ریزرو', (unit) => unit.reserved_party_name),
   cost: column('money', 'Cost', 'قیمتِ خرید', costOf, { total: 'sum', secret: true }),
   asking: column('money', 'Asking', 'مانگی قیمت', askingOf, { total: 'sum' }),
-  status: column('text', 'Status', 'کہاں ہے', (unit) => statusWords[unit.status]),
+  status: column('text', 'Status', 'کہاں ہے', statusOf),
   verification: column('text', 'ID check', 'شناختی چیک', ({ verification_status: check }) =>
     check === 'not_required' ? null : checkWords[check],
   ),

@@ -6,9 +6,9 @@ import {
   AmountField,
   BottomSheet,
   Form,
-  OwnerPinField,
   SaveButton,
   TextField,
+  useOwnerPin,
 } from '../../../foundation/kit/index.ts'
 import { PriceHintCard } from '../../units/PriceHintCard.tsx'
 import type { SheetProps } from '../actions.ts'
@@ -17,10 +17,8 @@ import type { SheetProps } from '../actions.ts'
 export function AskingPriceSheet({ d, onClose }: SheetProps) {
   const [price, setPrice] = useState(String(d.asking_price ?? ''))
   const [reason, setReason] = useState('')
-  const [pin, setPin] = useState('')
-  // Kept beside the write, which forgets its error at each try: the PIN's field would go and lose the focus.
-  const [pinRefusal, setPinRefusal] = useState<'pin_required' | 'pin_wrong' | null>(null)
   const change = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
+  const { approval, field: pinField, write } = useOwnerPin(change, 'price.ownerPin')
 
   const isBelowCost = price !== '' && Number(price) < (d.cost_price ?? 0)
   const save = () =>
@@ -28,19 +26,11 @@ export function AskingPriceSheet({ d, onClose }: SheetProps) {
       {
         asking_price: Number(price),
         ...(reason && { asking_reason: reason }),
-        ...(pin && { approval_pin: pin }),
+        ...approval,
       },
-      {
-        onSuccess: onClose,
-        onError(error) {
-          const code = codeOf(error)
-          if (code === 'pin_required') setPinRefusal('pin_required')
-          if (code === 'pin_wrong') setPinRefusal('pin_wrong')
-        },
-      },
+      { onSuccess: onClose },
     )
-  const refused = codeOf(change.error)
-  const isToldAbove = ['pin_required', 'pin_wrong', 'approval_required'].includes(refused)
+  const isBlocked = change.error instanceof ApiError && change.error.code === 'approval_required'
   return (
     <BottomSheet open onClose={onClose} title="stock.changePrice">
       <Form onSubmit={save}>
@@ -65,22 +55,10 @@ export function AskingPriceSheet({ d, onClose }: SheetProps) {
           value={reason}
           onChange={setReason}
         />
-        {pinRefusal && (
-          <OwnerPinField
-            help="price.ownerPin"
-            wasWrong={pinRefusal === 'pin_wrong'}
-            value={pin}
-            onChange={setPin}
-          />
-        )}
-        {refused === 'approval_required' && <Alert text="confirm.blocked" />}
-        <SaveButton
-          write={{ isPending: change.isPending, error: !isToldAbove && change.error }}
-          disabled={isBelowCost}
-        />
+        {pinField}
+        {isBlocked && <Alert text="confirm.blocked" />}
+        <SaveButton write={isBlocked ? { ...write, error: null } : write} disabled={isBelowCost} />
       </Form>
     </BottomSheet>
   )
 }
-
-const codeOf = (error: unknown) => (error instanceof ApiError ? error.code : '')

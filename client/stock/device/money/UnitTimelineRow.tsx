@@ -30,9 +30,10 @@ export function UnitTimelineRow({
   const { kind, event, party_id, payment_id, amount } = entry
   const [Icon, tint] = looks[kind]
   const to = destinationOf(entry)
+  const isMissing = event === 'used_for_parts' && !entry.data?.parts
   const title = (
     <Facts>
-      {pick(event ? `stock.events.${event}` : keyOf('unit.k.', kind))}
+      {pick(isMissing ? 'stock.writtenOff' : event ? `stock.events.${event}` : keyOf('unit.k.', kind))}
       {entry.no && <span className="whitespace-nowrap">{entry.no}</span>}
     </Facts>
   )

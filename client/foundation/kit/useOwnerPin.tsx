@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import type { HelpTerm } from '../../help/terms.ts'
+import { ApiError } from '../connection/requests.ts'
+import type { Write } from './Form.tsx'
+import { OwnerPinField } from './OwnerPinField.tsx'
+
+/**
+ * For a write that may need the owner's PIN. Once the server has asked for it the field stays, through the next try and when
+ * that fails for another reason.
+ */
+export function useOwnerPin({ isPending, error }: Write, help: HelpTerm) {
+  const [pin, setPin] = useState('')
+  const [isAsked, setAsked] = useState(false)
+  const code = error instanceof ApiError ? error.code : undefined
+  const wantsPin = code === 'pin_required' || code === 'pin_wrong'
+  if (wantsPin && !isAsked) setAsked(true)
+  return {
+    /** What the request takes along. */
+    approval: pin ? { approval_pin: pin } : {},
+    field: isAsked && (
+      <OwnerPinField help={help} wasWrong={code === 'pin_wrong'} value={pin} onChange={setPin} />
+    ),
+    /** For the form's button: what the field says already is not said twice. */
+    write: { isPending, error: wantsPin ? null : error },
+  }
+}

@@ -1,0 +1,40 @@
+import { useNavigate } from 'react-router'
+import { amountOfJob } from '../../contract/repairs/values.ts'
+import { useShopQuery } from '../foundation/connection/queries.ts'
+import { formatDate } from '../foundation/format/index.ts'
+import { CardList, Facts, ListRow, Section } from '../foundation/kit/index.ts'
+import { Code, RepairStatusChip, Whole } from './record.tsx'
+
+/** On a customer's page: his phones that are in the shop now. */
+export function OpenRepairs({ party }: { party: string }) {
+  const navigate = useNavigate()
+  const { data: jobs = [] } = useShopQuery(`/api/v1/repairs?open_only=true&party_id=${party}`)
+  return (
+    jobs.length > 0 && (
+      <Section title="repair.title" help="repair.page">
+        <CardList>
+          {jobs.map((job) => (
+            <ListRow
+              key={job.id}
+              whole
+              title={job.device_desc}
+              sub={
+                <Facts>
+                  <Code>{job.no}</Code>
+                  {job.promised_at && <Code>{formatDate(job.promised_at)}</Code>}
+                </Facts>
+              }
+              right={
+                <span className="flex flex-col items-end gap-1">
+                  <RepairStatusChip {...job} />
+                  <Whole value={amountOfJob(job)} />
+                </span>
+              }
+              onClick={() => navigate(`/repairs/${job.id}`)}
+            />
+          ))}
+        </CardList>
+      </Section>
+    )
+  )
+}

@@ -1,0 +1,147 @@
+import { Check } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { StockCountResult } from '../../../contract/stock/shelf.ts'
+import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
+import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
+import {
+  Badge,
+  Facts,
+  Figure,
+  ListRow,
+  Section,
+  Text,
+  type Tone,
+  VirtualRows,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { fittedWords } from '../units/labels.ts'
+
+type Item = StockCountResult['found_items'][number]
+
+/** What is in repaired phones lies on no shelf. */
+const isRight = ({ scanned, qty, fitted }: Item) => scanned === Math.max(0, qty - fitted)
+
+/** What differs stands first: that is what the count was made for. */
+export function CountResult({ result }: { result: StockCountResult }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const mayWriteOff = useIsOwnerOrManager()
+  const { found_devices: found, missing, unexpected, found_items: items, in_stock } = result
+  const differing = items.filter((item) => !isRight(item))
+  // A shop of accessories alone would read "0 found" above all that it has scanned.
+  const hasUnits = useShowsPhones()(in_stock)
+  const unitRow =
+    (right?: ReactNode) =>
+    ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (
+      <CountRow title={imei1} sub={[barcode, label]} right={right} onClick={() => navigate(`/stock/${id}`)} />
+    )
+  return (
+    <>
+      <div className="grid grid-cols-2 gap-2">
+        {hasUnits && (
+          <>
+            <CountFigure n={found.length} label="count.found" tone="ok" help="stock.countFound" />
+            <CountFigure n={missing.length} label="count.missing" tone="payable" help="stock.countMissing" />
+          </>
+        )}
+        <CountFigure
+          n={unexpected.length}
+          label="count.unexpected"
+          tone="receivable"
+          help="stock.countUnexpected"
+        />
+        {items.length > 0 && (
+          <CountFigure n={differing.length} label="count.itemsDiffer" tone="gold" help="stock.countItems" />
+        )}
+      </div>
+      {hasUnits && (
+        <WithHelp help="stock.countInStock">
+          <Text text={{ en: fill(pick('count.inStock'), { n: formatWhole(in_stock) }) }} />
+        </WithHelp>
+      )}
+      <CountList title="count.missing" rows={missing} row={unitRow()}>
+        {mayWriteOff && <Text text="count.wayOut" size="sm" tone="muted" />}
+      </CountList>
+      <CountList
+        title="count.unexpected"
+        rows={unexpected}
+        row={({ code, reason, imei1, device_id }) => (
+          <CountRow
+            bad
+            title={code}
+            sub={[pick(reason === 'not_found' ? 'barcode.notFound' : `stock.status.${reason}`), imei1]}
+            {...(device_id && { onClick: () => navigate(`/stock/${device_id}`) })}
+          />
+        )}
+      />
+      <CountList
+        title="count.items"
+        help="stock.countItems"
+        rows={[...differing, ...items.filter(isRight)]}
+        row={(item) => (
+          <CountRow
+            title={item.name}
+            sub={[
+              item.sku,
+              fill(pick('count.scannedN'), { s: formatWhole(item.scanned), q: formatNumber(item.qty) }),
+              item.fitted > 0 && pick(fittedWords(item.fitted)),
+            ]}
+            right={
+              isRight(item) ? <Badge tone="ok" text="count.ok" /> : <Badge tone="gold" text="count.diff" />
+            }
+            onClick={() => navigate(`/accessories/${item.id}`)}
+          />
+        )}
+      />
+      <CountList
+        title="count.found"
+        rows={found}
+        row={unitRow(<Check size={20} className="text-emerald-deep" />)}
+      />
+    </>
+  )
+}
+
+const CountFigure = ({ n, ...figure }: { n: number; label: TextKey; tone: Tone; help: HelpTerm }) => (
+  <Figure value={formatWhole(n)} testid={figure.label} {...figure} />
+)
+
+interface ListProps<Row> {
+  title: TextKey
+  help?: HelpTerm
+  rows: Row[]
+  row: (row: Row) => ReactNode
+  children?: ReactNode
+}
+
+const CountList = <Row,>({ rows, row, children, ...head }: ListProps<Row>) =>
+  rows.length > 0 && (
+    <Section {...head}>
+      {children}
+      <VirtualRows rows={rows} keyOf={(_, index) => `${head.title} ${index}`}>
+        {row}
+      </VirtualRows>
+    </Section>
+  )
+
+interface RowProps {
+  title: string
+  sub: (string | false | null)[]
+  right?: ReactNode
+  onClick?: () => void
+  bad?: boolean
+}
+
+const CountRow = ({ title, sub, bad, ...row }: RowProps) => (
+  <ListRow
+    whole
+    title={<span className={bad ? 'text-payable' : ''}>{title}</span>}
+    sub={<Facts>{sub}</Facts>}
+    {...row}
+  />
+)

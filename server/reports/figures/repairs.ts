@@ -1,0 +1,23 @@
+import type { Paisa } from '../../../contract/money.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { labCharges } from '../../repairs/job-sql.ts'
+import { type Period, within } from './periods.ts'
+
+interface ClosedRepairs {
+  not_fixed: number
+  /** Customers' phones that were given back repaired, and what was billed for them. */
+  bills: number
+  income: Paisa
+  parts: Paisa
+  labs: Paisa
+}
+
+/** The jobs that ended in a period: only then do their bills and costs count, as in the books. Own phones bear theirs in their cost. */
+export const sumClosedRepairs = (tx: Transaction, shop: string, period: Period) =>
+  tx.one<ClosedRepairs>(sql`
+    select count(*) filter (where status = 'returned_unrepaired') as not_fixed,
+      count(party_id) filter (where status = 'delivered') as bills,
+      coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income,
+      coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts,
+      coalesce(sum(${labCharges}) filter (where party_id is not null), 0)::bigint as labs
+    from repair_job where shop_id = ${shop} and ${within(period, 'closed_on')} and voided_at is null`)
