@@ -314,6 +314,10 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const { id } = await enterPhone(owner, { lock_type: 'icloud' })
     return [() => manager.post(`/devices/${id}/use-for-parts`, { parts: [] })]
   },
+  'POST /devices/:id/turned-up': async ({ manager, phone }) => {
+    await saved(manager.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Stolen' }))
+    return [() => manager.post(`/devices/${phone.id}/turned-up`)]
+  },
   'POST /devices/from-item/:id': async ({ owner, manager }) => {
     const watch = await enterItem(owner, { name: 'Watch', category: 'watch', opening_cost: 30_000 })
     const identity = {

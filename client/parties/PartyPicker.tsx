@@ -51,9 +51,7 @@ export function PartyPicker({ value, wanted = {}, ...props }: Props) {
   const typed = /\p{L}/u.test(search) ? { name: search.trim() } : { phone: search.trim() }
   const isWanted = search !== '' && [wanted.name, wanted.phone].includes(search)
   const newParty = isWanted ? wanted : typed
-  return (
-    <PartySearch {...props} onChange={choose} search={search} onSearch={setSearch} newParty={newParty} />
-  )
+  return <PartySearch {...props} onChange={choose} search={search} onSearch={setSearch} newParty={newParty} />
 }
 
 interface ChosenProps {

@@ -30,6 +30,11 @@ export const unitChangeRefusals = {
     en: '{{unit}} has these numbers already. Type the right one.',
     ur: '{{unit}} کے یہی نمبر پہلے سے درج ہیں۔ درست نمبر لکھیں۔',
   },
+  not_missing: {
+    status: 409,
+    en: '{{unit}} was not written off as missing.',
+    ur: '{{unit}} گم کے طور پر اسٹاک سے نہیں نکالا گیا تھا۔',
+  },
   not_locked: {
     status: 409,
     en: '{{unit}} is not in stock as a locked phone. To write it off as missing, give a reason.',

@@ -73,6 +73,8 @@ export const deviceChangesApi = {
   'POST /devices/:id/events': { body: DeviceEventRequest, answer: Device },
   'POST /devices/:id/correct-imei': { body: ImeiCorrection, answer: Device },
   'POST /devices/:id/cancel-opening': { body: z.object({ reason }) },
+  /** A unit that was written off as missing has turned up. */
+  'POST /devices/:id/turned-up': { answer: Device },
   'POST /devices/:id/use-for-parts': {
     /** The parts by their names, in the language of the screen. */
     body: z.object({ parts: z.array(text(60)).max(20), note: optionalText(300) }),

@@ -37,8 +37,8 @@ export const shelfStatuses = ['in_stock', 'faulty'] as const
 export const heldStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval'] as const
 /** The shop's own, also what others have on amanat: its cost is in the books. */
 export const onHandStatuses = [...heldStatuses, 'on_loan'] as const
-/** It has left the shop, and can come in again under the same number: a missing one may turn up. */
-export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred', 'used_for_parts'] as const
+/** It has left the shop, and can come in again under the same number. */
+export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
 
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
 export const isOnHand = (status: string) => (onHandStatuses as readonly string[]).includes(status)

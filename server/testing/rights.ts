@@ -106,6 +106,7 @@ export const rights = {
     /delete-check/repair/:id GET
     /devices/:id/cancel-opening POST
     /devices/:id/correct-imei POST
+    /devices/:id/turned-up POST
     /devices/:id/use-for-parts POST
     /devices/from-item/:id POST
     /devices/opening-stock POST

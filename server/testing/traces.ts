@@ -75,6 +75,7 @@ export const traces = {
   'POST /devices/opening-stock': { security: ['stock_adjust'] },
   'POST /devices/:id/cancel-opening': { security: ['reversal'] },
   'POST /devices/:id/use-for-parts': { security: ['stock_adjust'] },
+  'POST /devices/:id/turned-up': { security: ['reversal'] },
   'POST /devices/from-item/:id': { security: ['stock_adjust'] },
   'POST /devices/reclassify/preview': preview,
   'POST /devices/reclassify/apply': words,

@@ -18,6 +18,7 @@ const mainDeviceActions: DeviceAction['key'][] = [
   'repairBack',
   'approvalBack',
   'faultyCleared',
+  'turnedUp',
 ]
 
 interface Props {

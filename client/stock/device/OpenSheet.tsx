@@ -6,7 +6,7 @@ import { useAddDeviceEvent } from '../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { localDate } from '../../foundation/format/index.ts'
-import { BottomSheet, DateField, Form, SaveButton, TextField } from '../../foundation/kit/index.ts'
+import { BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
 import { FaultSheet } from '../units/Faults.tsx'
@@ -40,6 +40,7 @@ export function OpenSheet({
     retype: <OwnRetypeSheet {...sheet} />,
     removeOld: <RemoveOldStock {...sheet} />,
     writeOff: <WriteOffSheet {...sheet} />,
+    turnedUp: <TurnedUpSheet {...sheet} />,
   }
   return sheets[name]
 }
@@ -136,8 +137,27 @@ function WriteOffSheet({ d, onClose }: SheetProps) {
 }
 
 const itsCostIsLost = {
-  en: 'For a phone that is lost or stolen. It leaves the stock, its history stays, and what it cost is a loss that the owner sees with your reason. Should it turn up, add it as old stock again.',
+  en: 'For a phone that is lost or stolen. It leaves the stock, its history stays, and what it cost is a loss that the owner sees with your reason. Should it turn up, its page takes it back into stock.',
   roman:
-    'Us phone ke liye jo gum ya chori ho gaya. Woh stock se nikal jata hai, us ki history rehti hai, aur jitne ka tha woh nuqsan maalik ko aap ki wajah ke sath nazar aata hai. Mil jaye to usay purane stock ke tor par dobara shamil karein.',
-  ur: 'اس موبائل کے لیے جو گم یا چوری ہو گیا۔ وہ اسٹاک سے نکل جاتا ہے، اس کی ہسٹری رہتی ہے، اور جتنے کا تھا وہ نقصان مالک کو آپ کی وجہ کے ساتھ نظر آتا ہے۔ مل جائے تو اسے پرانے اسٹاک کے طور پر دوبارہ شامل کریں۔',
+    'Us phone ke liye jo gum ya chori ho gaya. Woh stock se nikal jata hai, us ki history rehti hai, aur jitne ka tha woh nuqsan maalik ko aap ki wajah ke sath nazar aata hai. Mil jaye to us ke page se dobara stock mein aa jata hai.',
+  ur: 'اس موبائل کے لیے جو گم یا چوری ہو گیا۔ وہ اسٹاک سے نکل جاتا ہے، اس کی ہسٹری رہتی ہے، اور جتنے کا تھا وہ نقصان مالک کو آپ کی وجہ کے ساتھ نظر آتا ہے۔ مل جائے تو اس کے صفحے سے دوبارہ اسٹاک میں آ جاتا ہے۔',
+}
+
+function TurnedUpSheet({ d, onClose }: SheetProps) {
+  const takeBack = useShopMutation('POST', () => `/api/v1/devices/${d.id}/turned-up`)
+  return (
+    <BottomSheet open onClose={onClose} title="stock.turnedUp">
+      <Form onSubmit={() => takeBack.mutate({}, { onSuccess: onClose })}>
+        <Text text={lossIsGone} tone="muted" />
+        <SaveButton write={takeBack} text="common.confirm" />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+const lossIsGone = {
+  en: 'It is in stock again at its old cost, and its loss leaves the profit report.',
+  roman:
+    'Yeh apni purani laagat par dobara stock mein aa jayega, aur is ka nuqsan profit report se nikal jayega.',
+  ur: 'یہ اپنی پرانی لاگت پر دوبارہ اسٹاک میں آ جائے گا، اور اس کا نقصان منافع کی رپورٹ سے نکل جائے گا۔',
 }

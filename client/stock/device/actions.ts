@@ -1,5 +1,5 @@
 import type { Device, DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
-import { isOnHand, isOnShelf, takesImei } from '../../../contract/stock/values.ts'
+import { isOnHand, isOnShelf, isWrittenOff, takesImei } from '../../../contract/stock/values.ts'
 import type { TextKey } from '../../texts/index.ts'
 import {
   isSoldSincePurchase,
@@ -23,6 +23,7 @@ export type DeviceSheetName =
   | 'retype'
   | 'removeOld'
   | 'writeOff'
+  | 'turnedUp'
   | 'pta'
 
 export interface SheetProps {
@@ -100,6 +101,7 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
     transfer: action('transfer.sendBranch', inStock && mayManage && hasBranches, page(`/transfers/new?device=${id}`)),
     removeOld: action('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), sheet('removeOld')),
     writeOff: action('stock.writeOff', mayManage && onShelf && !d.lock_type, sheet('writeOff')),
+    turnedUp: action('stock.turnedUp', mayManage && isWrittenOff(d), sheet('turnedUp')),
     deletePurchase: action('del.deletePurchase', unsoldPurchase && onShelf, page(`/purchases/${purchase}?delete=1`)),
     deleteSale: action('del.deleteSale', sale, page(`/sales/${sale}?delete=1`)),
   }

@@ -83,21 +83,21 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
     {},
     ['bought'],
     true,
-    `sell verify loan faulty repair ${ofPurchase} returnSeller fixCost ${corrections} deletePurchase`,
+    `sell verify loan faulty repair ${ofPurchase} returnSeller fixCost ${corrections} writeOff deletePurchase`,
   ],
   [
     'one that its buyer brought back',
     {},
     ['bought', 'sold'],
     true,
-    `sell verify loan faulty repair ${ofPurchase} returnSeller ${corrections}`,
+    `sell verify loan faulty repair ${ofPurchase} returnSeller ${corrections} writeOff`,
   ],
   [
     'a faulty one',
     { status: 'faulty' },
     ['bought'],
     true,
-    `sell verify faultEdit faultyCleared repair ${ofPurchase} returnSeller fixCost ${corrections} deletePurchase`,
+    `sell verify faultEdit faultyCleared repair ${ofPurchase} returnSeller fixCost ${corrections} writeOff deletePurchase`,
   ],
   [
     'one in repair',
@@ -125,7 +125,7 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
     { category: 'laptop', condition: 'box_pack' },
     ['old', 'removed', 'old'],
     true,
-    `sell loan faulty repair ${always} balances removeOld`,
+    `sell loan faulty repair ${always} balances removeOld writeOff`,
   ],
 ])('the actions of %s', (_, unit, past, mayManage, keys) => {
   const page = { history: historyOf(past), mayManage, hasBranches: false, go() {}, open() {}, post() {} }

@@ -177,7 +177,7 @@ test('a count lists the items that are gone whole, and takes no sale since the s
   expect(await count(0)).toMatchObject({ unexpected: [{ reason: 'sold' }], found_items: [{ qty: 9 }, {}] })
 })
 
-test('a missing phone leaves stock with a reason and as a loss, and comes in again when it turns up', async () => {
+test('a missing phone leaves stock with a reason and as a loss, until it turns up', async () => {
   const { id, owner } = await startShop()
   const phone = await enterPhone(owner)
   await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
@@ -188,8 +188,9 @@ test('a missing phone leaves stock with a reason and as a loss, and comes in aga
   const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
   expect(rows).toMatchObject([{ ref: phone.imei1, reason: 'Stolen from the case' }])
   await checkBooks(id)
-  const again = await enterPhone(owner, { imei1: phone.imei1 })
-  expect(again).toMatchObject({ id: phone.id, status: 'in_stock' })
+  const found = () => owner.post(`/devices/${phone.id}/turned-up`)
+  expect((await saved<Device>(found())).status).toBe('in_stock')
+  expect([(await readLedger(id)).inventory, (await found()).code]).toEqual([40_000, 'not_missing'])
   await checkBooks(id)
 })
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { isOnShelf } from '../../../contract/stock/values.ts'
+import { isOnShelf, isWrittenOff } from '../../../contract/stock/values.ts'
 import { credit, debit, post, reverse } from '../../books/ledger.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -13,6 +13,7 @@ import { nameOf, readUnit } from '../units.ts'
 export const writeOffs = subject((on) => {
   on.post('/devices/:id/cancel-opening', { who: ownerOrManager, once: true }, cancelOpening)
   on.post('/devices/:id/use-for-parts', { who: ownerOrManager, once: true }, takeApart)
+  on.post('/devices/:id/turned-up', { who: ownerOrManager, once: true }, takeBackLoss)
 })
 
 async function cancelOpening(
@@ -62,5 +63,26 @@ async function takeApart(
     [debit('expense:stock_loss', amount_paisa), credit({ unit: id }, amount_paisa)],
   )
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref, amount_paisa })
+  return readDevice(tx, asker.shop, id)
+}
+
+/** A missing unit is back where it stood, at its cost, and the loss is gone. */
+async function takeBackLoss(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /devices/:id/turned-up'>) {
+  const unit = await readUnit(tx, asker.shop, id)
+  const ref = nameOf(unit)
+  if (!isWrittenOff(unit)) throw new Refusal('not_missing', { unit: ref })
+  const { document_id } = await tx.one<{ document_id: string }>(sql`
+    select document_id from device_event
+    where shop_id = ${asker.shop} and device_id = ${id} and type = 'used_for_parts' and not reversed
+    order by seq desc limit 1`)
+  const why = { cause: 'void', reason: 'Turned up' } as const
+  await undoUnitMoves(tx, asker, document_id, why)
+  await reverse(tx, asker, document_id, why)
+  await logActivity(tx, asker, {
+    action: 'reverse',
+    entity: 'device',
+    ref,
+    amount_paisa: unit.cost_paisa,
+  })
   return readDevice(tx, asker.shop, id)
 }

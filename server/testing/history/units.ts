@@ -105,6 +105,24 @@ export const unitDeeds: Deeds = {
       return unit && till.byManager('POST /devices/:id/use-for-parts', { id: unit.id, parts: ['Screen'] })
     },
   ],
+  'missing unit written off': [
+    1,
+    async (till) => {
+      const unit = await till.unit()
+      if (!unit) return
+      const answer = await till.byManager('POST /devices/:id/use-for-parts', {
+        ...{ id: unit.id, parts: [], note: reason },
+      })
+      return { ...answer, undo: () => till.byManager('POST /devices/:id/turned-up', { id: unit.id }) }
+    },
+  ],
+  'missing unit turned up': [
+    1,
+    async (till) => {
+      const unit = await till.unit(sql`status = 'used_for_parts' and lock_type is null`)
+      return unit && till.byManager('POST /devices/:id/turned-up', { id: unit.id })
+    },
+  ],
   'unit reserved': [
     2,
     async (till) => {
