@@ -17,12 +17,15 @@ export const fittedParts = sql`repair_part part join repair_job job on job.shop_
 const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
 
-/** The pieces that nobody else may take: those kept for customers, but for this one, and the fitted ones. */
-export const heldPieces = (but: string | null = null) => sql`(${fittedPieces} + (
+/** The pieces that are kept for customers, but for this one. */
+export const reservedPieces = (but: string | null = null) => sql`(
   select coalesce(sum(held.qty_left), 0) from item_reservation held
   where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
     and held.party_id is distinct from ${but}::uuid
-))`
+)`
+
+/** All that nobody else may take. */
+export const heldPieces = (but: string | null = null) => sql`(${reservedPieces(but)} + ${fittedPieces})`
 
 /** For whom they are held: customers by their name, repairs by their number. */
 export const heldFor = sql`(

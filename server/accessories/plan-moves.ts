@@ -18,7 +18,7 @@ import {
   takeOut,
   type Valuation,
 } from './costing.ts'
-import { heldPieces, itemLabel, type Taken } from './item-sql.ts'
+import { heldPieces, itemLabel, reservedPieces, type Taken } from './item-sql.ts'
 
 /* What a document's pieces would do to their items. Nothing is written here: `moves.ts` carries a plan out. */
 
@@ -214,7 +214,7 @@ async function readHoldings(
   const named = undone.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? []))
   const found = await tx.list<Item>(sql`
     select id, ${itemLabel} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
-      ${heldPieces(buyer)} as held_for_others, ${heldPieces()} - ${heldPieces(buyer)} as held_for_buyer, (
+      ${heldPieces(buyer)} as held_for_others, ${reservedPieces()} - ${reservedPieces(buyer)} as held_for_buyer, (
         select coalesce(json_agg(json_build_object('id', id, 'size', qty_in, 'qty', qty_left, 'value', value_left_paisa) order by seq), '[]')
         from (
           select * from item_batch where shop_id = item.shop_id and item_id = item.id and qty_left > 0

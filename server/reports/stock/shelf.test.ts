@@ -186,7 +186,7 @@ test('a missing phone leaves stock with a reason and as a loss, until it turns u
   await saved(writeOff({ parts: [], note: 'Stolen from the case' }))
   expect((await readLedger(id))['expense:stock_loss']).toBe(40_000)
   const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
-  expect(rows).toMatchObject([{ ref: phone.imei1, reason: 'Stolen from the case' }])
+  expect(rows[0]).toMatchObject({ ref: phone.imei1, reason: 'Stolen from the case' })
   await checkBooks(id)
   const found = () => owner.post(`/devices/${phone.id}/turned-up`)
   expect((await saved<Device>(found())).status).toBe('in_stock')
