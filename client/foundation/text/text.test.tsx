@@ -21,6 +21,7 @@ test('a screen shows the chosen language, and the other one where a text is miss
   expect(document.documentElement.dir).toBe('ltr')
   expect(fill('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
   expect(fill('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs. 500\u2069 باقی، {{x}}')
+  expect(fill('بیٹری {{n}}%', { n: 90 })).toBe('بیٹری \u206890%\u2069')
 })
 
 test('direction marks stay on the screen: neither a text for elsewhere nor a copied one has them', () => {

@@ -108,11 +108,11 @@ export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | nul
 
 /** Fills the placeholders of a text for the screen: `fill(pick('loan.days'), { n: 5 })`. */
 export function fill(text: string, values: Record<string, string | number>): string {
-  // Among Urdu words a date or "Rs. 500" would read backwards: each value keeps a direction of its own.
+  // Among Urdu words a date or "Rs. 500" would read backwards: each value keeps a direction of its own, and its "%" with it.
   const isUrdu = /[\u0600-\u06FF]/.test(text)
   // "Rs." before an amount, or before a span of two, stands for the shop's own sign in its own place.
   return agree(text, values).replace(
-    /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}/g,
+    /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}%?/g,
     (hole, amount?: string) => {
       const filled = (amount ?? hole).replace(/\{\{(\w+)\}\}/g, (one, name) =>
         name in values ? `${values[name]}` : one,

@@ -1,4 +1,4 @@
-import { ArrowDownLeft, ArrowUpRight, Send } from 'lucide-react'
+import { Send } from 'lucide-react'
 import { useNavigate, useParams } from 'react-router'
 import type { BranchTransfer } from '../../../contract/stock/transfers.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -14,7 +14,6 @@ import {
   MoneyAmount,
   PageHeader,
   SquareButton,
-  tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
@@ -64,8 +63,6 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
     <ListRow
       whole
       across
-      icon={isSent ? <ArrowUpRight /> : <ArrowDownLeft />}
-      iconTone={tints[isSent ? 'stock' : 'ok']}
       title={transfer.other_shop || '—'}
       sub={
         <Facts>

@@ -23,6 +23,8 @@ h3, h4 { font-size: 13px; margin: 16px 0 4px; break-after: avoid }
 h3.section { font-size: 17px; margin-top: 32px; padding-bottom: 5px; border-bottom: 2px solid #111 }
 .person { display: flex; flex-wrap: wrap; align-items: baseline; column-gap: 14px; margin-bottom: 8px }
 .person b { font-size: 22px }
+/* Nastaliq rises above its line, and a name would touch the heading's. */
+[lang=ur] .person { padding-top: 8px }
 .note { color: var(--quiet); margin: 4px 0 }
 .text { margin: 8px 0 }
 .stamp { border: 2px solid #111; margin: 8px 0; padding: 4px; text-align: center; font-size: 1.5em; font-weight: 700 }

@@ -138,7 +138,7 @@ function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
     shop.owner_cnic && `CNIC ${shop.owner_cnic}`,
     shop.strn && `STRN ${shop.strn}`,
     shop.fbr_pos_id && `FBR POS ${shop.fbr_pos_id}`,
-  ]
+  ].filter(Boolean)
   const lines = [
     shop.legal_name !== shop.name && shop.legal_name,
     show.tagline && pick(paper, shop.tagline, shop.tagline_ur),
@@ -146,7 +146,8 @@ function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
     ltr(joined([...new Set([shop.phone, shop.whatsapp])])),
     show.owner && shop.owner_name,
     show.ntn &&
-      html`${taxNumbers.filter(Boolean).map((no, at) => html`${at > 0 && ' · '}<span class="no">${ltr(no || '')}</span>`)}`,
+      taxNumbers.length > 0 &&
+      html`<bdi dir="ltr">${taxNumbers.map((no, at) => html`${at > 0 && ' · '}<span class="no">${no}</span>`)}</bdi>`,
   ]
   const whose = html`${show.logo && storedPicture(shop.logo_path, 16)}
 <div class="shop"><h1><bdi>${shopName(paper)}</bdi></h1>
