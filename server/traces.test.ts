@@ -226,12 +226,13 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const { id } = await saved<{ id: string }>((await exchange(45_000))())
     return [() => manager.post(`/exchanges/${id}/void`, { reason })]
   },
-  'POST /returns/purchase': async ({ manager, salesman }) => {
+  'POST /returns/purchase': async ({ manager, salesman, technician }) => {
     const rashid = await addParty(salesman, 'Rashid')
     const walkIn = { party_id: rashid.id, kind: 'walk_in', paid: 40_000 } as const
     const bill = await buy(salesman, { ...walkIn, devices: [await phoneLine(40_000)] })
     const back = { purchase_id: bill.id, line_ids: bill.lines.map(({ id }) => id) }
-    expect((await salesman.post('/returns/purchase', back)).code).toBe('unpaid_return_needs_manager')
+    for (const user of [salesman, technician])
+      expect((await user.post('/returns/purchase', back)).code).toBe('unpaid_return_needs_manager')
     return [
       () => manager.post('/returns/purchase', { ...back, refund_amount: 1_000 }),
       { label: 'Rashid', before: 40_000, after: 1_000, amount: -39_000 },

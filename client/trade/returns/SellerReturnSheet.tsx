@@ -152,7 +152,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
           <Summary money={money} />
         </>
       ) : (
-        <Notice tone="plain">{pick(mayOwe || purchase.balance_due > 0 ? allToKhata : unpaid)}</Notice>
+        <Notice tone="plain">{pick(mayOwe ? allToKhata : unpaid)}</Notice>
       )}
       {money.back > 0 && (
         <AmountField

@@ -119,12 +119,15 @@ async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: 
   // A seller who keeps the whole price has been given the goods.
   if (cut > 0 && !mayManage(asker)) throw new Refusal('cut_needs_manager')
   // By trying amounts in the preview he would find the price, and leave no trace.
-  if (refund > 0 && !(await knowsPrices(tx, asker, bill.id))) throw new Refusal('return_money_needs_manager')
+  const mayTry = await knowsPrices(tx, asker, bill.id)
+  if (refund > 0 && !mayTry) throw new Refusal('return_money_needs_manager')
+  const mayOwe = mayManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
+  // Also the price beside what is still due would tell it.
+  if (!mayOwe && !mayTry) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: inFigures(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
   if (refund > most) throw new Refusal('refund_above_paid', { most: inFigures(most) })
-  if (refund < most && !mayManage(asker) && !(await isFromDealer(tx, asker.shop, bill.id)))
-    throw new Refusal('unpaid_return_needs_manager')
+  if (refund < most && !mayOwe) throw new Refusal('unpaid_return_needs_manager')
   return { refund, cut }
 }
 

@@ -138,7 +138,7 @@ function Change({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {
     return <Num>{`${whole(before)} → ${whole(after)}`}</Num>
   // Names may be long, and two Urdu ones would stand the wrong way round.
   return (
-    <span dir="ltr" className="inline-block">
+    <span dir="ltr">
       <bdi>{before ?? '—'}</bdi> → <bdi>{after ?? '—'}</bdi>
     </span>
   )
