@@ -84,7 +84,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     expected: 65_000,
     closed: false,
     close: null,
-    old_difference: null,
+    old_difference: { amount: -100, since: '2026-03-02' },
   })
   expect((await figures()).lending_late).toBe(1)
 
