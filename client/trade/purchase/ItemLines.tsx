@@ -40,22 +40,23 @@ export function ItemLines({ draft, set, opensWith }: DraftProps & { opensWith: s
   const [picking, setPicking] = useState<{ code?: string } | undefined>(
     opensWith && isFirst && !trades.devices ? { code: opensWith } : undefined,
   )
-  const add = (line: Omit<MiscLine, 'key'>) => {
-    const keyed = { key: newUuid(), ...line }
-    set(({ misc }) => ({ misc: [...misc, keyed] }))
-  }
+  const add = (line: Omit<MiscLine, 'key'>) => set(({ misc }) => ({ misc: [...misc, withKey(line)] }))
   const changeLine = ({ key }: MiscLine, changes: Partial<MiscLine>) =>
     set(({ misc }) => ({ misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)) }))
   const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, bought) => {
-    add({
-      description: [item.name, item.variant].filter(Boolean).join(' · '),
-      qty: bought?.qty || '1',
-      unit_cost: bought?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
-      accessory_id: item.id,
-      unit: 'piece',
-      sizes: item.units,
-    })
+    add(lineOfItem(item, bought))
     setPicking(undefined)
+  }
+
+  /** One more piece of it, also when the next scan comes before the answer to the last. */
+  async function addPiece(id: string) {
+    const line = withKey(lineOfItem(await apiGet(`/api/v1/accessories/${id}`)))
+    const isSame = (other: MiscLine) => other.accessory_id === id && other.unit === 'piece'
+    set(({ misc }) => ({
+      misc: misc.some(isSame)
+        ? misc.map((other) => (isSame(other) ? { ...other, qty: String(qtyOf(other) + 1) } : other))
+        : [...misc, line],
+    }))
   }
 
   // As in a sale, what is scanned joins the bill. An open form or list has the scanner to itself.
@@ -63,16 +64,12 @@ export function ItemLines({ draft, set, opensWith }: DraftProps & { opensWith: s
     async (code) => {
       const { item, device, matched } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
       beep(item || device || isImei(code) ? 'ok' : 'error')
-      if (item) {
-        const line = draft.misc.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
-        if (line) changeLine(line, { qty: String(qtyOf(line) + 1) })
-        else addItem(await apiGet(`/api/v1/accessories/${item.id}`))
-      } else if (trades.devices) {
-        // The code on a box is that of its model, not of the one unit that has it too.
-        const number = matched === "Maker's barcode" ? code : (device?.imei1 ?? code)
-        const line = draft.devices.find(({ imei1, serial }) => [imei1, serial].includes(number))
-        set({ editing: line ?? lineOfCode(number, draft.kind) })
-      } else setPicking({ code })
+      if (item) return addPiece(item.id).catch(() => beep('error'))
+      if (!trades.devices) return setPicking({ code })
+      // The code on a box is that of its model, not of the one unit that has it too.
+      const number = matched === "Maker's barcode" ? code : (device?.imei1 ?? code)
+      const line = draft.devices.find(({ imei1, serial }) => [imei1, serial].includes(number))
+      set({ editing: line ?? lineOfCode(number, draft.kind) })
     },
     { untyped: true },
   )
@@ -114,6 +111,19 @@ export function ItemLines({ draft, set, opensWith }: DraftProps & { opensWith: s
     </>
   )
 }
+
+const withKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
+
+type Picked = Parameters<ComponentProps<typeof ItemPicker>['onPick']>
+
+const lineOfItem = (item: Picked[0], bought?: Picked[1]): Omit<MiscLine, 'key'> => ({
+  description: [item.name, item.variant].filter(Boolean).join(' · '),
+  qty: bought?.qty || '1',
+  unit_cost: bought?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
+  accessory_id: item.id,
+  unit: 'piece',
+  sizes: item.units,
+})
 
 interface LineProps {
   line: MiscLine

@@ -1,11 +1,15 @@
-import { screen, within } from '@testing-library/react'
+import { act, fireEvent, screen, within } from '@testing-library/react'
 import { lazy } from 'react'
 import { Link, Route, Routes, useNavigate } from 'react-router'
 import { describe, expect, test } from 'vitest'
+import { AccessoryItem } from '../../../contract/accessories/items.ts'
+import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
+import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -246,6 +250,39 @@ describe('the wizard', () => {
     await tap(screen.getByText('Menu'))
     screen.getByText('From a dealer')
     expect(screen.queryByText(/Editing bill/)).toBeNull()
+  })
+
+  test.each([
+    ['a shop of phones asks for the phone', undefined, "Maker's barcode (optional)"],
+    ['a shop of accessories for the item', ['no_mobiles', 'accessories'], 'Name'],
+  ])('what is scanned among the goods joins the bill; of a new code %s', async (_, modules, asked) => {
+    installScanListener()
+    const item = {
+      id: 'cable',
+      name: 'Cable',
+      name_ur: null,
+      variant: null,
+      sku: 'CABLE-01',
+      qty: 3,
+      price: 300,
+    }
+    serve({
+      'GET /barcodes/lookup': ({ query }) =>
+        aRecord(BarcodeLookup, query.code === item.sku ? { kind: 'item', item } : { kind: 'none' }),
+      'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', avg_cost: 150 }),
+    })
+    presetDrafts('purchase.', aDraft({ step: 1, devices: [] }))
+    await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?step=2')
+    if (modules) act(() => useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules } } })))
+    const scan = (code: string) =>
+      act(async () => {
+        for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
+      })
+    for (let times = 2; times--; ) await scan(item.sku)
+    expect(await within(await screen.findByTestId('misc-line')).findByDisplayValue('2')).toBeTruthy()
+    await scan('8901234567894')
+    await screen.findByRole('dialog')
+    screen.getByLabelText(asked)
   })
 
   test('a salesman gets a new purchase instead of an edit, and a scanned IMEI is a customer’s phone', async () => {
