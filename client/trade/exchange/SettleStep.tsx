@@ -20,6 +20,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { NamedParty } from '../../parties/partyFacts.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import {
   newPaymentDraft,
@@ -112,6 +113,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
           <DeviceRow d={phone} />
         </CardList>
         <div className="card px-4 py-2">
+          <KeyValueRow k="party.one" v={<NamedParty party={party} />} />
           <KeyValueRow
             k="exchange.newDevice"
             help="exchange.newPrice"

@@ -11,7 +11,6 @@ import {
   CardList,
   Checkbox,
   ChipButton,
-  Facts,
   KeyValueRow,
   ListRow,
   leadTo,
@@ -23,6 +22,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { NamedParty } from '../../parties/partyFacts.tsx'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { deviceTitle, faultList, simLockLabel } from '../../stock/units/labels.ts'
 import type { DraftProps, PurchaseDraft } from './draft.ts'
@@ -37,7 +37,7 @@ interface Props extends DraftProps {
 
 /** The last look before saving: a wrong digit of an IMEI is found here, or when the phone is sold. */
 export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
-  const { pick, cls } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const [isChecked, setChecked] = useState(false)
   const others = billedLines(draft)
   // A counted line has its fields on the page, which can be reached once the sheet is gone.
@@ -53,12 +53,7 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
         </WithHelp>
         <div className="card px-4 py-3">
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />
-          <p className={`font-semibold ${cls('lg')}`}>
-            <Facts>
-              {draft.party?.name}
-              {draft.party?.phone && <span className="number">{draft.party.phone}</span>}
-            </Facts>
-          </p>
+          {draft.party && <NamedParty party={draft.party} />}
         </div>
         {draft.devices.map((line, index) => (
           <div key={line.key} className="card px-4 py-3">
