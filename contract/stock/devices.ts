@@ -163,6 +163,7 @@ export type DeviceLine = z.input<typeof DeviceLine>
 export const OpeningStockRequest = DeviceDetails.extend({ cost_price: rupees, ...pricedUnit })
 export type OpeningStockRequest = z.input<typeof OpeningStockRequest>
 
+const said = z.string().nullish()
 const changed = secret(
   z.union([z.string(), z.number()]).nullish(),
   ({ field }) => field === 'cost' || field === 'paid',
@@ -181,12 +182,26 @@ export const DeviceHistoryEntry = record({
   document_no: word,
   /** Only what customers paid is for everybody. */
   amount: secret(money.nullable(), ({ type }) => type !== 'sold' && type !== 'sale_returned'),
-  data: z.looseObject({
+  /** What else is told of it. Every field has its name here: a cost must not slip out under one that nobody has judged. */
+  data: record({
     field: z.string().optional(),
     from: changed,
     to: changed,
-    reason: z.string().nullish(),
-    note: z.string().nullish(),
+    reason: said,
+    note: said,
+    approved_by: said,
+    source: z.literal('checkout').optional(),
+    barcode: said,
+    result: z.string().optional(),
+    override: z.boolean().optional(),
+    via: z.string().optional(),
+    checks: z.record(z.string(), z.enum(lockAnswers)).optional(),
+    lock_removed: said,
+    faults: z.array(z.string()).optional(),
+    parts: z.array(z.string()).optional(),
+    until: said,
+    from_shop: z.string().optional(),
+    to_shop: z.string().optional(),
   }),
 })
 export type DeviceHistoryEntry = z.output<typeof DeviceHistoryEntry>

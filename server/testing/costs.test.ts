@@ -8,6 +8,7 @@ import { BulkKind } from '../../contract/bulk.ts'
 import { shopDay } from '../../contract/days.ts'
 import type { Method } from '../../contract/paths.ts'
 import { stockColumnKeys } from '../../contract/stock/lists.ts'
+import { deviceEventTypes } from '../../contract/stock/values.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from './books.ts'
 import {
@@ -168,6 +169,53 @@ function listQueries(takes: z.ZodType | undefined, known: Record<string, string>
   return [{}, ...choices].map((choice) => String(new URLSearchParams({ ...plain, ...choice })))
 }
 
+/** What can happen to a phone beside being bought and sold. */
+async function tellAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'owner'>, party_id: string) {
+  const { owner } = shop
+  const { brand_id } = await findModel()
+  const model = await saved<{ id: string }>(owner.post('/catalogue/models', { brand_id, name: 'Own Tab' }))
+  const phone = await enterPhone(owner, {
+    model_id: model.id,
+    condition: 'used',
+    cost_price: 33_829,
+  })
+  const tell = (step: string, body = {}) => saved(owner.post(`/devices/${phone.id}/${step}`, body))
+  await tell('reserve', { party_id, until: shopDay(new Date()), note: 'Comes tonight' })
+  await tell('release')
+  await tell('events', { type: 'marked_faulty', data: { faults: ['speaker'] } })
+  await tell('events', { type: 'faulty_cleared' })
+  await tell('events', { type: 'note', note: 'Box is torn' })
+  await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
+  await tell('pta-check', { result: 'pta_approved', via: 'sms' })
+  await tell('lock-check', { checks: { frp: 'cleared' } })
+  await tell('correct-imei', { imei1: newImei(), reason: 'Misread' })
+  const loan = await saved<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id }))
+  await saved(owner.post(`/loans/${loan.id}/return`))
+  await saved(owner.post('/repairs', { device_id: phone.id, fault_text: 'dead' }))
+  await tell('events', { type: 'repair_returned' })
+  await saved(owner.post('/devices/reclassify/apply', { device_ids: [phone.id], to_category: 'tablet' }))
+
+  await saved(owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
+  const there = await saved<{ id: string; imei1: string }[]>(branch.owner.get('/devices'))
+  const { imei1 } = await saved<{ imei1: string }>(owner.get(`/devices/${phone.id}`))
+  const back = there.filter((unit) => unit.imei1 === imei1).map(({ id }) => id)
+  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: back }))
+
+  const locked = await enterPhone(owner, { cost_price: 32_717, lock_type: 'icloud' })
+  await saved(owner.post(`/devices/${locked.id}/use-for-parts`, { parts: ['Camera'] }))
+
+  const { database } = await testApp()
+  const { types } = await database.snapshot((tx) =>
+    tx.one<{ types: string[] }>(
+      sql`select array_agg(distinct type) as types from device_event where shop_id = ${shop.id}`,
+    ),
+  )
+  // Only old shops have these three.
+  const past = ['approval_out', 'approval_returned', 'label_printed']
+  expect([...types, ...past].sort()).toEqual([...deviceEventTypes].sort())
+  return [phone, locked]
+}
+
 /** A day on which the owner did all that has a cost. A purchase's total moves a khata and is no secret, so each has several lines. */
 async function startShopWithTellingCosts() {
   const shop = await startShop()
@@ -210,8 +258,9 @@ async function startShopWithTellingCosts() {
     paid: 40_000,
   })
   await make('/loans', { device_id: unit(6).id, party_id: ali.id })
+  const branch = await shop.openBranch()
   const transfer = await make('/transfers', {
-    to_shop_id: (await shop.openBranch()).id,
+    to_shop_id: branch.id,
     devices: [unit(7).id],
     items: [{ id: watch.id, qty: 1 }],
   })
@@ -226,6 +275,7 @@ async function startShopWithTellingCosts() {
   await make(`/repairs/${job.id}/status`, { status: 'repaired' })
   await make(`/repairs/${job.id}/deliver`, { paid: 30_000 })
   await make('/sales/held', { total: 45_000, items: 1, cart: { lines: [{ device: old }] } })
+  const told = await tellAllEvents(shop, branch, ali.id)
   const payment = await make('/payments', { party_id: ali.id, direction: 'in', amount: 1000 })
   const loan = await make('/payments', {
     party_id: lab.id,
@@ -263,7 +313,7 @@ async function startShopWithTellingCosts() {
     loan,
     expense,
   ]
-  const things = [old, watch, ali, lab, { id: purchase.party_id }, ...[0, 1, 2, 3, 7].map(unit)]
+  const things = [old, ...told, watch, ali, lab, { id: purchase.party_id }, ...[0, 1, 2, 3, 7].map(unit)]
   const ledger = await readLedger(shop.id)
   const today = shopDay(new Date())
   const { gross_profit, net_profit, total_expenses } = await saved<
@@ -272,7 +322,18 @@ async function startShopWithTellingCosts() {
   const profits = [17_117, 15_306, 32_423, 16_681, 22_757, 10_693, 17_653, gross_profit, net_profit]
   return {
     shop,
-    figures: [31_337, ...costs, 45_913, 12_347, ...profits, ledger.inventory!, ledger.cogs!, total_expenses],
+    figures: [
+      31_337,
+      33_829,
+      32_717,
+      ...costs,
+      45_913,
+      12_347,
+      ...profits,
+      ledger.inventory!,
+      ledger.cogs!,
+      total_expenses,
+    ],
     gaps: {
       id: [...[...papers, ...things].map(({ id }) => id), ...ids, model_id],
       party_id: [ali.id, lab.id],
