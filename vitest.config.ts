@@ -1,5 +1,6 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
+import { limits, slowness } from './scripts/patience.ts'
 import { textsPlugin } from './scripts/texts-plugin.ts'
 
 export default defineConfig({
@@ -14,8 +15,6 @@ export default defineConfig({
           // Reading the server's modules anew for each file takes longer than most tests.
           isolate: false,
           setupFiles: 'server/testing/after-file.ts',
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
       {
@@ -25,7 +24,6 @@ export default defineConfig({
           include: ['client/**/*.test.{ts,tsx}'],
           environment: 'jsdom',
           setupFiles: 'client/testing/setup.ts',
-          testTimeout: 60_000,
         },
       },
       {
@@ -33,10 +31,9 @@ export default defineConfig({
           name: 'journeys',
           include: ['journeys/**/*.test.ts'],
           globalSetup: 'journeys/prepare.ts',
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          ...limits(120),
           // As long as Playwright waits for a thing: on a busy machine a second is not enough.
-          expect: { poll: { timeout: 30_000 } },
+          expect: { poll: { timeout: 30_000 * slowness() } },
         },
       },
     ],

@@ -70,7 +70,7 @@ test('phones that are left in such a shop are still found', async () => {
     me: { ...me!, plan: { ...me!.plan, modules: ['no_mobiles', 'accessories'] } },
   }))
   open('/stock')
-  await screen.findByTestId('status-cards', undefined, { timeout: 10_000 })
+  await screen.findByTestId('status-cards')
   await lands('/stock')
 })
 

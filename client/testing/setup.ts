@@ -1,8 +1,10 @@
 import { cleanup, configure } from '@testing-library/react'
-import { afterEach } from 'vitest'
+import { afterEach, vi } from 'vitest'
+import { limits, slowness } from '../../scripts/patience.ts'
 
 // What is loaded on first need takes more than the usual second on a busy machine.
-configure({ asyncUtilTimeout: 15_000 })
+configure({ asyncUtilTimeout: 15_000 * slowness() })
+vi.setConfig(limits(60))
 
 // The test's page has no size and nothing to scroll; it only complains.
 window.scrollTo = () => {}

@@ -1,5 +1,8 @@
 import { afterAll, vi } from 'vitest'
+import { limits } from '../../scripts/patience.ts'
 import { leftOpen } from './left-open.ts'
+
+vi.setConfig(limits(60))
 
 // The files of a worker share their modules, which takes half of the time. Nothing else may go on to the next one.
 afterAll(async () => {

@@ -17,7 +17,10 @@ declare module 'vitest' {
   }
 }
 
-/** Makes the database once for all test files: each starts from a copy in a tenth of the time. */
+/**
+ * Makes the database once for all test files: each starts from a copy in a tenth of the time. Each start
+ * fills all of its buffers: PostgreSQL's own 128 MB took most of a short file's time, and on a busy machine its limit.
+ */
 export default async function prepare(project: TestProject) {
   if (process.env.TEST_DATABASE_URL) {
     const model = await makeModel(process.env.TEST_DATABASE_URL)
@@ -26,11 +29,12 @@ export default async function prepare(project: TestProject) {
   }
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-'))
   const file = join(folder, 'fresh.tar')
-  const database = await PGlite.create('memory://')
+  const database = await PGlite.create('memory://', { postgresqlconf: ['shared_buffers=16MB'] })
   const pool = openPool(new pg.Pool({ ...(createPgConfig(database) as object), max: 1 }), console.error)
   await migrate(pool)
   await loadBuiltInCatalogue(pool)
   await pool.close()
+  await database.exec('checkpoint')
   await writeFile(file, Buffer.from(await (await database.dumpDataDir('none')).arrayBuffer()))
   await database.close()
   project.provide('freshDatabase', file)

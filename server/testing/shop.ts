@@ -100,8 +100,12 @@ async function startOn(database: Database, settings: Record<string, string>) {
   return { app, environment, database, close: () => app.close().then(() => database.close()) }
 }
 
-const copyFreshDatabase = async (fs?: NodeFS) =>
-  PGlite.create({ ...(fs && { fs }), loadDataDir: new Blob([await readFile(inject('freshDatabase'))]) })
+let fresh: Promise<Blob> | undefined
+
+async function copyFreshDatabase(fs?: NodeFS) {
+  fresh ??= readFile(inject('freshDatabase')).then((bytes) => new Blob([bytes]))
+  return PGlite.create({ ...(fs && { fs }), loadDataDir: await fresh })
+}
 
 async function copyDatabase() {
   const lite = await copyFreshDatabase()

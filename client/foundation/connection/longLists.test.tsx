@@ -45,7 +45,7 @@ test('the end of a list asks for more, says when that fails, and stops at the la
   expect(requests.filter(({ query }) => query.before)).toEqual([])
 
   await reachEnd()
-  await screen.findByText('English busy', {}, { timeout: 5_000 })
+  await screen.findByText('English busy')
   expect(watching.size).toBe(0)
   isDown = false
   await tap(screen.getByTestId('load-error').querySelector('button')!)

@@ -40,10 +40,10 @@ test('in another order the rows in sight come first, and then those that are kep
     </MemoryRouter>
   )
   const { rerender } = render(list(people))
-  await screen.findByText('Ali 20', {}, { timeout: 10_000 })
+  await screen.findByText('Ali 20')
 
   rerender(list([...people].reverse()))
   expect(screen.getByText('Ali 99')).toBeTruthy()
   expect(screen.queryByText('Ali 79')).toBeNull()
-  await screen.findByText('Ali 79', {}, { timeout: 10_000 })
+  await screen.findByText('Ali 79')
 })
