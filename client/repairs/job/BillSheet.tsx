@@ -118,7 +118,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
         <BottomBar>
           <Button
             type="submit"
-            className="flex-1"
+            className="flex-1 px-2!"
             variant={isOnBench ? 'secondary' : 'primary'}
             text="common.save"
             loading={isBusy}
@@ -126,7 +126,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
           {isOnBench && (
             <Button
               type="button"
-              className="flex-2"
+              className="flex-1 px-2!"
               icon={<Check size={20} />}
               text="counter.markReady"
               loading={isBusy}
