@@ -83,9 +83,15 @@ function atTheTill(visit: Visit) {
 /** What the counter needs is read in quiet moments. */
 const isReady = ({ page }: Visit) =>
   expect
-    .poll(() => page.evaluate(() => localStorage.getItem('veltora.cache')?.split('"models"').length ?? 0), {
-      timeout: 90_000,
-    })
+    .poll(
+      () =>
+        page.evaluate(
+          () => localStorage.getItem('veltora.cache')?.split(',"/api/v1/catalogue/models').length ?? 0,
+        ),
+      {
+        timeout: 90_000,
+      },
+    )
     .toBeGreaterThan(8)
 
 test('a till that was only signed in does all four jobs without internet', async () => {
