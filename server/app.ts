@@ -10,10 +10,12 @@ import { controlRoutes } from './control/routes.ts'
 import type { Database } from './core/database/database.ts'
 import { documentFonts } from './core/documents/fonts.ts'
 import type { Environment } from './core/environment.ts'
+import { everyDay } from './core/every-day.ts'
 import { type FileStore, openFileStore } from './core/files.ts'
 import { answerFailure, answerFailures } from './core/http/answers.ts'
 import { packAnswers } from './core/http/compression.ts'
 import { longestOfStrangers, openGate } from './core/http/gate.ts'
+import { forgetAnswers } from './core/http/once.ts'
 import { type JobRunner, type JobWorker, openJobRunner } from './core/jobs.ts'
 import { watchMachine } from './core/machine.ts'
 import { makeVaultKey } from './core/vault.ts'
@@ -29,7 +31,7 @@ import { settingsRoutes } from './settings/routes.ts'
 import { declareChannels, messageWorkers } from './settings/sending.ts'
 import { serveSite } from './site/files.ts'
 import { siteRoutes } from './site/routes.ts'
-import { startClearingPictures } from './stock/id-check/pictures.ts'
+import { clearPictures } from './stock/id-check/pictures.ts'
 import { stockRoutes } from './stock/routes.ts'
 import { remindersWorker } from './trade/daily-reminders.ts'
 import { saleReceipts } from './trade/paper/receipt.ts'
@@ -95,7 +97,10 @@ export async function buildApp(database: Database, environment: Environment): Pr
   server.addHook('onListen', async () => {
     jobs.start()
     tending = setInterval(() => tend().catch((error) => server.log.warn(error)), 4 * 60_000)
-    endClearing = startClearingPictures(database, files)
+    endClearing = everyDay(async () => {
+      await clearPictures(database, files)
+      await forgetAnswers(database)
+    })
   })
   server.addHook('onClose', async () => {
     clearInterval(tending)

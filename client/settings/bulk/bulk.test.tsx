@@ -25,7 +25,7 @@ test('Import after a lost answer goes under the same key, and another file under
   const answers: Answers = { 'POST /bulk/preview/:kind': passed, 'POST /bulk/import/:kind': noAnswer }
   const sent = await check(answers)
   await tap(await screen.findByRole('button', { name: 'Import' }))
-  await screen.findByText('Something went wrong')
+  await screen.findByText(/may have been saved already/)
   const created = {
     devices: 12,
     purchases: 1,

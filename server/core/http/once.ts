@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
-import { sql, type Transaction } from '../database/database.ts'
+import { type Database, sql, type Transaction } from '../database/database.ts'
 import { cleanTexts } from './content.ts'
 import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
@@ -49,6 +49,17 @@ export async function findFirstAnswer(tx: Transaction, { shop, key, fingerprint 
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
   if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused')
   return first && { answer: first.answer ?? undefined }
+}
+
+/** No device repeats a request after months. A thousand at a time: the tills have their turn in between. */
+export async function forgetAnswers(database: Database) {
+  const forget = () =>
+    database.transaction((tx) =>
+      tx.run(sql`
+        delete from answered_request where ctid = any(array(
+          select ctid from answered_request where at < now() - interval '4 months' limit 1000))`),
+    )
+  while (await forget());
 }
 
 /** No part of it: a few digits, or a weak password, are quickly found from any fast hash that holds them. */

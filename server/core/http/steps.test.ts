@@ -7,6 +7,7 @@ import { logActivity } from '../activity.ts'
 import { type Database, sql, type Transaction } from '../database/database.ts'
 import { answerFailures } from './answers.ts'
 import { openGate } from './gate.ts'
+import { forgetAnswers } from './once.ts'
 import { Refusal } from './refusal.ts'
 import { type AnyRoute, type Asker, shopStaff } from './requests.ts'
 
@@ -89,6 +90,22 @@ test('two requests under one key that both stand in the step before have one eff
   const { send, saved } = await openRoute({ once: true, before })
   expect(await Promise.all([send({ amount: 5 }), send({ amount: 5 })])).toEqual([{ total: 1 }, { total: 1 }])
   expect(await saved()).toBe(1)
+})
+
+test('an answer is remembered for months, and then forgotten', async () => {
+  const { send } = await openRoute({ once: true })
+  const { database } = await testApp()
+  const age = (days: number) =>
+    database.transaction((tx) =>
+      tx.run(sql`update answered_request set at = now() - ${days} * interval '1 day'`),
+    )
+  expect(await send({ amount: 5 })).toEqual({ total: 1 })
+  await age(100)
+  await forgetAnswers(database)
+  expect(await send({ amount: 5 })).toEqual({ total: 1 })
+  await age(130)
+  await forgetAnswers(database)
+  expect(await send({ amount: 5 })).toEqual({ total: 2 })
 })
 
 test.each([

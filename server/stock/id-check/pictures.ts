@@ -3,19 +3,10 @@ import type { FileStore } from '../../core/files.ts'
 
 const hour = 60 * 60_000
 
-/** Photos of identity cards are nobody's to keep without a reason. Begins a while after the start: a PC may be off at night. */
-export function startClearingPictures(database: Database, files: FileStore): () => void {
-  let next = Date.now() + hour / 2
-  const timer = setInterval(async () => {
-    if (Date.now() < next) return
-    next = Date.now() + 24 * hour
-    await clearPictures(database, files).catch(console.error)
-  }, 60_000)
-  timer.unref()
-  return () => clearInterval(timer)
-}
-
-/** Removes every shop's pictures that no record names, such as those of an emptied check, and those of a cancelled purchase. */
+/**
+ * Photos of identity cards are nobody's to keep without a reason. Removes every shop's pictures that no record names, such as
+ * those of an emptied check, and those of a cancelled purchase.
+ */
 export async function clearPictures(database: Database, files: FileStore) {
   const shops = await database.snapshot((tx) => tx.list<{ id: string }>(sql`select id from shop`))
   for (const { id } of shops) {
