@@ -30,43 +30,6 @@ import { newPhone, startShop, type TestShop, type TestUser, testApp } from './sh
 /** They need a sign-in of another kind, or tell of no shop. */
 const ofNoShop = /^\/(admin|documents|files)\//
 
-test('a salesman and a technician ask every address, in every form, and read no cost and no profit', {
-  timeout: 300_000,
-}, async () => {
-  const { shop, figures, gaps, query, labelled } = await startShopWithTellingCosts()
-  const staff = { salesman: await shop.hire('salesman'), technician: await shop.hire('technician') }
-  const found = (text: string) => figures.filter((figure) => asWritten(figure).test(text))
-  const shownToOwner = new Set<number>()
-  const neverAnswered: string[] = []
-  const leaks: string[] = []
-
-  for (const [address, { query: takes }] of Object.entries<Address>(api)) {
-    const pattern = address.slice('GET '.length)
-    if (!address.startsWith('GET ')) continue
-    const [plain, ...others] = listQueries(takes, { ...query, ids: labelled[pattern] ?? '' })
-    const paths = (gaps[/:(\w+)/.exec(pattern)?.[1] ?? ''] ?? ['']).map((gap) => pattern.replace(/:\w+/, gap))
-    let isAnswered = false
-    for (const path of paths) {
-      const owners = await read(shop.id, shop.owner, `${path}?${plain}`)
-      if (owners.status === 404) continue
-      isAnswered ||= owners.status === 200
-      for (const figure of found(owners.text)) shownToOwner.add(figure)
-      for (const [role, user] of Object.entries(staff))
-        for (const asked of [plain, ...others]) {
-          const { status, text } = await read(shop.id, user, `${path}?${asked}`)
-          expect(status, `${path}?${asked}`).toBeLessThan(500)
-          if (found(text).length) leaks.push(`${role} ${pattern}?${asked}: ${found(text)}`)
-        }
-    }
-    if (!isAnswered && !ofNoShop.test(pattern)) neverAnswered.push(pattern)
-  }
-
-  expect.soft(leaks).toEqual([])
-  // Else the search above proves nothing.
-  expect.soft(neverAnswered).toEqual([])
-  expect(figures.filter((figure) => !shownToOwner.has(figure))).toEqual([])
-})
-
 test('for another business on the same server a shop is not there: nothing of it is read, counted or undone', {
   timeout: 300_000,
 }, async () => {
@@ -103,6 +66,44 @@ test('for another business on the same server a shop is not there: nothing of it
   }
   expect.soft(seen).toEqual([])
   await checkBooks(shop.id)
+})
+
+// After the test before: a shop that has the same numbers on its bills stands in the same tables.
+test('a salesman and a technician ask every address, in every form, and read no cost and no profit', {
+  timeout: 300_000,
+}, async () => {
+  const { shop, figures, gaps, query, labelled } = await startShopWithTellingCosts()
+  const staff = { salesman: await shop.hire('salesman'), technician: await shop.hire('technician') }
+  const found = (text: string) => figures.filter((figure) => asWritten(figure).test(text))
+  const shownToOwner = new Set<number>()
+  const neverAnswered: string[] = []
+  const leaks: string[] = []
+
+  for (const [address, { query: takes }] of Object.entries<Address>(api)) {
+    const pattern = address.slice('GET '.length)
+    if (!address.startsWith('GET ')) continue
+    const [plain, ...others] = listQueries(takes, { ...query, ids: labelled[pattern] ?? '' })
+    const paths = (gaps[/:(\w+)/.exec(pattern)?.[1] ?? ''] ?? ['']).map((gap) => pattern.replace(/:\w+/, gap))
+    let isAnswered = false
+    for (const path of paths) {
+      const owners = await read(shop.id, shop.owner, `${path}?${plain}`)
+      if (owners.status === 404) continue
+      isAnswered ||= owners.status === 200
+      for (const figure of found(owners.text)) shownToOwner.add(figure)
+      for (const [role, user] of Object.entries(staff))
+        for (const asked of [plain, ...others]) {
+          const { status, text } = await read(shop.id, user, `${path}?${asked}`)
+          expect(status, `${path}?${asked}`).toBeLessThan(500)
+          if (found(text).length) leaks.push(`${role} ${pattern}?${asked}: ${found(text)}`)
+        }
+    }
+    if (!isAnswered && !ofNoShop.test(pattern)) neverAnswered.push(pattern)
+  }
+
+  expect.soft(leaks).toEqual([])
+  // Else the search above proves nothing.
+  expect.soft(neverAnswered).toEqual([])
+  expect(figures.filter((figure) => !shownToOwner.has(figure))).toEqual([])
 })
 
 /** What every list and report says in a shop without any trade, but for its ids and times. Some rows stand in the order of their ids. */
