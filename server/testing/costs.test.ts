@@ -286,6 +286,7 @@ async function startShopWithTellingCosts() {
   })
   const [category] = await saved<{ id: string }[]>(owner.get('/expenses/categories'))
   const expense = await make('/expenses', { category_id: category!.id, amount: 300 })
+  await saved(owner.put(`/expenses/${expense.id}`, { category_id: category!.id, amount: 310 }))
 
   await make('/notifications/reminders', { party_ids: [ali.id], min_days: 0 })
 
