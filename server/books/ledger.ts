@@ -4,7 +4,7 @@ import { type Day, middayOf, shopDay } from '../../contract/days.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { noSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { firstOpenDay } from './days.ts'
+import { firstOpenDay, isDayOpen } from './days.ts'
 
 /**
  * The one place that writes money. Every bill, payment, expense and correction posts a balanced entry here, in its
@@ -49,8 +49,8 @@ interface NewEntry {
   document: { id: string; no?: string | null }
   /** The day on which it counts. Without one, the day on which the request was made. Cash keeps off closed days by itself. */
   day?: Day
-  /** Of a correction: the day of the record whose place this one takes. */
-  other_day?: Day
+  /** Of a correction: what `reverse` answered of the record whose place this one takes. */
+  money_stays?: boolean
   party?: string | null
   memo?: string | null
 }
@@ -106,6 +106,7 @@ export const momentOn = (asker: Asker, day: Day) => (day === asker.day ? asker.a
 /**
  * Undoes everything that a record has posted. A voided record's money moves today, and earlier days stay as they
  * then stood; a corrected record's counter entries stand on the days of the first ones, so that nothing counts twice.
+ * Answers whether the money of a corrected record stays where it lay: once it has, no later correction moves it either.
  */
 export async function reverse(
   tx: Transaction,
@@ -114,9 +115,14 @@ export async function reverse(
   why: Reversal,
   /** Begins with `and`, of `journal_entry entry`: undoes a part of what the record has posted. */
   only = noSql,
-) {
-  const entries = await tx.list<Required<NewEntry> & { id: string; mirror: Row[] }>(sql`
-    select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, (
+): Promise<boolean> {
+  const entries = await tx.list<
+    Omit<Required<NewEntry>, 'money_stays'> & { id: string; has_stayed: boolean; mirror: Row[] }
+  >(sql`
+    select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, exists (
+      select from journal_line where shop_id = entry.shop_id and entry_id = entry.id and account = 'suspense'
+      having sum(debit_paisa) = sum(credit_paisa)
+    ) as has_stayed, (
       select json_agg(json_build_object(
         'account', account, 'amount', amount, 'cash', cash_account_id, 'reason', 'reversal_of_' || money_reason,
         'party', line.party_id, 'movement', khata_movement, 'unit', device_id, 'item', item_id
@@ -133,12 +139,16 @@ export async function reverse(
     from journal_entry entry
     where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed ${only}
     order by at, id`)
-  for (const { id, mirror, ...entry } of entries) {
+  const days = [...entries.map(({ day }) => day), why.other_day ?? asker.day].sort()
+  const money_stays =
+    why.cause === 'correction' &&
+    (entries.some(({ has_stayed }) => has_stayed) || !(await isDayOpen(tx, asker.shop, days[0]!)))
+  for (const { id, mirror, has_stayed: _, ...entry } of entries) {
     const counter = {
       ...entry,
       type: typeWhenReversed(entry.type),
       day: dayOfReversal(asker, why, entry.day),
-      ...(why.other_day && { other_day: why.other_day }),
+      money_stays,
       memo: why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : entry.memo,
     }
     await write(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
@@ -154,6 +164,7 @@ export async function reverse(
         order by line.day desc, line.id desc limit 1
       )
       where shop_id = ${asker.shop} and id = any(${parties}::uuid[])`)
+  return money_stays
 }
 
 export const typeWhenReversed = (type: EntryType): EntryType =>
@@ -177,10 +188,10 @@ async function write(
   }))
   const entries = dated.map(({ rows, ...entry }) => entry)
   const today = shopDay(new Date())
-  const earliest = ({ day, other_day = day }: (typeof dated)[number]) => (other_day < day ? other_day : day)
-  const openFrom = dated.some((entry) => earliest(entry) < today) ? await firstOpenDay(tx, shop) : today
+  const openFrom = dated.some(({ day }) => day < today) ? await firstOpenDay(tx, shop) : today
   const lines = dated.flatMap((entry) => {
-    const rows = earliest(entry) < openFrom ? keepOffClosedDay(entry.rows, today) : entry.rows
+    const isKeptOff = entry.money_stays || entry.day < openFrom
+    const rows = isKeptOff ? keepOffClosedDay(entry.rows, today) : entry.rows
     return rows.map((row) => ({ day: entry.day, ...row, entry_id: entry.id, at: entry.at }))
   })
   await tx.run(sql`

@@ -158,6 +158,32 @@ test.each([
   },
 )
 
+test('money that stayed on its day stays there whatever dates its record is given later', async () => {
+  await goTo(days[0])
+  const { id, owner } = await startShop()
+  const ali = await addParty(owner)
+  const [category] = (await owner.get('/expenses/categories')).body
+  const goods = { party_id: ali.id, misc: [piecesOf(await enterItem(owner), 10, 1000)] }
+  await saved(owner.post('/expenses/day-close', { counted: 0 }))
+  await goTo(days[3])
+  const given = { party_id: ali.id, direction: 'in', amount: 5000 }
+  let payment = await saved<{ id: string }>(owner.post('/payments', given))
+  const tea = await saved<Expense>(owner.post('/expenses', { category_id: category.id, amount: 2000 }))
+  let bill: { id: string } = await buy(owner, { ...goods, paid: 3000 })
+  const look = () => Promise.all(days.map((day) => moneyOn(owner, day)))
+  const before = await look()
+  for (const date of [days[0], days[2], days[1], days[3], days[2]]) {
+    payment = await saved(owner.put(`/payments/${payment.id}`, { amount: 5000, date, reason }))
+    await saved(owner.put(`/expenses/${tea.id}`, { category_id: category.id, amount: 2000, date }))
+    const purchased_at = `${date}T10:00:00+05:00`
+    const edited = { kind: 'supplier', ...goods, paid: 3000, purchased_at, reason }
+    bill = await saved(owner.post(`/purchases/${bill.id}/replace`, edited))
+    expect(await look()).toEqual(before)
+  }
+  await proveClosedDays(id)
+  await checkBooks(id)
+})
+
 test('a corrected record keeps its own day, and none lies before any shop', async () => {
   const morning = await startAfterClosing()
   const { manager, payment } = morning

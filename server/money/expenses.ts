@@ -57,8 +57,8 @@ export async function addExpense(
   return readExpense(tx, asker.shop, id)
 }
 
-/** Books what the record says: its money leaves the account. `other_day`: where it stood before it was corrected. */
-async function bookExpense(tx: Transaction, asker: Asker, id: string, other_day?: Day) {
+/** Books what the record says: its money leaves the account. */
+async function bookExpense(tx: Transaction, asker: Asker, id: string, money_stays?: boolean) {
   const expense = await tx.one<{
     no: string
     day: Day
@@ -72,7 +72,7 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, other_day?
     from expense join expense_category category on category.id = category_id
     where expense.shop_id = ${asker.shop} and expense.id = ${id}`)
   const { no, day, memo, amount_paisa: amount } = expense
-  await post(tx, asker, { type: 'expense', document: { id, no }, day, other_day, memo }, [
+  await post(tx, asker, { type: 'expense', document: { id, no }, day, money_stays, memo }, [
     debit(accountOf(expense.category_key), amount),
     credit({ cash: expense.cash_account_id, reason: 'expenses' }, amount),
   ])
@@ -97,13 +97,17 @@ async function correctExpense(
   const amount = toPaisa(changes.amount)
   const day = changes.date ?? before.day
 
-  await reverse(tx, asker, id, { cause: 'correction', reason: 'corrected', other_day: day })
+  const moneyStays = await reverse(tx, asker, id, {
+    cause: 'correction',
+    reason: 'corrected',
+    other_day: day,
+  })
   await tx.run(sql`
     update expense set category_id = ${category.id}, amount_paisa = ${amount}, day = ${day},
       description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${account.id},
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await bookExpense(tx, asker, id, before.day)
+  await bookExpense(tx, asker, id, moneyStays)
   const now = await readExpense(tx, asker.shop, id)
   await logActivity(tx, asker, {
     action: 'update',

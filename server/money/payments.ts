@@ -135,7 +135,7 @@ async function savePayment(
   asker: Asker,
   party: Khata,
   payment: PaymentRecord,
-  replaces?: StoredPayment,
+  replaces?: StoredPayment & { money_stays: boolean },
 ) {
   const { no } = payment
   const { user_id, edited_by } = madeBy(asker, replaces)
@@ -156,7 +156,7 @@ async function savePayment(
       type: is_lending ? 'lending' : 'payment',
       document: { id, no },
       day: payment.day,
-      other_day: replaces?.day,
+      money_stays: replaces?.money_stays,
       party: party.id,
       memo: payment.notes,
     },
@@ -184,7 +184,12 @@ async function correctPayment(
   const before = await listAllocations(tx, asker.shop, id)
   const day = correction.date ?? payment.day
   const { reason } = correction
-  await takeBack(tx, asker, payment, { cause: 'correction', reason, replaced_by: no, other_day: day })
+  const money_stays = await takeBack(tx, asker, payment, {
+    cause: 'correction',
+    reason,
+    replaced_by: no,
+    other_day: day,
+  })
 
   const amount = toPaisa(correction.amount)
   const corrected = await savePayment(
@@ -199,7 +204,7 @@ async function correctPayment(
       notes: correction.notes,
       due_date: payment.is_lending ? (correction.due_date ?? null) : null,
     },
-    payment,
+    { ...payment, money_stays },
   )
   const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
   // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
@@ -259,14 +264,15 @@ async function readLivePayment(tx: Transaction, shop: string, id: string) {
   return { party: await readKhata(tx, shop, payment.party_id), payment }
 }
 
-/** What the payment paid is owed again, its money is back where it was, and it stays as deleted. */
+/** What the payment paid is owed again, its money is back where it was, and it stays as deleted. Answers what `reverse` does. */
 async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
   await dropReceiptMessage(tx, asker.shop, payment.id)
   await release(tx, asker.shop, { payment: payment.id })
-  await reverse(tx, asker, payment.id, why)
+  const moneyStays = await reverse(tx, asker, payment.id, why)
   await tx.run(sql`
     update payment set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${why.reason}, open_paisa = 0
     where shop_id = ${asker.shop} and id = ${payment.id}`)
+  return moneyStays
 }
 
 async function listPayments(

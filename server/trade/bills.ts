@@ -22,7 +22,7 @@ export interface BillOptions {
   /** Where it was needed beforehand. */
   document?: { id: string; no: string }
   /** The bill that it corrects, taken back just before. The new one counts on the old one's day, and stays with who made that. */
-  replaces?: { id: string; at: Date; user_id: string; carried?: Carried | undefined }
+  replaces?: { id: string; at: Date; user_id: string; money_stays?: boolean; carried?: Carried | undefined }
   /** One half of an exchange. `set_off_paisa` of it is paid by the other phone. */
   exchange?: { id: string; set_off_paisa: Paisa }
 }
@@ -124,7 +124,7 @@ export interface TakeBackOptions {
   withItsExchange?: true
 }
 
-/** Goods, money and khata are as before the bill, and it stays as deleted. */
+/** Goods, money and khata are as before the bill, and it stays as deleted. Answers what `reverse` does. */
 export async function undoBill(
   tx: Transaction,
   asker: Asker,
@@ -137,11 +137,12 @@ export async function undoBill(
   if (standing.length) throw new Refusal('blocked', { no: bill.no }, { blockers: standing })
   await undoUnitMoves(tx, asker, bill.id, why)
   await undoItemMoves(tx, asker, bill.id, why)
-  await reverse(tx, asker, bill.id, why)
+  const moneyStays = await reverse(tx, asker, bill.id, why)
   await closeDebt(tx, asker, bill.id)
   await dropBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`
     with lines as (update ${rawSql(table)}_line set is_void = true where shop_id = ${asker.shop} and ${rawSql(table)}_id = ${bill.id})
     update ${rawSql(table)} set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${why.reason}
     where shop_id = ${asker.shop} and id = ${bill.id}`)
+  return moneyStays
 }

@@ -47,8 +47,8 @@ export async function bookPurchase(
   const payings = cash ? await planPayings(tx, shop, { cash, paisa: paid }, options.replaces) : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
   const entry = purchaseEntry({ party, goods, payings, reason })
-  const other_day = options.replaces && shopDay(options.replaces.at)
-  await post(tx, asker, { type: 'purchase', ...cause, day, other_day }, entry)
+  const money_stays = options.replaces?.money_stays
+  await post(tx, asker, { type: 'purchase', ...cause, day, money_stays }, entry)
   return savePurchase(tx, asker, purchase, { ...cause.document, cash, lines }, options)
 }
 

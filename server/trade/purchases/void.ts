@@ -25,8 +25,8 @@ export async function takeBackPurchase(
 ) {
   const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
   const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, why.cause === 'correction')
-  await undoBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
-  return purchase
+  const money_stays = await undoBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
+  return { ...purchase, money_stays }
 }
 
 export async function listPurchaseBlockers(
