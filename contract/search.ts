@@ -14,9 +14,9 @@ const readAs = new Map(
   Object.entries(sameLetters).flatMap(([letter, others]) => [...others].map((other) => [other, letter])),
 )
 // A hamza of its own, a drawn-out letter, vowel signs, marks of direction, and the apostrophe of D'Souza.
-const silent = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u2066-\u2069'’]/g
+const silent = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u202a-\u202e\u2066-\u2069'’]/g
 /** What people put between words and into numbers as they like. */
-const between = /[\s.,()+/،۔-]+/g
+const between = /[\s.,()+/،۔\u2010-\u2015-]+/g
 
 /** A text as it is compared. The database has the same rule for what it keeps folded: its function `folded`. */
 export const folded = (text: string) =>
@@ -28,10 +28,12 @@ export const folded = (text: string) =>
 
 /**
  * The words of a search for people: each has to be found, in any order. A number is one word, however it is grouped, and
- * +92 300 1234567 is the 0300 1234567 of the khata. What a hyphen joins stays together: R-42 is no r and a 42 somewhere.
+ * +92 300 1234567 is the 0300 1234567 of the khata, from its first digits on. What a hyphen joins stays together: R-42 is no r
+ * and a 42 somewhere.
  */
 export const searchWords = (typed: string) =>
   typed
+    .replace(/\+92[\s(-]*0?(?=3)/, '')
     .split(/\s+/)
     .map(folded)
     .filter(Boolean)

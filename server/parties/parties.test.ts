@@ -21,6 +21,9 @@ beforeAll(async () => {
 test.each([
   { q: '3001234567', found: ['Ali 100%'] },
   { q: '+92 300 1234567', found: ['Ali 100%'] },
+  { q: '+92 300 12', found: ['Ali 100%'] },
+  // As a phone copies it out of its contacts.
+  { q: '\u202a+92 300 1234567\u202c', found: ['Ali 100%'] },
   { q: '3520212345671', found: ['Ali 100%'] },
   { q: '%', found: ['Ali 100%'] },
   { q: '_', found: ['Bilal_Traders'] },
@@ -47,9 +50,11 @@ test.each([
 test('the database folds each letter as the screens do', async () => {
   const { database } = await testApp()
   const everyLetter = Array.from({ length: 0x700 }, (_, code) => String.fromCharCode(code))
-    .concat([...'’\u200b\u200c\u200d\u200e\u200f\u2066\u2067\u2068\u2069'])
+    .concat([
+      ...'\u00a0’\u200b\u200c\u200d\u200e\u200f\u2010\u2013\u2015\u202a\u202c\u202e\u2066\u2067\u2068\u2069',
+    ])
     // Of Latin letters only those of English are folded alike by every database.
-    .filter((letter) => /[\t\n\r -~\u0600-\u06ff’\u2000-\u2069]/.test(letter))
+    .filter((letter) => /[\t\n\r -~\u00a0\u0600-\u06ff’\u2000-\u2069]/.test(letter))
   const saved = await database.transaction((tx) =>
     tx.list<{ letter: string; folded: string }>(
       sql`select letter, folded(letter) as folded from unnest(${everyLetter}::text[]) letter`,

@@ -520,10 +520,13 @@ test('a job is found by its number, IMEI, customer or barcode', async () => {
   for (const q of ['r-1', job.no, '643809', 'zAI', '+92 300 1234567'])
     expect(await find(`q=${encodeURIComponent(q)}`), q).toEqual([job.no])
   expect([await find('open_only=true'), await find('')]).toEqual([[job.no], ['R-000002', job.no]])
-  expect((await owner.get(`/barcodes/lookup?code=${job.no}`)).body).toMatchObject({
-    kind: 'repair',
-    repair: { id: job.id },
-  })
+  // Its slip holds the number, and where the shop has an address that of its page.
+  const page = `https://shop.example/r/${(await job.read()).status_token}`
+  for (const code of [job.no, page])
+    expect((await owner.get(`/barcodes/lookup?code=${encodeURIComponent(code)}`)).body, code).toMatchObject({
+      kind: 'repair',
+      repair: { id: job.id },
+    })
 })
 
 test('the link follows each step and tells nothing private; wrong links are slowed down', async () => {

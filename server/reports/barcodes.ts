@@ -18,11 +18,12 @@ async function lookUp(
   { shop }: Asker,
   { code }: RequestTo<'GET /barcodes/lookup'>,
 ): Promise<BarcodeLookup> {
+  const paper = await numberOfCode(tx, shop, code)
   const found =
     (await findUnit(tx, shop, code)) ??
     (await findItem(tx, shop, code.toUpperCase())) ??
-    (await findRepair(tx, shop, code.toUpperCase())) ??
-    (await findSale(tx, shop, code)) ??
+    (await findRepair(tx, shop, paper.toUpperCase())) ??
+    (await findSale(tx, shop, paper)) ??
     (await findUnit(tx, shop, code, 'by its box'))
   return {
     kind: 'none',
@@ -80,15 +81,14 @@ async function findItem(tx: Transaction, shop: string, code: string): Promise<Fo
   return { kind: 'item', matched, item, sellable }
 }
 
-async function findRepair(tx: Transaction, shop: string, code: string): Promise<Found> {
+async function findRepair(tx: Transaction, shop: string, no: string): Promise<Found> {
   const repair = await tx.find<{ id: string }>(
-    sql`select id from repair_job where shop_id = ${shop} and no = ${code}`,
+    sql`select id from repair_job where shop_id = ${shop} and no = ${no}`,
   )
   return repair && { kind: 'repair', matched: 'Job number', repair }
 }
 
-async function findSale(tx: Transaction, shop: string, code: string): Promise<Found> {
-  const no = await numberOfCode(tx, shop, code)
+async function findSale(tx: Transaction, shop: string, no: string): Promise<Found> {
   // Bare digits are a maker's code, not the bill of that number.
   if (!/\D/.test(no)) return
   const sale = await tx.find<{ id: string; no: string }>(

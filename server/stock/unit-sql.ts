@@ -1,5 +1,5 @@
 import { toPaisa } from '../../contract/money.ts'
-import { foldDigits } from '../../contract/search.ts'
+import { foldDigits, folded, searchWords } from '../../contract/search.ts'
 import { goneStatuses, heldStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
 import { joinSql, noSql, rawSql, type Sql, sql } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo } from '../core/http/requests.ts'
@@ -107,13 +107,15 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
 
 /** Each word stands in its numbers, its shelf, its brand or model, or the name or mobile number of its seller or holder. */
 export const holdsWords = (shop: string, q: string, whose: 'anybody' | 'buyer' = 'anybody') =>
-  joinSql(
-    foldDigits(q.toLowerCase())
-      .split(/\s+/)
-      .slice(0, 8)
-      .map((word) => hasWord(shop, word, whose)),
-    ' and ',
-  )
+  joinSql([sql`true`, ...wordsOf(q).map((word) => hasWord(shop, word, whose))], ' and ')
+
+function wordsOf(q: string): string[] {
+  // A phone number or an IMEI is one word, however it is grouped.
+  const together = searchWords(q)
+  if (together.length === 1 && /^\d{10,16}$/.test(together[0]!)) return together
+  // A dash between two words is none itself.
+  return foldDigits(q.toLowerCase()).split(/\s+/).filter(folded).slice(0, 8)
+}
 
 function hasWord(shop: string, word: string, whose: 'anybody' | 'buyer'): Sql {
   const digits = /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''

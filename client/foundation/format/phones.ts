@@ -5,7 +5,9 @@ import { digitsOnly, foldDigits } from './numbers.ts'
  * Stored and sent forms: 03001234567 for a Pakistani mobile, +971501234567 for any other country.
  */
 
-const compact = (text: string) => foldDigits(text).replace(/[\s\-().]/g, '')
+// Numbers that are copied out of a phone's contacts stand between invisible marks of direction.
+const compact = (text: string) =>
+  foldDigits(text).replace(/[\s\-().\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
 const withoutZeros = (digits: string) => digits.replace(/^0+/, '')
 
 interface PhoneParts {

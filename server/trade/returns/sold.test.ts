@@ -30,6 +30,9 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   // Not the phone that was bought from an Ali.
   expect(await find('ali')).toEqual([cables.no, his.no])
   expect(await find(phone.imei1.slice(-4))).toEqual([his.no])
+  await owner.patch(`/parties/${ali.id}`, { phone: '03001234567' })
+  for (const number of ['0300 1234567', '+92 300 1234567', '\u202a+92 300-1234567\u202c'])
+    expect(await find(number), number).toEqual([cables.no, his.no])
   expect([await find(other.no), await find(`https://shop.example/b/${public_token}`)]).toEqual([
     [other.no],
     [other.no],

@@ -1,3 +1,4 @@
+import { foldDigits } from '../../../contract/search.ts'
 import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { mostSold } from '../../../contract/trade/values.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
@@ -18,7 +19,7 @@ export async function listSoldGoods(
   request: RequestTo<'GET /returns/sold'>,
 ) {
   const q = request.q && (await numberOfCode(tx, shop, request.q))
-  const end = q && /^\d{4,14}$/.test(q) ? `%${q}` : null
+  const end = /^\d{4,14}$/.test(foldDigits(q ?? '')) ? `%${foldDigits(q!)}` : null
   const isKeptBill = sql`sale.shop_id = ${shop} and ${isLive('sale')} and not is_returned`
   const units = sql`
     select case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end, device.id, device.last_event_at
