@@ -32,7 +32,14 @@ type Person = Awaited<ReturnType<typeof meet>>
 const edit = (id: string, amount: number) => shop.owner.put(`/payments/${id}`, { amount, reason })
 const undo = (id: string) => shop.owner.post(`/ledger/opening-balances/${id}/undo`, { reason })
 
-test.each<{ story: string; open: number; adjustable?: number; happens: (ali: Person) => Promise<unknown> }>([
+test.each<{
+  story: string
+  open: number
+  adjustable?: number
+  /** The shop holds more of his money than he was lent, so nothing is asked of him. */
+  isAhead?: boolean
+  happens: (ali: Person) => Promise<unknown>
+}>([
   {
     story: 'a paid old balance is deleted and entered again',
     open: 3_000,
@@ -59,6 +66,7 @@ test.each<{ story: string; open: number; adjustable?: number; happens: (ali: Per
   {
     story: 'an advance from before it is edited on the same day',
     open: 3_000,
+    isAhead: true,
     async happens(ali) {
       const advance = await ali.pay('in', 5_000)
       await ali.pay('out', 3_000, loan)
@@ -86,11 +94,12 @@ test.each<{ story: string; open: number; adjustable?: number; happens: (ali: Per
       expect(await (await addDocument(shop, 'repair', ali.id, 500)).open()).toBe(500)
     },
   },
-])('of a loan $open stay open when $story', async ({ happens, open, adjustable = 0 }) => {
+])('of a loan $open stay open when $story', async ({ happens, open, adjustable = 0, isAhead }) => {
   const ali = await meet()
   await happens(ali)
   expect(await ali.lending()).toMatchObject({ lending: open, settle: { in: { amount: adjustable } } })
-  expect((await shop.owner.post(`/payments/lending/${ali.id}/remind`, {})).status).toBe(open ? 200 : 409)
+  const { status } = await shop.owner.post(`/payments/lending/${ali.id}/remind`, {})
+  expect(status).toBe(open && !isAhead ? 200 : 409)
 })
 
 test.each([

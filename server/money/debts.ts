@@ -75,10 +75,12 @@ export async function moveDebt(tx: Transaction, asker: Asker, document: string, 
 
 /** Takes back the debt of a voided or replaced document, if it has one. The money that paid it is free again. */
 export async function closeDebt(tx: Transaction, asker: Asker, document: string) {
+  const debt = await findDebt(tx, asker.shop, document)
+  if (!debt) return
   await release(tx, asker.shop, { document })
-  const closed = await tx.find<{ party_id: string }>(sql`
-    delete from debt where shop_id = ${asker.shop} and document_id = ${document} returning party_id`)
-  if (closed) await recount(tx, asker.shop, closed.party_id)
+  await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${document}`)
+  // A bill that was paid at the counter never moved the khata: what waits to be sent about that is still so.
+  if (debt.amount_paisa || debt.settled_paisa) await recount(tx, asker.shop, debt.party_id)
 }
 
 interface Debt {

@@ -6,7 +6,7 @@ import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { declareChannels } from '../settings/sending.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { addParty, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, aSale, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
 import { closeTestApp, openTestApp, startShop, type TestUser, testApp } from '../testing/shop.ts'
 import { goTo } from '../testing/worked-example.ts'
 
@@ -102,6 +102,18 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
     expect([gateway.texts, await waiting(isTried.owner)]).toEqual([[], []])
   },
 )
+
+test('a bill that is paid at once, corrected and deleted leaves the reminder waiting: the khata never moved', async () => {
+  const { owner, party_id } = await startWithDebtor('/notifications/reminders')
+  const before = await waiting(owner)
+  const goods = { party_id, misc: [{ description: 'Cable', qty: 1, unit_price: 500 }] }
+  const bill = await sell(owner, goods)
+  const edited = { ...aSale({ ...goods, discount: 50 }), reason: 'Wrong' }
+  const { id } = await saved<{ id: string }>(owner.post(`/sales/${bill.id}/replace`, edited))
+  await saved(owner.post(`/sales/${id}/void`, { reason: 'Not his' }))
+  expect(before).toHaveLength(1)
+  expect(await waiting(owner)).toEqual(before)
+})
 
 test('a bill and a receipt that go late say nothing of a khata that has moved since', async () => {
   await goTo('2031-03-04', '12:00')
