@@ -21,6 +21,7 @@ import {
   findModel,
   newImei,
   phoneLine,
+  piecesOf,
   saved,
   sell,
   startStockedShop,
@@ -386,6 +387,13 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const job = await repaired()
     return [() => technician.put(`${job}/parts`, []), { before: 8_000, after: 1_000, amount: -7_000 }]
   },
+  'POST /repairs/:id/status': async ({ technician, repaired }) => {
+    const job = await repaired()
+    return [
+      () => technician.post(`${job}/status`, { status: 'returned_unrepaired' }),
+      { before: 8_000, after: 0, amount: -8_000, user_name: 'technician' },
+    ]
+  },
   'POST /repairs/:id/reopen': async ({ manager, repaired }) => {
     const job = await repaired()
     await saved(manager.post(`${job}/deliver`, { paid: 7_500 }))
@@ -393,7 +401,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /repairs/:id/cancel': async ({ manager, repaired }) => {
     const job = await repaired()
-    return [() => manager.post(`${job}/cancel`, { reason })]
+    return [() => manager.post(`${job}/cancel`, { reason }), { before: 8_000, after: 0, amount: -8_000 }]
   },
 
   // People, sheets
@@ -491,4 +499,46 @@ test.each(Object.entries(writes))('the owner is told of %s', async (route, prepa
   const { security } = traces[route as Listed]
   expect([...new Set(rows.map(({ kind }) => kind))].sort()).toEqual([...security].sort())
   for (const row of told) expect(rows).toContainEqual(expect.objectContaining(row))
+})
+
+test('an edited bill names the goods that it let go, however its total stayed', async () => {
+  const { owner, manager, phone, cable, ali } = await openShop()
+  const [stays, goes, comes] = [await phoneLine(), await phoneLine(), await phoneLine()]
+  const bill = { party_id: ali.id, kind: 'supplier', paid: 0 } as const
+  const bought = await buy(owner, { ...bill, devices: [stays, goes], misc: [piecesOf(cable, 10, 100)] })
+  const changed = { ...bill, devices: [stays, comes], misc: [piecesOf(cable, 10, 100)], reason }
+  await saved(manager.post(`/purchases/${bought.id}/replace`, changed))
+
+  const sold = await sell(owner, { devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 1, 1_200)] })
+  const [returned] = sold.lines
+  const back = { invoice_id: sold.id, line_ids: [returned!.id], settlement: 'refund' }
+  await saved(owner.post('/returns/sale', back))
+  const dearer = aSale({ misc: [piecesOf(cable, 4, 300)] })
+  await saved(manager.post(`/sales/${sold.id}/replace`, { ...dearer, reason }))
+
+  const { rows } = await saved<{ rows: SecurityEvent[] }>(
+    owner.get('/shop-audit/security?preset=today&kind=void'),
+  )
+  const nameOf = ({ device }: typeof goes) => `Samsung Galaxy A15 (${device.imei1})`
+  expect(rows.map(({ ref, before, after, amount }) => [ref, before, after, amount])).toEqual([
+    [sold.no, '1 × Cable', '4 × Cable', 0],
+    [bought.no, nameOf(goes), nameOf(comes), 0],
+  ])
+})
+
+test('who is called a dealer with his first bill keeps its money no more quietly than a stranger', async () => {
+  const { owner, salesman, ali } = await openShop()
+  const sendBack = async () => {
+    const { id, lines } = await buy(salesman, {
+      party_id: ali.id,
+      paid: 40_000,
+      devices: [await phoneLine()],
+    })
+    await saved(
+      salesman.post('/returns/purchase', { purchase_id: id, line_ids: lines.map((line) => line.id) }),
+    )
+    return (await owner.get('/shop-audit/security?preset=today&kind=sent_back')).body.rows
+  }
+  expect(await sendBack()).toMatchObject([{ label: 'Ali', before: 40_000, after: 0, user_name: 'salesman' }])
+  expect(await sendBack(), 'the second bill is one of a dealer whom the shop knows').toHaveLength(1)
 })

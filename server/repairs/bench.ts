@@ -6,7 +6,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
 import { refuseNoTechnician } from './jobs.ts'
-import { type Job, moveJob, readOpenJob, refuseAtLab } from './progress.ts'
+import { type Job, lostBill, moveJob, readOpenJob, refuseAtLab, wasFinished } from './progress.ts'
 
 /** The work on an open job: how far it is, and its bill. Saving the bill moves neither stock nor money. */
 export const bench = subject((on) => {
@@ -41,7 +41,13 @@ async function changeStatus(
   if (status === 'returned_unrepaired' && still_here) await giveUp(tx, asker, job)
   else if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, job)
   else await moveJob(tx, asker, job, status)
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+  const isGone = status === 'returned_unrepaired' && !still_here
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'repair',
+    ref: job.no,
+    ...(isGone && (await lostBill(tx, asker.shop, job))),
+  })
 }
 
 /** The job stays open: its owner is told to fetch the phone, and nothing is booked until he has. */
@@ -84,11 +90,3 @@ async function saveBill(tx: Transaction, asker: Asker, job: Job, parts: Paisa, l
       (await wasFinished(tx, asker.shop, job)) && { before_paisa: job.total_paisa }),
   })
 }
-
-/** Until then a bill is an estimate that may fall. Who takes the job back to the bench first is still seen. */
-const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
-  Boolean(
-    await tx.find(
-      sql`select 1 as finished from repair_log where shop_id = ${shop} and job_id = ${id} and to_status = 'repaired' limit 1`,
-    ),
-  )

@@ -7,7 +7,7 @@ import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/htt
 import { closeDebt, laterPayments } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { tripsWithLab } from './job-sql.ts'
-import { type Job, moveJob, readJob } from './progress.ts'
+import { type Job, lostBill, moveJob, readJob } from './progress.ts'
 
 export const cancelling = subject((on) => {
   on.get('/delete-check/repair/:id', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
@@ -42,6 +42,7 @@ async function cancelJob(
     entity: 'repair',
     ref: job.no,
     amount_paisa: job.advance_paisa,
+    ...(await lostBill(tx, asker.shop, job)),
   })
 }
 

@@ -88,6 +88,20 @@ export async function moveJob(
     await dropMessages(tx, shop, 'repair_ready', job.id)
 }
 
+/** Until then a bill is an estimate that may fall. Who takes the job back to the bench first is still seen. */
+export const wasFinished = async (tx: Transaction, shop: string, { id }: Job) =>
+  Boolean(
+    await tx.find(
+      sql`select 1 as finished from repair_log where shop_id = ${shop} and job_id = ${id} and to_status = 'repaired' limit 1`,
+    ),
+  )
+
+/** For the activity log: the bill of finished work that nobody will be charged, since the job ends as if there had been none. */
+export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
+  job.party_id && stageOf(job.status) !== 'given' && (await wasFinished(tx, shop, job))
+    ? { before_paisa: job.total_paisa, amount_paisa: 0 }
+    : {}
+
 /** Parts that were counted as missing while they were in this phone are not missing. */
 export async function findFittedParts(tx: Transaction, asker: Asker, job: Job) {
   const short = await tx.list<{ item: string; qty: number }>(sql`

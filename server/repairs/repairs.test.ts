@@ -261,6 +261,10 @@ test('a part goes out under its lowest price no more than an item at the counter
   await saved(giveBack({ approval_pin: '4321' }))
   const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
   expect(logged).toMatchObject({ action: 'approve', entity: 'repair', amount: 500 })
+  const { rows } = (await owner.get('/shop-audit/security?preset=today&kind=below_asking')).body
+  expect(rows, 'under the name of who gave it back').toMatchObject([
+    { user_name: 'salesman', approved_by: 'Bilal', before: 6_000, after: 500 },
+  ])
 
   await saved((await ready(0, 6_000))())
   const free = await ready(0, 0)

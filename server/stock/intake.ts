@@ -49,13 +49,18 @@ export async function takeIn(
   const isCarried = source.document.type === 'branch_transfer'
   const entries = await checkEntries(tx, shop, arriving, isCarried)
   const barcodes = await giveBarcodes(tx, asker, entries, isCarried)
-  const corrected = source.replaces ? await listCorrectedRounds(tx, shop, source.replaces) : []
+  const earlier = await listEarlierRounds(
+    tx,
+    shop,
+    source,
+    entries.flatMap(({ old }) => old?.id ?? []),
+  )
   const at = source.at ?? asker.at
 
   const units = entries.map(({ device, label, old, ...entry }, index) => {
     const id = old?.id ?? randomUUID()
     const barcode = barcodes[index]!
-    const kept = corrected.find((round) => round.device_id === id)
+    const kept = earlier.find((round) => round.device_id === id)
     // A new record's first entry is that of its barcode.
     const last_seq = old?.last_seq ?? 1
     const changes = {
@@ -114,7 +119,8 @@ export async function takeIn(
   )
   for (const { unit, changes, kept, accessories } of units) {
     if (!kept) continue
-    for (const table of ['id_check', 'id_check_skip', ...(accessories.length ? [] : ['device_accessory'])])
+    const keepsBox = kept.is_edited && !accessories.length
+    for (const table of ['id_check', 'id_check_skip', ...(keepsBox ? ['device_accessory'] : [])])
       await tx.run(sql`
         update ${rawSql(table)} set round = ${changes.round}
         where shop_id = ${shop} and device_id = ${unit.id} and round = ${kept.round}`)
@@ -256,14 +262,30 @@ async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]
     from added`)
 }
 
-/** The rounds that a purchase began, each with what its ID check had come to. */
-const listCorrectedRounds = (tx: Transaction, shop: string, purchase: string) =>
-  tx.list<{ device_id: string; round: number; checked: VerificationStatus | null }>(sql`
-    select device_id, round, case
+/** So long papers outlive what they were taken for: whoever deleted a purchase by mistake enters it again, and its seller is gone. */
+export const paperDays = 7
+
+/** Of an event that took a unit in, and was undone. */
+export const wasDeletedLately = (event: string) => sql`exists (
+  select from purchase bill
+  where bill.shop_id = ${rawSql(event)}.shop_id and bill.id = ${rawSql(event)}.document_id and voided_at > now() - ${paperDays} * interval '1 day'
+)`
+
+/**
+ * The rounds that are begun anew, each with what its ID check had come to: those of the bill that is corrected, and of one that was
+ * just deleted and is entered again with the same seller.
+ */
+const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, units: string[]) =>
+  tx.list<{ device_id: string; round: number; is_edited: boolean; checked: VerificationStatus | null }>(sql`
+    select event.device_id, event.round, event.document_id is not distinct from ${replaces ?? null}::uuid as is_edited, case
       when result = 'flagged' then 'flagged'
       when result = 'clear' or exists (
         select from id_check_skip skip where (skip.shop_id, skip.device_id, skip.round) = (event.shop_id, event.device_id, event.round)
       ) then 'clear'
     end as checked
     from device_event event left join id_check using (shop_id, device_id, round)
-    where shop_id = ${shop} and document_id = ${purchase} and type = 'purchased'`)
+    where event.shop_id = ${shop} and event.device_id = any(${units}::uuid[]) and event.type = 'purchased' and (
+      event.document_id = ${replaces ?? null}
+      or (event.party_id = ${party ?? null} and event.reversed and ${wasDeletedLately('event')})
+    )
+    order by is_edited desc, event.seq desc`)

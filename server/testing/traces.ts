@@ -109,9 +109,7 @@ export const traces = {
   'POST /repairs': { hisaab: 'repairs: the advance' },
   'PATCH /repairs/:id': { security: ['reversal'] },
   'PUT /repairs/:id/parts': { security: ['reversal'] },
-  'POST /repairs/:id/status': {
-    none: 'the job’s history shows it; a lab’s charge that nobody pays is an expense',
-  },
+  'POST /repairs/:id/status': { security: ['reversal'] },
   'POST /repairs/:id/deliver': { security: ['below_asking', 'below_cost'] },
   'POST /repairs/:id/reopen': { security: ['reversal'] },
   'POST /repairs/:id/cancel': { security: ['reversal'] },

@@ -1,8 +1,10 @@
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
+import { itemLabel } from '../accessories/item-sql.ts'
 import { logActivity } from '../core/activity.ts'
-import type { Transaction } from '../core/database/database.ts'
+import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { unitLabel } from '../stock/unit-sql.ts'
 import { writeBillMessages } from './bill-messages.ts'
 import { queueForAuthority } from './tax-authority/sending.ts'
 
@@ -24,12 +26,14 @@ export interface BookedBill {
 
 export async function afterSale(tx: Transaction, asker: Asker, sale: BookedBill) {
   await logBill(tx, asker, 'invoice', sale)
+  if (sale.replaces_id) await keepChangedGoods(tx, asker.shop, 'sale', sale.id)
   await queueForAuthority(tx, asker.shop, sale.id)
   await writeBillMessages(tx, asker, 'sale', sale.id)
 }
 
 export async function afterPurchase(tx: Transaction, asker: Asker, purchase: BookedBill) {
   await logBill(tx, asker, 'purchase', purchase)
+  if (purchase.replaces_id) await keepChangedGoods(tx, asker.shop, 'purchase', purchase.id)
   await writeBillMessages(tx, asker, 'purchase', purchase.id)
 }
 
@@ -46,3 +50,30 @@ const logBill = (
     amount_paisa: total_paisa,
     ...(day && { day }),
   })
+
+/**
+ * An edited bill can let goods go while its total stays. What is on only one of the two bills is written down at once: lines that
+ * come back later go over to later bills. Those that had come back already are no change.
+ */
+const keepChangedGoods = (tx: Transaction, shop: string, table: 'sale' | 'purchase', id: string) => {
+  const goodsOf = (bill: string) => sql`
+    select device_id, item_id, sum(${rawSql(table === 'sale' ? 'qty' : 'pieces')}) as pieces from ${rawSql(table)}_line
+    where shop_id = ${shop} and ${rawSql(table)}_id = ${rawSql(bill)} and coalesce(device_id, item_id) is not null and return_id is null
+    group by device_id, item_id`
+  const onlyOn = (one: string, other: string) => sql`(
+    select concat_ws(' … ', min(name), nullif(max(name), min(name))) from (
+      select coalesce(
+        (select ${unitLabel} || ' (' || imei1 || ')' from device where shop_id = ${shop} and id = device_id),
+        (select pieces || ' × ' || ${itemLabel} from item where shop_id = ${shop} and id = item_id)
+      ) as name
+      from (${goodsOf(one)} except ${goodsOf(other)}) goods
+    ) named
+  )`
+  return tx.run(sql`
+    update ${rawSql(table)} set goods_before = nullif(was, ''), goods_after = nullif(becomes, '')
+    from (
+      select ${onlyOn('bill.replaces_id', 'bill.id')} as was, ${onlyOn('bill.id', 'bill.replaces_id')} as becomes
+      from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}
+    ) changed
+    where shop_id = ${shop} and id = ${id} and was <> becomes`)
+}

@@ -45,6 +45,37 @@ test('the photos of an identity card go when no record names them any more, or i
   await saved(owner.put(check, papers))
   expect(await left()).toEqual(new Set([logo, front, signature, phone, unsaved]))
   await saved(owner.post(`/purchases/${bill.id}/void`, { reason: 'He wants it back' }))
+  const aWeekLater = () =>
+    database.transaction((tx) =>
+      tx.run(sql`update purchase set voided_at = voided_at - interval '8 days' where shop_id = ${id}`),
+    )
+  expect((await left()).size, 'it may have been a mistake').toBe(5)
+  await aWeekLater()
   expect(await left()).toEqual(new Set([logo, unsaved]))
   await rm(folder, { recursive: true })
+})
+
+test('a purchase that was deleted by mistake and is entered again has its ID check, one from somebody else has none', async () => {
+  const { owner } = await startShop()
+  const [seller, other] = [await addParty(owner, 'Kashif'), await addParty(owner, 'Nasir')]
+  const line = await phoneLine(30_000, { condition: 'used' })
+  const enter = async ({ id: party_id }: { id: string }) => {
+    const { id, lines } = await buy(owner, { kind: 'walk_in', party_id, devices: [line] })
+    const unit = `/devices/${lines[0]!.device_id}`
+    return { id, unit, status: (await owner.get(unit)).body.verification_status }
+  }
+  const remove = ({ id }: { id: string }) =>
+    saved(owner.post(`/purchases/${id}/void`, { reason: 'A mistake' }))
+
+  const first = await enter(seller)
+  await saved(
+    owner.put(`${first.unit}/verification`, { cnic_front_path: 'front.jpg', egadget_result: 'flagged' }),
+  )
+  await remove(first)
+  const others = await enter(other)
+  expect([others.status, (await owner.get(`${others.unit}/verification`)).status]).toEqual(['pending', 404])
+  await remove(others)
+  const again = await enter(seller)
+  expect(again.status).toBe('flagged')
+  expect((await owner.get(`${again.unit}/verification`)).body.cnic_front_path).toBe('front.jpg')
 })

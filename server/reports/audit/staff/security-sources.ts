@@ -50,13 +50,20 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     where not is_void and ${where} and ${happenedIn(period, 'sale.at')}`
 
   // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid. If it is
-  // somebody else's now or counts on another day, that stands there, and the difference beside it.
+  // somebody else's now, counts on another day or has other goods, that stands there, and the difference beside it.
   const voided = (table: string, type: string, total: string, paid = total) => {
     const amount = (one: string) =>
       `case when next.${total} = paper.${total} then ${one}.${paid} else ${one}.${total} end`
-    const otherwise = (one: string) => sql`case when next.id is not null then nullif(concat_ws(' · ',
+    const goods =
+      type === 'payment'
+        ? { paper: 'null', next: 'null' }
+        : { paper: 'next.goods_before', next: 'next.goods_after' }
+    const otherwise = (
+      one: 'paper' | 'next',
+    ) => sql`case when next.id is not null then nullif(concat_ws(' · ',
       case when next.party_id is distinct from paper.party_id then coalesce(${partyName(`${one}.party_id`)}, '—') end,
-      case when next.day <> paper.day then ${rawSql(dayFirst(`${one}.day`))} end
+      case when next.day <> paper.day then ${rawSql(dayFirst(`${one}.day`))} end,
+      case when coalesce(${rawSql(goods.paper)}, ${rawSql(goods.next)}) is not null then coalesce(${rawSql(goods[one])}, '—') end
     ), '') end`
     return sql`
       select ${columns({
@@ -157,13 +164,18 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       )}
       union all
       select ${columns({
-        label: 'ref',
-        before: 'rupees(before_paisa)',
-        after: 'rupees(amount_paisa)',
-        amount_paisa: 'amount_paisa - before_paisa',
+        user_id: 'given.user_id',
+        at: 'agreed.at',
+        label: 'agreed.ref',
+        before: 'rupees(agreed.before_paisa)',
+        after: 'rupees(agreed.amount_paisa)',
+        approved_by: '(select name from app_user where id = agreed.user_id and id <> given.user_id)',
+        amount_paisa: 'agreed.amount_paisa - agreed.before_paisa',
       })}
-      from activity
-      where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'approve' and before_paisa is not null`,
+      from activity agreed
+      join activity given on given.shop_id = agreed.shop_id and given.at = agreed.at and given.ref = agreed.ref and given.action = 'update'
+      where agreed.shop_id = ${shop} and ${happenedIn(period, 'agreed.at')} and agreed.action = 'approve'
+        and agreed.before_paisa is not null`,
 
     below_cost: sql`
       ${soldLines(
@@ -219,7 +231,14 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       })}
       from bill_return back join purchase on purchase.shop_id = back.shop_id and purchase.id = purchase_id
       where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null
-        and purchase.kind <> all(${dealerKinds}::text[]) and to_khata_paisa > cleared_paisa`,
+        and to_khata_paisa > cleared_paisa and (
+          purchase.kind <> all(${dealerKinds}::text[])
+          -- Anybody can be entered as a dealer. One whom the shop knows had sold it something before.
+          or not exists (
+            select from purchase other
+            where other.shop_id = purchase.shop_id and other.party_id = purchase.party_id and other.created_at < purchase.created_at and other.voided_at is null
+          )
+        )`,
 
     void: sql`
       ${voided('sale', 'invoice', 'total_paisa', 'paid_paisa')}
