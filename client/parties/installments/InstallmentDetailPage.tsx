@@ -3,6 +3,7 @@ import { HandCoins, MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
+import { useSendOnce } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -130,9 +131,12 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
 }
 
 function Reminder({ id }: { id: string }) {
+  const sendOnce = useSendOnce()
   const remind = useMutation({
     async mutationFn(chat: ReturnType<typeof prepareChat>) {
-      const message = await apiPost(`/api/v1/installments/${id}/remind`)
+      const message = await sendOnce(id, (key) =>
+        apiPost(`/api/v1/installments/${id}/remind`, undefined, key),
+      )
       return { ...message, isOpen: await chat.show(message) }
     },
     onError: (_, chat) => chat.close(),

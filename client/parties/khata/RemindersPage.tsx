@@ -1,6 +1,7 @@
 import { MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { ReminderRequest, ReminderRow } from '../../../contract/settings/messages.ts'
+import { useSendOnce } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
@@ -31,6 +32,7 @@ const autoHint = {
 /** Asks those who owe the shop for its money, one by one or all at once, on WhatsApp. */
 export function RemindersPage() {
   const { pick } = useUiLanguage()
+  const sendOnce = useSendOnce()
   const [minDays, setMinDays] = useState<MinDays>(0)
   const owing = useShopQuery(`${path}?min_days=${minDays}`)
   const provider = useShopQuery('/api/v1/notifications/provider')
@@ -49,7 +51,7 @@ export function RemindersPage() {
     setReminded(undefined)
     try {
       const request: ReminderRequest = { party_ids: to === 'all' ? null : [to.party_id], min_days: minDays }
-      const messages = await apiPost(path, request)
+      const messages = await sendOnce(JSON.stringify(request), (key) => apiPost(path, request, key))
       // The server chooses whom "all" means, and may know better than the list on screen.
       const only = !isAutomatic && messages.length === 1 ? messages[0] : undefined
       if (only) chat ??= prepareChat()

@@ -5,7 +5,7 @@ import type { NotificationMessage, ReminderRow } from '../../../contract/setting
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { KhataPage } from './KhataPage.tsx'
 import { RemindersPage } from './RemindersPage.tsx'
 
@@ -97,6 +97,26 @@ test('"send to all" opens the chat too when there is only one, and a failure tak
   serve({ 'POST /notifications/reminders': refusal(500, 'fault') })
   await press('Remind Ali')
   expect(screen.getAllByRole('alert').map(({ textContent }) => textContent)).toEqual(['English fault'])
+})
+
+test('a reminder whose answer was lost is not sent twice by a second tap', async () => {
+  sendsItself = true
+  await openScreen(<RemindersPage />)
+  const answers: Answers = {
+    'GET /notifications/reminders': owing,
+    'GET /notifications/provider': { whatsapp_api: true, email: false },
+    'POST /notifications/reminders': noAnswer,
+  }
+  const sent = serve(answers)
+  await press('Remind Ali')
+  answers['POST /notifications/reminders'] = [{ ...message, status: 'sent', link: null }]
+  await press('Remind Ali')
+  await press('Remind Ali')
+  const [lost, again, another] = sent.flatMap(({ method, headers }) =>
+    method === 'POST' ? headers['Idempotency-Key'] : [],
+  )
+  expect(again).toBe(lost)
+  expect(another).not.toBe(lost)
 })
 
 test('where no window opens, the link is there to be tapped', async () => {
