@@ -3,10 +3,9 @@ import { isOnShelf, serialKey } from '../../contract/stock/values.ts'
 import { heldPieces, isListed } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { isNumber } from '../core/numbers.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { holdsNumber, isKnown, onShelf } from '../stock/unit-sql.ts'
-import { numberOfCode } from '../trade/paper/codes.ts'
+import { findSaleOf, numberOfCode } from '../trade/paper/codes.ts'
 
 export const barcodes = subject((on) => {
   on.get('/barcodes/lookup', { who: shopStaff }, lookUp)
@@ -91,8 +90,6 @@ async function findRepair(tx: Transaction, shop: string, no: string): Promise<Fo
 async function findSale(tx: Transaction, shop: string, no: string): Promise<Found> {
   // Bare digits are a maker's code, not the bill of that number.
   if (!/\D/.test(no)) return
-  const sale = await tx.find<{ id: string; no: string }>(
-    sql`select id, no from sale where shop_id = ${shop} and ${isNumber(sql`no`, no)} order by created_at desc limit 1`,
-  )
+  const sale = await findSaleOf(tx, shop, no)
   return sale && { kind: 'sale', matched: 'Bill number', sale }
 }

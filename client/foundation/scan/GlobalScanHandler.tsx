@@ -9,18 +9,29 @@ import { beep } from './beep.ts'
 import { lookupBarcode } from './lookupBarcode.ts'
 import { installScanListener, subscribeScans } from './scanner.ts'
 
-/** Opens what a scanned code belongs to, wherever the user is; what the shop does not know yet can be added. */
-export function GlobalScanHandler() {
-  const navigate = useNavigate()
-  const [missed, setMissed] = useState<string>()
+let newest = 0
 
-  const open = useEffectEvent(async (code: string) => {
+/** Opens what a scanned code belongs to. A slow answer takes nobody away from what he has scanned or opened since. */
+export function useOpenScanned(onMiss: (code: string) => void) {
+  const navigate = useNavigate()
+  return async (code: string) => {
+    const mine = ++newest
+    const { pathname } = window.location
     const found = await lookupBarcode(code).catch(() => undefined)
+    if (mine !== newest || pathname !== window.location.pathname) return
     const page = found && pageOf(found)
     beep(page ? 'ok' : 'error')
     if (page) navigate(page)
-    else setMissed(code)
-  })
+    else onMiss(code)
+  }
+}
+
+/** Opens what is scanned, wherever the user is; what the shop does not know yet can be added. */
+export function GlobalScanHandler() {
+  const navigate = useNavigate()
+  const [missed, setMissed] = useState<string>()
+  const openScanned = useOpenScanned(setMissed)
+  const open = useEffectEvent((code: string) => openScanned(code))
   useEffect(() => {
     installScanListener()
     return subscribeScans((code) => open(code))
@@ -36,7 +47,7 @@ export function GlobalScanHandler() {
 }
 
 /** Where a known code leads. */
-export function pageOf({ device, item, repair, sale }: BarcodeLookup): string | undefined {
+function pageOf({ device, item, repair, sale }: BarcodeLookup): string | undefined {
   if (device) return `/stock/${device.id}`
   if (item) return `/accessories?q=${encodeURIComponent(item.sku)}`
   if (repair) return `/repairs/${repair.id}`

@@ -1,5 +1,5 @@
 export { beep } from './beep.ts'
-export { GlobalScanHandler, pageOf } from './GlobalScanHandler.tsx'
+export { GlobalScanHandler, useOpenScanned } from './GlobalScanHandler.tsx'
 export { lookupBarcode } from './lookupBarcode.ts'
 export { ScanButton } from './ScanButton.tsx'
 export { awaitScreen, useBarcodeScan } from './scanner.ts'

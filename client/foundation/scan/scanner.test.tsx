@@ -218,6 +218,26 @@ test.each<{ what: string; answer: Partial<BarcodeLookup>; page: string }>([
   expect(screen.queryByTestId('scan-miss')).toBeNull()
 })
 
+test('of two scans the second counts, also when the first is answered later', async () => {
+  let answerFirst = () => {}
+  const late = new Promise<void>((resolve) => {
+    answerFirst = resolve
+  })
+  serve({
+    'GET /barcodes/lookup': async ({ query }) => {
+      if (query.code === 'R-000001') await late
+      return { ...nothing, kind: 'repair', repair: { id: query.code! } }
+    },
+  })
+  openApp()
+  scan('R-000001')
+  scan('R-000002')
+  await screen.findByText('/repairs/R-000002')
+  await act(async () => answerFirst())
+  await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
+  screen.getByText('/repairs/R-000002')
+})
+
 test.each([
   { why: 'the shop does not know', reply: nothing },
   { why: 'could not be looked up', reply: noAnswer },

@@ -1,4 +1,5 @@
 import { useNavigate } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
@@ -20,15 +21,23 @@ const mostShown = 10
 /** Letters, or a whole number of his: a few digits are the end of an IMEI. */
 const namesSomebody = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
 
+/** Who is named by what was typed. */
+export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean } {
+  const asks = namesSomebody(q)
+  const { data, error, isPlaceholderData } = useShopQuery(
+    asks ? `/api/v1/parties${queryString({ q })}` : null,
+    { search: true },
+  )
+  if (!asks) return { found: [], isSettled: true }
+  return { found: data ?? [], isSettled: Boolean(data || error) && !isPlaceholderData }
+}
+
 /** Who looks for Rana must not end at five hundred phones that were bought from him: these stand before the goods. */
 export function FoundPeople({ q }: { q: string }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
-  const asks = namesSomebody(q)
-  const { data: found = [] } = useShopQuery(asks ? `/api/v1/parties${queryString({ q })}` : null, {
-    search: true,
-  })
-  if (!asks || !found.length) return null
+  const { found } = useNamedPeople(q)
+  if (!found.length) return null
   const rest = found.length - 3
   return (
     <div data-testid="found-people">

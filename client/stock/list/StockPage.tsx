@@ -20,14 +20,14 @@ import {
   toggled,
 } from '../../foundation/kit/index.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
-import { beep, lookupBarcode, pageOf, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { useBarcodeScan, useOpenScanned } from '../../foundation/scan/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
 import { FilterBar } from './FilterBar.tsx'
-import { FoundElsewhere, FoundPeople } from './FoundElsewhere.tsx'
+import { FoundElsewhere, FoundPeople, useNamedPeople } from './FoundElsewhere.tsx'
 import {
   countFilters,
   deviceListFilter,
@@ -80,19 +80,18 @@ function Stock({ route }: { route: URLSearchParams }) {
     onSell: useCallback((id: string) => void navigate(`/sale/new?device=${id}`), [navigate]),
     onPick: useCallback((id: string) => setPicked((ids = []) => toggled(ids, id)), []),
   }
-  useBarcodeScan(async (code) => {
-    const found = await lookupBarcode(code).catch(() => null)
-    const page = found && pageOf(found)
-    beep(page ? 'ok' : 'error')
-    if (page) navigate(page)
-    else setSearch(code)
-  })
+  useBarcodeScan(useOpenScanned(setSearch))
 
+  const people = useNamedPeople(question.q)
   const takeOnly = useOnlyMatch({
     typed: search,
-    rows,
-    isSettled: question.q === search && !isPlaceholderData,
-    onTake: ({ id }) => controls.onOpen(id),
+    // Who types a dealer's name does not mean the one phone that was bought from him.
+    rows: rows && [
+      ...people.found.map(({ id }) => `/parties/${id}`),
+      ...rows.map(({ id }) => `/stock/${id}`),
+    ],
+    isSettled: question.q === search && !isPlaceholderData && people.isSettled,
+    onTake: (page) => navigate(page),
   })
 
   function list() {
@@ -173,7 +172,7 @@ function Stock({ route }: { route: URLSearchParams }) {
           {rows && <Summary rows={rows} kind={kind} canCost={canCost} />}
         </div>
       </div>
-      {question.q && <FoundPeople q={question.q} />}
+      <FoundPeople q={question.q} />
       {units && units.length >= mostListed && <CutNote />}
       {list()}
       {!kind && !picked && <ItemsStockCard />}

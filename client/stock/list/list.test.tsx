@@ -1,10 +1,11 @@
-import { act, cleanup, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
+import { Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { Party } from '../../../contract/parties.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap } from '../../testing/screen.tsx'
+import { Address, openScreen, tap } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
 import { readLabelPrefs } from '../stickers/labelPrefs.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
@@ -131,6 +132,37 @@ test('a name that only has a khata is found from the search for stock', async ()
   await openScreen(<StockPage />, 'owner', '/?q=Rashid')
   await screen.findByText('Rashid Mehmood')
   expect(screen.queryByText('Nothing found')).toBeNull()
+})
+
+test.each([
+  {
+    found: 'the person who was typed, not the one phone that he sold',
+    devices: 1,
+    people: 1,
+    page: undefined,
+  },
+  { found: 'the only phone', devices: 1, people: 0, page: '/stock/unit' },
+  { found: 'the only person', devices: 0, people: 1, page: '/parties/rana' },
+])('Enter opens what alone was found: $found', async ({ devices, people, page }) => {
+  serve({
+    'GET /devices': [aRecord(Device, { id: 'unit' })].slice(0, devices),
+    'GET /parties': [aRecord(Party, { id: 'rana', name: 'Rana Mobiles' })].slice(0, people),
+  })
+  await openScreen(
+    <Routes>
+      <Route path="/" element={<StockPage />} />
+      <Route path="*" element={<Address />} />
+    </Routes>,
+    'owner',
+    '/?q=rana',
+  )
+  fireEvent.keyDown(await screen.findByDisplayValue('rana'), { key: 'Enter' })
+  if (page) await screen.findByText(page)
+  else {
+    await screen.findByText('Rana Mobiles')
+    await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
+    screen.getByDisplayValue('rana')
+  }
 })
 
 test('a sold phone is found by the last digits of its IMEI', async () => {

@@ -1,5 +1,5 @@
 import { Cable, Trash2 } from 'lucide-react'
-import { type ComponentProps, useId, useState } from 'react'
+import { type ComponentProps, useEffect, useEffectEvent, useId, useState } from 'react'
 import { packUnits } from '../../../contract/accessories/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
@@ -32,8 +32,17 @@ const onlyOnTheBill = {
   ur: 'ہاتھ سے لکھی لائن صرف بل پر آتی ہے۔ اسٹاک میں نہیں جاتی۔',
 }
 
+interface Props extends DraftProps {
+  /** The scanned code for which the purchase was begun. */
+  opensWith: string
+  /** Scanned while the seller was still being chosen. */
+  early: string | undefined
+  /** It is on its way onto the bill. */
+  onEarly: () => void
+}
+
 /** What a purchase counts instead of naming one by one: the shop's items, and a dealer's lines that are only typed. */
-export function ItemLines({ draft, set, opensWith }: DraftProps & { opensWith: string }) {
+export function ItemLines({ draft, set, opensWith, early, onEarly }: Props) {
   const trades = useTradeLines()
   const isFirst = !draft.devices.length && !draft.misc.length
   // With a code, the form of an item that the shop doesn't know yet.
@@ -60,19 +69,25 @@ export function ItemLines({ draft, set, opensWith }: DraftProps & { opensWith: s
   }
 
   // As in a sale, what is scanned joins the bill. An open form or list has the scanner to itself.
-  useBarcodeScan(
-    async (code) => {
-      const { item, device, matched } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
-      beep(item || device || isImei(code) ? 'ok' : 'error')
-      if (item) return addPiece(item.id).catch(() => beep('error'))
-      if (!trades.devices) return setPicking({ code })
-      // The code on a box is that of its model, not of the one unit that has it too.
-      const number = matched === "Maker's barcode" ? code : (device?.imei1 ?? code)
-      const line = draft.devices.find(({ imei1, serial }) => [imei1, serial].includes(number))
-      set({ editing: line ?? lineOfCode(number, draft.kind) })
-    },
-    { untyped: true },
-  )
+  async function take(code: string) {
+    const { item, device, matched, sale, repair } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
+    beep(item || device || isImei(code) ? 'ok' : 'error')
+    if (item) return addPiece(item.id).catch(() => beep('error'))
+    // Papers are no goods.
+    if (sale || repair) return
+    if (!trades.devices) return setPicking({ code })
+    // The code on a box is that of its model, not of the one unit that has it too.
+    const number = matched === "Maker's barcode" ? code : (device?.imei1 ?? code)
+    const line = draft.devices.find(({ imei1, serial }) => [imei1, serial].includes(number))
+    set({ editing: line ?? lineOfCode(number, draft.kind) })
+  }
+  useBarcodeScan(take, { untyped: true })
+  const takeEarly = useEffectEvent(() => {
+    if (!early) return
+    onEarly()
+    take(early)
+  })
+  useEffect(() => takeEarly(), [])
   return (
     <>
       {trades.accessories && (

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
-import { Pencil } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { Pencil, ScanLine } from 'lucide-react'
+import { type ComponentProps, useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
@@ -21,6 +21,7 @@ import {
   StepsBar,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { currentTranslator, fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
@@ -37,6 +38,12 @@ import { SellerStep } from './SellerStep.tsx'
 import { loadPurchase } from './savedPurchase.ts'
 
 const done = 2
+
+const joinsLater = {
+  en: 'Scanned. It comes onto the bill in the next step.',
+  roman: 'Scan ho gaya. Agle qadam mein bill par aa jayega.',
+  ur: 'اسکین ہو گیا۔ اگلے قدم میں بل پر آ جائے گا۔',
+}
 
 /** Puts bought goods into stock: from whom, what and how it was paid. With `?replace=` it edits a saved purchase. */
 export function PurchaseWizard() {
@@ -61,6 +68,13 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
   const loading = useSavedBill(replace, form, () => go(1))
   useNextOnNewVisit(Boolean(saved), onNext)
+  // Who has the box in his hand scans it first.
+  const [early, setEarly] = useState<string>()
+  const takeEarly = (code: string) => {
+    beep('ok')
+    setEarly(code)
+  }
+  useBarcodeScan(saved || draft.step !== 0 ? undefined : takeEarly, { untyped: true })
 
   function leaveSeller() {
     if (!draft.devices.length && (imei || code) && devices)
@@ -89,9 +103,22 @@ function Wizard({ onNext }: { onNext: () => void }) {
         <>
           {draft.replaces && <EditBanner {...form} bill={draft.replaces} />}
           {draft.step === 0 ? (
-            <SellerStep {...form} onNext={leaveSeller} />
+            <>
+              {early && (
+                <Notice icon={<ScanLine size={18} />} title={joinsLater}>
+                  <span className="number">{early}</span>
+                </Notice>
+              )}
+              <SellerStep {...form} onNext={leaveSeller} />
+            </>
           ) : (
-            <GoodsStep {...form} opensWith={code} onSaved={showSaved} />
+            <GoodsStep
+              {...form}
+              opensWith={code}
+              early={early}
+              onEarly={() => setEarly(undefined)}
+              onSaved={showSaved}
+            />
           )}
         </>
       )}
@@ -151,13 +178,11 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
   )
 }
 
-interface GoodsProps extends DraftProps {
-  /** The scanned code for which the purchase was begun. */
-  opensWith: string
+interface GoodsProps extends ComponentProps<typeof ItemLines> {
   onSaved: (purchase: Purchase) => void
 }
 
-function GoodsStep({ opensWith, onSaved, ...form }: GoodsProps) {
+function GoodsStep({ opensWith, early, onEarly, onSaved, ...form }: GoodsProps) {
   const { draft } = form
   const [isReviewing, setReviewing] = useState(false)
   const save = useSave(form, onSaved)
@@ -169,7 +194,7 @@ function GoodsStep({ opensWith, onSaved, ...form }: GoodsProps) {
     <Columns>
       <Column>
         <DeviceLines {...form} />
-        <ItemLines {...form} opensWith={opensWith} />
+        <ItemLines {...form} opensWith={opensWith} early={early} onEarly={onEarly} />
       </Column>
       {hasGoods && (
         <Column>

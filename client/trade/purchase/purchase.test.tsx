@@ -285,6 +285,20 @@ describe('the wizard', () => {
     screen.getByLabelText(asked)
   })
 
+  test('what is scanned before the seller is chosen waits for the goods', async () => {
+    installScanListener()
+    sessionStorage.clear()
+    serve()
+    presetDrafts('purchase.', aDraft({ step: 0, chosen: true, devices: [] }))
+    await open('/purchase/new')
+    await act(async () => {
+      for (const key of [...'356938035643809', 'Enter']) fireEvent.keyDown(document.body, { key })
+    })
+    screen.getByText('356938035643809')
+    await tap(button('Next'))
+    await within(await screen.findByRole('dialog')).findByDisplayValue('356938035643809')
+  })
+
   test('a salesman gets a new purchase instead of an edit, and a scanned IMEI is a customer’s phone', async () => {
     sessionStorage.clear()
     const requests = serve()

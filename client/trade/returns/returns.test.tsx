@@ -218,6 +218,13 @@ test.each(['faulty', 'in_stock'])('the last screen says that the phone is now %s
   )
 })
 
+test('the receipt of a deleted sale names no sum to pay out', async () => {
+  serve({ 'GET /sales/:id': aSale({ status: 'void', no: 'INV-000303' }), 'GET /ledger/accounts': accounts })
+  await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
+  await screen.findByText(/INV-000303/)
+  expect(screen.queryByText('Give back from')).toBeNull()
+})
+
 test('a manager corrects a saved return once he has said why', async () => {
   const requests = serve({
     'GET /returns/:id': cableBack,

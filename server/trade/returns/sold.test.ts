@@ -3,6 +3,7 @@ import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { sql } from '../../core/database/database.ts'
 import {
   addParty,
+  aSale,
   buy,
   phoneLine,
   piecesOf,
@@ -41,6 +42,19 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     other.no,
     his.no,
   ])
+
+  // The customer holds the paper of before the edit.
+  const edited = await saved<{ id: string; no: string }>(
+    owner.post(`/sales/${cables.id}/replace`, {
+      ...aSale({ party_id: ali.id, misc: [piecesOf(cable, 2, 250)] }),
+      reason: 'Wrong price',
+    }),
+  )
+  expect(await find(cables.no)).toEqual([edited.no])
+  expect((await owner.get(`/barcodes/lookup?code=${cables.no}`)).body.sale).toEqual({
+    id: edited.id,
+    no: edited.no,
+  })
 
   for (const code of [his.no.toLowerCase(), `https://shop.example/b/${public_token}`])
     expect((await owner.get(`/barcodes/lookup?code=${encodeURIComponent(code)}`)).body, code).toMatchObject({

@@ -3,11 +3,10 @@ import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { mostSold } from '../../../contract/trade/values.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { isNumber } from '../../core/numbers.ts'
 import { partyMatches } from '../../parties/parties.ts'
 import { holdsWords } from '../../stock/unit-sql.ts'
 import { goodsOf, isKept, isLive } from '../bill-sql.ts'
-import { numberOfCode } from '../paper/codes.ts'
+import { findSaleOf, numberOfCode } from '../paper/codes.ts'
 
 /**
  * What a customer may bring back: sold units, each by itself, and the bills that have none. The bill of the typed number comes
@@ -20,14 +19,16 @@ export async function listSoldGoods(
 ) {
   const q = request.q && (await numberOfCode(tx, shop, request.q))
   const end = /^\d{4,14}$/.test(foldDigits(q ?? '')) ? `%${foldDigits(q!)}` : null
+  const meant = q && (await findSaleOf(tx, shop, q))
+  const isMeant = sql`sale.id = ${meant ? meant.id : null}`
   const isKeptBill = sql`sale.shop_id = ${shop} and ${isLive('sale')} and not is_returned`
   const units = sql`
     select case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end, device.id, device.last_event_at
     from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${holdsWords(shop, q, 'buyer')}` : sql``}
     order by 1, last_event_at desc limit ${q ? mostSold : 30}`
   const bills = sql`
-    select case when ${isNumber(sql`sale.no`, q ?? '')} then 0 else 2 end, id, at from sale
-    where ${isKeptBill} and (${isNumber(sql`sale.no`, q ?? '')} or (
+    select case when ${isMeant} then 0 else 2 end, id, at from sale
+    where ${isKeptBill} and (${isMeant} or (
       party_id in (select id from party where shop_id = ${shop} and ${partyMatches(q ?? '')})
       and not exists (select from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id and device_id is not null)
     ))

@@ -46,7 +46,16 @@ interface Props extends DraftProps {
 /** What came back, and what becomes of the money. */
 export function ReturnForm(props: Props) {
   const { data: sale, error, refetch } = useSaleQuery(props.draft.billId)
-  return sale ? <Fields {...props} sale={sale} /> : <LoadState error={error} retry={refetch} />
+  if (!sale) return <LoadState error={error} retry={refetch} />
+  // Its receipt is still in somebody's hand: no sum may stand there to be paid out.
+  if (sale.status === 'void') {
+    return (
+      <Notice tone="payable" title="sale.status.void">
+        <bdi>{[sale.no, sale.void_reason].filter(Boolean).join(' · ')}</bdi>
+      </Notice>
+    )
+  }
+  return <Fields {...props} sale={sale} />
 }
 
 function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
