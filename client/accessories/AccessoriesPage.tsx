@@ -33,7 +33,7 @@ import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
 import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
-import { gradeLabel, itemKindLabel, itemTitle, useDeleteItem, useItemOptions } from './record.ts'
+import { gradeLabel, itemKindLabel, itemTitle, onShelf, useDeleteItem, useItemOptions } from './record.ts'
 
 const itemListTabs = [
   { value: 'stock', text: 'acc.qty' },
@@ -268,7 +268,9 @@ const ItemListRow = memo(
             {item.location && <Badge text={{ en: item.location }} />} <LowStockBadge item={item} />
           </>
         }
-        right={<FigureOverMoney figure={formatNumber(item.qty)} alarming={item.qty < 0} money={item.price} />}
+        right={
+          <FigureOverMoney figure={formatNumber(onShelf(item))} alarming={item.qty < 0} money={item.price} />
+        }
         onClick={() => navigate(`/accessories/${item.id}`)}
         actions={
           onDelete && (

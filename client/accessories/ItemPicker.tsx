@@ -26,7 +26,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
 import { ItemName, itemFacts } from './ItemLines.tsx'
-import { itemKindLabel, useItemKinds } from './record.ts'
+import { itemKindLabel, onShelf, useItemKinds } from './record.ts'
 
 interface Props {
   /** `buy` also finds things in the library, and makes new items. */
@@ -124,10 +124,11 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
       {rows && rows.length > 0 && (
         <CardList>
           {rows.slice(0, shown).map((item) => {
-            const isOut = !isBuying && item.qty <= 0
+            const left = onShelf(item)
+            const isOut = !isBuying && left <= 0
             const stock = isOut
               ? pick('items.out')
-              : `${pick('items.inStock')} \u2066${formatNumber(item.qty)}\u2069`
+              : `${pick('items.inStock')} \u2066${formatNumber(left)}\u2069`
             return (
               <ListRow
                 key={item.id}

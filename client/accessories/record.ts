@@ -12,6 +12,9 @@ export const itemTitle = (
   pick: (text: TextValue) => string,
 ) => [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
 
+/** The pieces that can be taken: those in repaired phones are in stock until the phones are given back. */
+export const onShelf = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) => qty - fitted
+
 /** What has no label, such as a kind that the shop typed, stands as it is. */
 const labelIn =
   (prefix: string) =>

@@ -1,4 +1,4 @@
-import { Microscope, Plus } from 'lucide-react'
+import { ChevronDown, Microscope, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
@@ -24,6 +24,7 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
+import { useIsWideScreen } from '../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery } from '../foundation/periods.tsx'
 import { useSettledText } from '../foundation/settledText.ts'
@@ -172,22 +173,46 @@ const reports = [
   { text: 'rwho.labsReport', path: '/api/v1/repairs/labs/report', file: 'repair-labs' },
 ] as const
 
+/** On a phone it is folded: opened, it would leave no room for the first job. */
 function RepairReportsCard() {
+  const { pick } = useUiLanguage()
   const [period, setPeriod] = useState(() => rangeOfPreset('month'))
+  const [isUnfolded, setUnfolded] = useState(false)
+  const isWide = useIsWideScreen()
   return (
-    <Card title="rwho.reports" help="rwho.reports">
-      <PeriodPicker size="sm" value={period} onChange={setPeriod} />
-      {reports.map(({ text, path, file }) => (
-        <div key={file} className="flex items-center justify-between gap-2">
-          <Text text={text} size="sm" className="min-w-0 flex-1" />
-          <ExportButtons
-            compact
-            formats={['pdf', 'xlsx']}
-            path={`${path}?${rangeQuery(period)}`}
-            name={file}
-          />
-        </div>
-      ))}
+    <Card
+      title="rwho.reports"
+      help="rwho.reports"
+      right={
+        !isWide && (
+          <button
+            type="button"
+            aria-label={pick('rwho.reports')}
+            aria-expanded={isUnfolded}
+            onClick={() => setUnfolded(!isUnfolded)}
+            className="-my-2 -me-2 grid size-11 shrink-0 place-items-center rounded-control text-muted hover:shade"
+          >
+            <ChevronDown size={20} className={isUnfolded ? 'rotate-180' : ''} />
+          </button>
+        )
+      }
+    >
+      {(isWide || isUnfolded) && (
+        <>
+          <PeriodPicker size="sm" value={period} onChange={setPeriod} />
+          {reports.map(({ text, path, file }) => (
+            <div key={file} className="flex items-center justify-between gap-2">
+              <Text text={text} size="sm" className="min-w-0 flex-1" />
+              <ExportButtons
+                compact
+                formats={['pdf', 'xlsx']}
+                path={`${path}?${rangeQuery(period)}`}
+                name={file}
+              />
+            </div>
+          ))}
+        </>
+      )}
     </Card>
   )
 }

@@ -21,6 +21,8 @@ export const ItemRow = record({
   location: word,
   /** Below 0 where the shop sells past zero. */
   qty: z.number(),
+  /** Of these, the pieces that are in phones which are fixed and wait for their owners. */
+  fitted: z.number(),
   low_stock: z.boolean(),
   price: money,
   avg_cost: secret(money),
@@ -38,8 +40,6 @@ export const ItemRow = record({
 export type ItemRow = z.output<typeof ItemRow>
 
 export const AccessoryItem = ItemRow.extend({
-  /** Of `qty`, the pieces that are in phones which are fixed and wait for their owners. */
-  fitted: z.number(),
   reorder_level: z.number(),
   max_stock: z.number().nullable(),
   wholesale_price: money.nullable(),

@@ -54,6 +54,8 @@ export const RepairJob = RepairRow.extend({
   advance: money,
   /** All that was taken: the advance, at the giving back, and later on the khata. */
   paid: money,
+  /** What was taken at a giving back that was undone. */
+  taken_before: money.nullable(),
   /** What the closed job still has on the khata: owed by the customer, and owed to him. */
   due: money,
   credit: money,

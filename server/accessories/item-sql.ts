@@ -5,8 +5,6 @@ import { sql, type Transaction } from '../core/database/database.ts'
 export const itemLabel = sql`concat_ws(' · ', item.name, item.variant)`
 
 export const isListed = sql`item.hidden_at is null`
-export const isLow = sql`item.qty <= item.reorder_level`
-export const isOut = sql`item.qty <= 0`
 
 /**
  * The parts of phones that are fixed and wait for their owners. They leave stock when such a phone is given back, but lie on no
@@ -16,6 +14,18 @@ export const fittedParts = sql`repair_part part join repair_job job on job.shop_
   and job.closed_on is null and job.status = 'repaired'`
 const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
+
+/** The same in a list of items: all of the shop's are counted once, not item by item. */
+export const fittedInList = (shop: string) => sql`coalesce((
+  select jsonb_object_agg(item_id, qty) from (
+    select part.item_id, sum(part.qty) as qty from ${fittedParts} where job.shop_id = ${shop} and part.item_id is not null group by 1
+  ) fitted
+) ->> item.id::text, '0')::int`
+
+/** The pieces on the shelf: they tell when to buy more. */
+export const shelfPieces = (shop: string) => sql`(item.qty - ${fittedInList(shop)})`
+export const isLow = (shop: string) => sql`(${shelfPieces(shop)} <= item.reorder_level)`
+export const isOut = (shop: string) => sql`(${shelfPieces(shop)} <= 0)`
 
 /** The pieces that are kept for customers, but for this one. */
 export const reservedPieces = (but: string | null = null) => sql`(

@@ -20,7 +20,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { readShopSettings } from '../core/shop-settings.ts'
 import { readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
 import { priceByMarkup } from './costing.ts'
-import { fittedPieces, heldPieces, isListed, isLow, isOut, itemLabel, packSizes } from './item-sql.ts'
+import { fittedInList, heldPieces, isListed, isLow, isOut, itemLabel, packSizes } from './item-sql.ts'
 import { moveItems } from './moves.ts'
 
 export const items = subject((on) => {
@@ -150,7 +150,8 @@ export async function saveSupplierCodes(
 async function rowColumns(tx: Transaction, shop: string) {
   const { units } = (await readShopSettings(tx, shop)).item_prefs
   return sql`
-    id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${isLow} as low_stock,
+    id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${fittedInList(shop)} as fitted,
+    ${isLow(shop)} as low_stock,
     rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizes(units)} as units,
     barcode, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale`
 }
@@ -170,8 +171,8 @@ async function listItems(tx: Transaction, shop: string, filter: z.output<typeof 
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : noSql}
         ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : noSql}
         ${filter.grade ? sql`and grade = ${filter.grade}` : noSql}
-        ${filter.low_only ? sql`and ${isLow}` : noSql}
-        ${filter.out_only ? sql`and ${isOut}` : noSql}
+        ${filter.low_only ? sql`and ${isLow(shop)}` : noSql}
+        ${filter.out_only ? sql`and ${isOut(shop)}` : noSql}
         ${filter.sale_only ? sql`and show_in_sale` : noSql}
       order by ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc,` : noSql}
         lower(name), lower(variant) nulls first, sku`,
@@ -182,7 +183,7 @@ async function listItems(tx: Transaction, shop: string, filter: z.output<typeof 
 /** Also a deleted one: old bills lead to it. */
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {
   const item = await tx.find<AccessoryItem>(sql`
-    select ${await rowColumns(tx, shop)}, ${fittedPieces} as fitted, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
+    select ${await rowColumns(tx, shop)}, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
       rupees(promo_price_paisa) as promo_price, promo_from, promo_to,
       case when markup_pct is null then 'fixed' else 'markup' end as pricing_mode, markup_pct,
       warranty_days, warranty_by, warranty_terms, size, capacity, connector, wattage, description,

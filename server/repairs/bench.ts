@@ -6,7 +6,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
 import { refuseNoTechnician } from './jobs.ts'
-import { type Job, lostBill, moveJob, readOpenJob, refuseAtLab, wasFinished } from './progress.ts'
+import { givenUp, type Job, lostBill, moveJob, readOpenJob, refuseAtLab, wasFinished } from './progress.ts'
 
 /** The work on an open job: how far it is, and its bill. Saving the bill moves neither stock nor money. */
 export const bench = subject((on) => {
@@ -53,7 +53,7 @@ async function changeStatus(
 /** The job stays open: its owner is told to fetch the phone, and nothing is booked until he has. */
 async function giveUp(tx: Transaction, asker: Asker, job: Job) {
   refuseAtLab(job)
-  await moveJob(tx, asker, job, 'in_progress', '✗', { unfixed: true })
+  await moveJob(tx, asker, job, 'in_progress', givenUp, { unfixed: true })
 }
 
 async function saveParts(tx: Transaction, asker: Asker, { id, parts }: RequestTo<'PUT /repairs/:id/parts'>) {

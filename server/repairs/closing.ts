@@ -69,7 +69,7 @@ async function giveBack(
   }
   await tx.run(sql`
     update repair_job set paid_paisa = ${paid}, parts_cost_paisa = ${parts.cost}, outside_cost_paisa = ${outside},
-      warranty_days = ${handover.warranty_days ?? null}
+      warranty_days = ${handover.warranty_days ?? null}, taken_before_paisa = null
     where shop_id = ${asker.shop} and id = ${job.id}`)
   await moveJob(tx, asker, job, 'delivered', handover.note)
   await logActivity(tx, asker, {

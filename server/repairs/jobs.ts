@@ -75,7 +75,7 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
   const found = await tx.list<Omit<WholeJob, 'at_lab'>>(sql`
     select ${rowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
-      rupees(advance_paisa) as advance, rupees(${paidInAll}) as paid,
+      rupees(advance_paisa) as advance, rupees(${paidInAll}) as paid, rupees(taken_before_paisa) as taken_before,
       rupees(coalesce(due_paisa, 0)) as due, rupees(coalesce(credit_paisa, 0)) as credit, (
         select coalesce(json_agg(json_build_object(
           'description', description, 'accessory_id', item_id, 'qty', qty, 'unit_price', rupees(unit_price_paisa)

@@ -6,7 +6,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { closeDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import { type Job, moveJob, readJob } from './progress.ts'
+import { givenUp, type Job, moveJob, readJob } from './progress.ts'
 
 /** A phone was given back with a wrong bill, or by mistake: the job goes on where it stood before. */
 export const reopening = subject((on) => {
@@ -36,12 +36,13 @@ async function reopenJob(
     sql`update repair_part set cost_paisa = null where shop_id = ${shop} and job_id = ${id} and cost_paisa is not null`,
   )
   await tx.run(sql`
-    update repair_job set paid_paisa = 0, parts_cost_paisa = 0, outside_cost_paisa = 0
+    update repair_job set paid_paisa = 0, parts_cost_paisa = 0, outside_cost_paisa = 0,
+      taken_before_paisa = case status when 'delivered' then paid_paisa end
     where shop_id = ${shop} and id = ${id}`)
-  const { before } = await tx.one<{ before: Job['status'] }>(sql`
-    select to_status as before from repair_log
+  const { before, unfixed } = await tx.one<{ before: Job['status']; unfixed: boolean }>(sql`
+    select to_status as before, note is not distinct from ${givenUp} as unfixed from repair_log
     where shop_id = ${shop} and job_id = ${id} and to_status <> ${job.status} order by seq desc limit 1`)
-  await moveJob(tx, asker, job, before, reason)
+  await moveJob(tx, asker, job, before, reason, { unfixed })
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'repair',

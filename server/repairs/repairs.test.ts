@@ -292,6 +292,10 @@ describe('a part that is in a repaired phone', () => {
     const { id, owner, zain, cable, job, count, item, ledger } = await fitCables(9)
     await job.become('repaired')
     expect(await item()).toMatchObject({ qty: 10, fitted: 9 })
+    expect((await owner.get('/accessories?low_only=true')).body).toMatchObject([{ qty: 10, fitted: 9 }])
+    expect((await owner.get('/accessories/reports/low-stock')).body.groups).toMatchObject([
+      { lines: [{ id: cable.id, qty: 1, suggest_qty: 8 }] },
+    ])
     expect((await owner.get(`/accessories/${cable.id}/price`)).body.qty).toBe(1)
     expect((await owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 2 })).code).toBe(
       'no_stock',
@@ -364,7 +368,7 @@ describe('a giving back that is undone', () => {
     const once = { 'idempotency-key': crypto.randomUUID() }
     for (const _ of [1, 2]) await saved(owner.post(`${job.at}/reopen`, { reason: 'Wrong bill' }, once))
     expect(await ledger()).toEqual({ ...before, cash: before.cash! + 900, people: before.people! - 900 })
-    expect(await job.read()).toMatchObject({ status: 'repaired', paid: 500, due: 0 })
+    expect(await job.read()).toMatchObject({ status: 'repaired', paid: 500, due: 0, taken_before: 300 })
     await checkBooks(id)
 
     await job.bill(1_200, 1)
@@ -414,8 +418,9 @@ test('a phone that could not be fixed waits for its owner, who is told to fetch 
   await job.become('returned_unrepaired')
   expect([await messages(), await balanceOf(zain)]).toEqual([[], -400])
   expect(await job.read()).toMatchObject({ status: 'returned_unrepaired', unfixed: false })
-  await saved(job.post('reopen', { reason: 'He tries again' }))
-  expect(await job.read()).toMatchObject({ status: 'in_progress', unfixed: false })
+  await saved(job.post('reopen', { reason: 'It is still here' }))
+  expect(await job.read()).toMatchObject({ status: 'in_progress', unfixed: true, taken_before: null })
+  expect(await messages()).toEqual([])
   await checkBooks(id)
 })
 

@@ -60,7 +60,7 @@ const countWhatIsOpen = (tx: Transaction, shop: string) =>
   tx.one<Pick<DashboardFigures, 'pending_verification' | 'repairs_open' | 'low_stock_items'>>(sql`
     select (select count(*) from device where shop_id = ${shop} and ${onShelf} and ${checkOpen}) as pending_verification,
       (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,
-      (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow}) as low_stock_items`)
+      (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow(shop)}) as low_stock_items`)
 
 /** The units in stock, and what all goods of the shop are worth: at cost the stock in the books, as on the stock page. */
 const sumGoods = (tx: Transaction, shop: string) =>

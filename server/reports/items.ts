@@ -7,7 +7,7 @@ import type {
   ItemsLow,
   ItemsValue,
 } from '../../contract/reports/items.ts'
-import { isListed, isLow, itemLabel } from '../accessories/item-sql.ts'
+import { isListed, isLow, itemLabel, shelfPieces } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
@@ -47,15 +47,15 @@ const soldItems = (shop: string, dates: Dates) => sql`${sold(shop, dates)} sold
 async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
   const groups = await tx.list<ItemsLow['groups'][number]>(sql`
     with low as (
-      select ${named}, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
-        greatest(0, coalesce(max_stock, 3 * reorder_level) - item.qty) as suggest_qty
+      select item.id, ${itemLabel} as name, item.sku, ${shelfPieces(shop)} as qty, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
+        greatest(0, coalesce(max_stock, 3 * reorder_level) - ${shelfPieces(shop)}) as suggest_qty
       from item left join lateral (
         select party_id, round(landed_cost_paisa::numeric / pieces)::bigint as cost_paisa
         from purchase_line line join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
         where line.shop_id = item.shop_id and item_id = item.id and ${stands}
         order by line.day desc, purchase.created_at desc limit 1
       ) last on true
-      where item.shop_id = ${shop} and ${isListed} and ${isLow}
+      where item.shop_id = ${shop} and ${isListed} and ${isLow(shop)}
     )
     select party_id, party.name as party_name, rupees(sum(suggest_qty * avg_cost_paisa)::bigint) as estimated_cost,
       json_agg(json_build_object('id', low.id, 'name', low.name, 'sku', sku, 'qty', qty, 'reorder_level', reorder_level,

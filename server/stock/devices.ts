@@ -172,7 +172,7 @@ export function countStock(
     ),
     of_items as (
       select coalesce(sum(value_paisa), 0) as paisa, json_build_object(
-        'on_hand', coalesce(sum(greatest(qty, 0)), 0), 'low', count(*) filter (where ${isLow}), 'out', count(*) filter (where ${isOut}),
+        'on_hand', coalesce(sum(greatest(qty, 0)), 0), 'low', count(*) filter (where ${isLow(shop)}), 'out', count(*) filter (where ${isOut(shop)}),
         'reserved', (select coalesce(sum(qty_left), 0) from item_reservation where shop_id = ${shop} and status = 'open')
       ) as items
       from item where shop_id = ${shop} and ${isListed}

@@ -4,6 +4,7 @@ import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
+import { onShelf } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -199,13 +200,13 @@ function PartChips({ items, typed, onAdd }: ChipsProps) {
       />
       <HelpButton term="repair.fromStock" size="sm" />
       {items
-        .filter((item) => item.qty > 0 && means(item))
+        .filter((item) => onShelf(item) > 0 && means(item))
         .slice(0, 8)
         .map((item) => (
           <ChipButton
             key={item.id}
             icon={<Plus size={14} />}
-            text={{ en: `${titleOf(item)} (${item.qty})` }}
+            text={{ en: `${titleOf(item)} (${onShelf(item)})` }}
             onClick={() =>
               onAdd({ description: titleOf(item), accessory_id: item.id, qty: 1, unit_price: item.price })
             }

@@ -31,7 +31,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   const left = above(job.total, job.advance)
   // Until somebody types, it follows the bill: one that was saved a moment ago may still be on its way.
   const [typed, setTyped] = useState<string>()
-  const taken = typed ?? String(left)
+  const taken = typed ?? String(job.taken_before ?? left)
   const [outside, setOutside] = useState('')
   // A job that is open again keeps what was promised.
   const [warranty, setWarranty] = useState(job.warranty_days ? String(job.warranty_days) : '')

@@ -163,10 +163,10 @@ const undoGivingBack = {
   ur: 'واپس دینا منسوخ کریں',
 }
 const undoneForCustomer = {
-  en: 'The repair is open again, and its bill can be corrected. What was taken when it was given back is taken out of the galla: when you give it back anew, enter what he has really paid.',
+  en: 'The repair is open again, and its bill can be corrected. What was taken when it was given back is out of the galla until you give it back anew: that amount then stands there again. Correct it if he has paid another.',
   roman:
-    'Repair dobara khul jayegi aur us ka bill theek ho sakega. Wapas dete waqt jo paise liye thay woh galle se nikal jayenge: dobara wapas dete waqt likhein ke us ne asal mein kitne diye.',
-  ur: 'مرمت دوبارہ کھل جائے گی اور اس کا بل درست ہو سکے گا۔ واپس دیتے وقت جو پیسے لیے تھے وہ گلے سے نکل جائیں گے: دوبارہ واپس دیتے وقت لکھیں کہ اس نے اصل میں کتنے دیے۔',
+    'Repair dobara khul jayegi aur us ka bill theek ho sakega. Wapas dete waqt jo paise liye thay woh galle se nikal jayenge jab tak aap phone dobara wapas na dein: tab wohi raqam likhi hogi. Agar us ne kuch aur diya ho to theek kar dein.',
+  ur: 'مرمت دوبارہ کھل جائے گی اور اس کا بل درست ہو سکے گا۔ واپس دیتے وقت جو پیسے لیے تھے وہ گلے سے نکل جائیں گے جب تک آپ موبائل دوبارہ واپس نہ دیں: تب وہی رقم لکھی ہوگی۔ اگر اس نے کچھ اور دیا ہو تو درست کر دیں۔',
 }
 const undoneForShop = {
   en: 'The repair is open again, and the phone is off the shelf until you take it back anew.',

@@ -1,6 +1,7 @@
 import { Minus, Plus, X } from 'lucide-react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { ItemName } from '../../accessories/ItemLines.tsx'
+import { onShelf } from '../../accessories/record.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
 import { IconButton, Text } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
@@ -19,14 +20,14 @@ interface Props extends ChosenItem {
 /** So many pieces of an item: at least one, and no more than there are. */
 export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
   const { pick } = useUiLanguage()
-  const set = (wanted: number) => onChange(Math.min(Math.max(1, wanted), item.qty))
+  const set = (wanted: number) => onChange(Math.min(Math.max(1, wanted), onShelf(item)))
   return (
     <div className="flex items-center gap-1 py-2 ps-4 pe-1">
       <div className="min-w-0 flex-1">
         <p className="font-semibold">
           <ItemName item={item} />
         </p>
-        <Text text={{ en: fill(pick('transfer.inStock'), { n: item.qty }) }} size="sm" tone="muted" />
+        <Text text={{ en: fill(pick('transfer.inStock'), { n: onShelf(item) }) }} size="sm" tone="muted" />
       </div>
       <div dir="ltr" className="flex items-center">
         <IconButton
@@ -46,7 +47,7 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
         <IconButton
           icon={<Plus size={18} />}
           label={{ en: '+' }}
-          disabled={qty >= item.qty}
+          disabled={qty >= onShelf(item)}
           onClick={() => set(qty + 1)}
         />
       </div>

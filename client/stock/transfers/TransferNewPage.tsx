@@ -6,7 +6,7 @@ import { sumOf } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Branch } from '../../../contract/stock/transfers.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
-import { useItemQuery } from '../../accessories/record.ts'
+import { onShelf, useItemQuery } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
@@ -61,7 +61,7 @@ interface Props {
 }
 
 const withItem = (chosen: ChosenItem[], item: ItemRow | undefined) =>
-  item && item.qty > 0 && !chosen.some((other) => other.item.id === item.id)
+  item && onShelf(item) > 0 && !chosen.some((other) => other.item.id === item.id)
     ? [...chosen, { item, qty: 1 }]
     : chosen
 

@@ -10,15 +10,18 @@ const read = async (user: TestUser, path: string) => String(await saved(user.get
 const sellUnit = (user: TestUser, { id }: Device) =>
   sell(user, { devices: [{ device_id: id, price: 45_000 }] })
 
-test('by price, the download is ordered as the screen is: a phone without one stands at 0', async () => {
+test('by price, the download is ordered as the screen is: a phone without one comes last', async () => {
   const { owner } = await startShop()
   const dear = await enterPhone(owner, { asking_price: 90_000 })
   const unpriced = await enterPhone(owner, { asking_price: null })
   const cheap = await enterPhone(owner, { asking_price: 20_000 })
   const order = async (query: string) =>
     (await read(owner, `/exports/stock?format=csv&sort=asking${query}`)).match(/\d{15}/g)
-  const up = [unpriced.imei1, cheap.imei1, dear.imei1]
-  expect([await order(''), await order('&desc=true')]).toEqual([up, up.toReversed()])
+  const up = [cheap.imei1, dear.imei1]
+  expect([await order(''), await order('&desc=true')]).toEqual([
+    [...up, unpriced.imei1],
+    [...up.toReversed(), unpriced.imei1],
+  ])
 })
 
 test('no list, sheet or sticker tells a salesman a cost: by a figure, a code, an order or a filter', async () => {

@@ -1,5 +1,5 @@
 import { Package } from 'lucide-react'
-import { itemTitle } from '../../../accessories/record.ts'
+import { itemTitle, onShelf } from '../../../accessories/record.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { ChipButton } from '../../../foundation/kit/index.ts'
@@ -23,7 +23,7 @@ export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
   const { data = [] } = useShopQuery(q ? `/api/v1/accessories${query}` : null, {
     search: true,
   })
-  const own = q ? data.filter(({ qty }) => qty > 0 || sellsPastZero).slice(0, 3) : []
+  const own = q ? data.filter((item) => onShelf(item) > 0 || sellsPastZero).slice(0, 3) : []
   if (!own.length) return null
   return (
     <div data-testid="own-items" className="flex flex-wrap gap-2">
@@ -31,7 +31,7 @@ export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
         <ChipButton
           key={item.id}
           icon={<Package size={16} className="shrink-0" />}
-          text={{ en: `${itemTitle(item, pick)} · ${pick('items.inStock')} ${item.qty}` }}
+          text={{ en: `${itemTitle(item, pick)} · ${pick('items.inStock')} ${onShelf(item)}` }}
           onClick={() => onPick(item)}
         />
       ))}
