@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { file, moment, record } from './answers.ts'
+import { file, moment, money, record } from './answers.ts'
 import { ExportQuery } from './documents.ts'
 import { queryFlag } from './fields.ts'
 
@@ -21,6 +21,8 @@ const counts = z.record(status, z.number())
 export const BulkPreviewRow = record({
   /** Its number in the sheet. */
   row: z.number(),
+  /** The name of its tab, where several were read. */
+  tab: z.string().nullable(),
   status,
   /** By the key of their column. */
   values: z.record(z.string(), z.string()),
@@ -30,8 +32,12 @@ export type BulkPreviewRow = z.output<typeof BulkPreviewRow>
 
 export const BulkPreview = record({
   file_name: z.string(),
+  /** The tabs of the workbook that were read: those with the columns of this kind. */
+  tabs: z.array(z.string()),
   counts,
   already_imported_at: moment.nullable(),
+  /** What its purchase bills will add to what the shop has to give. */
+  unpaid: money,
   rows: z.array(BulkPreviewRow),
   columns: z.array(record({ key: z.string(), label: z.string() })),
   can_import: z.boolean(),

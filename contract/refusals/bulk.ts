@@ -20,6 +20,11 @@ export const bulkRefusals = {
     en: 'These columns were not found: {{columns}}. Check that you chose the right kind of sheet, and leave the names at the top as they are.',
     ur: 'یہ کالم نہیں ملے: {{columns_ur}}۔ دیکھیں کہ شیٹ کی صحیح قسم چنی ہے، اور اوپر کے نام ویسے ہی رہنے دیں۔',
   },
+  bulk_letters_lost: {
+    status: 422,
+    en: 'Saving this sheet as CSV has turned its Urdu letters into question marks. Save it as Excel (.xlsx) or "CSV UTF-8" and choose it again.',
+    ur: 'اس شیٹ کو CSV میں محفوظ کرنے سے اردو کے حروف سوالیہ نشان بن گئے۔ اسے ایکسل (xlsx) یا "CSV UTF-8" میں محفوظ کر کے دوبارہ چنیں۔',
+  },
   bulk_has_errors: {
     status: 422,
     en: 'Some rows have errors, so nothing was imported.',

@@ -1,3 +1,4 @@
+import { folded } from '../../contract/search.ts'
 import type { Text, Words } from '../core/documents/paper.ts'
 
 export const mostRows = 2000
@@ -24,15 +25,16 @@ export const optional = (key: string, kind: Column['kind'], label: Words, help: 
 })
 export const required: typeof optional = (...column) => ({ ...optional(...column), required: true })
 
-/** A cell may hold its value or its name in either language. */
+/** A cell may hold its value, its name in either language, or what else registers call it. */
 export interface Choice {
   value: string
   name: Words
+  also?: string[]
 }
 export type Lists = Record<string, Choice[]>
 
-export const choicesOf = (names: Record<string, Words>): Choice[] =>
-  Object.entries(names).map(([value, name]) => ({ value, name }))
+export const choicesOf = (names: Record<string, Words>, others: Record<string, string[]> = {}): Choice[] =>
+  Object.entries(names).map(([value, name]) => ({ value, name, also: others[value] }))
 
 export const namedChoice = (row: { id: string; name: string; name_ur?: string | null }): Choice => ({
   value: row.id,
@@ -41,8 +43,12 @@ export const namedChoice = (row: { id: string; name: string; name_ur?: string | 
 
 export const say = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
 
-/** Neither case, blanks nor signs make another word of it. */
-export const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+/** Neither case, blanks, signs nor the keyboard make another word of it. */
+export const plain = (text: string) => folded(text).replace(/[^\p{L}\p{N}]/gu, '')
+
+/** A plain CSV writes علی as ???, or on an Urdu Windows as عل?. "PTA??" is somebody's own doubt. */
+export const hasLostLetters = (text: string) =>
+  /(^|[^\p{L}\p{N}?])\?{2,}(?![\p{L}\p{N}?])|\p{Script=Arabic}\?|\?\p{Script=Arabic}/u.test(text)
 
 export const inList = words('Choose from the list.', 'فہرست میں سے چنیں۔')
 export const freeText = words('Optional.', 'ضروری نہیں۔')

@@ -3,30 +3,19 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import readSheets from 'read-excel-file/node'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import writeExcelFile from 'write-excel-file/node'
-import { BulkKind, type BulkOptions, type BulkPreview } from '../../contract/bulk.ts'
+import { BulkKind } from '../../contract/bulk.ts'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
 import { addParty, enterPhone, newImei, readLedger, sell, unitAt } from '../testing/goods.ts'
-import { formWith, startShop, type TestShop, testApp } from '../testing/shop.ts'
+import { csv, send, told } from '../testing/sheets.ts'
+import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 
 const today = shopDay(new Date())
-const csv = (...lines: string[]) => Buffer.from(lines.join('\r\n'))
 const phones = (...lines: string[]) =>
   csv('imei1,brand,model,condition,cost,supplier_name,supplier_phone', ...lines)
 
-async function send(
-  { owner }: Pick<TestShop, 'owner'>,
-  path: string,
-  bytes: Uint8Array,
-  options: Partial<BulkOptions> = {},
-  key?: string,
-) {
-  const [form, headers] = await formWith(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })
-  return owner.post(`/bulk/${path}`, form, { ...headers, ...(key && { 'idempotency-key': key }) })
-}
-const told = ({ rows }: BulkPreview) => rows.map(({ status, messages }) => [status, ...messages].join(' | '))
 const like = (...patterns: RegExp[]) => patterns.map((pattern) => expect.stringMatching(pattern))
 
 test('phones come in as old stock or on one bill a supplier: checked first, all or nothing, and once', async () => {
@@ -351,7 +340,7 @@ test.each([
       `${newImei()},Zorbo,Z1,box_pack,100,Makka,03001234568`,
       `${newImei()},zorbo,z 1,box_pack,100`,
     ],
-    says: [/Zorbo, Z1.*Madina is new/, /^warn \| Makka is new[^|]*$/, /^ok/],
+    says: [/Zorbo, Z1.*Madina is new/, /^warn \| Makka is new[^|]*\| Unpaid bill[^|]*$/, /^ok/],
   },
   {
     kind: 'sales',

@@ -5,15 +5,18 @@ import {
   type BulkPreview,
   createdNames,
 } from '../../contract/bulk.ts'
+import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
+import { moneyText } from '../core/documents/format.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject, type Upload } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
 import { bookInPieces, findProgress, nothing, type Piece, type Step } from './pieces.ts'
 import type { Row } from './row.ts'
 import { readSheet } from './sheets/index.ts'
-import { readTable, type Table, toRows } from './upload.ts'
+import { readTables, type Table, toRows } from './upload.ts'
 
 type Request = RequestTo<'POST /bulk/import/:kind'> & { file: Upload }
 
@@ -23,10 +26,10 @@ export const imports = subject((on) => {
     uploadMegabytes: 5,
     heavy: true,
     ownTransactions: true,
-    before: (_: unknown, __: Asker, { kind, file }: Request) => readTable(readSheet(kind), file.bytes),
+    before: (_: unknown, __: Asker, { kind, file }: Request) => readTables(readSheet(kind), file.bytes),
   } as const
-  on.post('/bulk/preview/:kind', { ...upload, quiet: true }, async (database, asker, request, table) => {
-    const sheet = await readRows(database, asker, request, table)
+  on.post('/bulk/preview/:kind', { ...upload, quiet: true }, async (database, asker, request, tables) => {
+    const sheet = await readRows(database, asker, request, tables)
     await bookInPieces(database, { asker, options: request, steps: sheet.steps })
     return checkOf(sheet, request)
   })
@@ -45,8 +48,8 @@ export const imports = subject((on) => {
  * The check, and then the same again to keep: whatever can be wrong with the sheet is told before a row is in. What is left
  * to go wrong is the machine. Then the rows that are in are known, and the same file brings the others.
  */
-async function importSheet(database: Database, asker: Asker, request: Request, table: Table) {
-  const sheet = await readRows(database, asker, request, table)
+async function importSheet(database: Database, asker: Asker, request: Request, tables: Table[]) {
+  const sheet = await readRows(database, asker, request, tables)
   const { steps, earlier } = sheet
   await bookInPieces(database, { asker, options: request, steps })
   const check = checkOf(sheet, request)
@@ -55,8 +58,8 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
 
   const run = await database.transaction((tx) => beginRun(tx, asker, request, earlier))
   let result: BulkImportResult | undefined
-  const keep = async ({ tx, created }: Piece, rows: Row[], isLast: boolean) => {
-    const sound = rows.filter((row) => row.isSound).map((row) => row.no)
+  const keep = async ({ tx, created, made }: Piece, rows: Row[], isLast: boolean) => {
+    const sound = rows.filter((row) => row.isSound).map((row) => row.place)
     const all = { ...created }
     for (const name of createdNames) all[name] += earlier?.created[name] ?? 0
     const isMine = await tx.run(sql`
@@ -64,6 +67,12 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
         created = ${JSON.stringify(all)}, at = ${asker.at}
       where shop_id = ${asker.shop} and run = ${run}`)
     if (!isMine) throw new Refusal('in_progress')
+    await tx.run(sql`
+      insert into bulk_import_record (shop_id, import_id, kind, record_id, said)
+      select shop_id, bulk_import.id, made.kind, made.id, made.said
+      from bulk_import, json_to_recordset(${JSON.stringify([...made])})
+        as made (id uuid, kind text, said jsonb)
+      where shop_id = ${asker.shop} and run = ${run}`)
     if (!isLast) return
     const { counts } = checkOf(sheet, request)
     const before = earlier?.rows_in.length ?? 0
@@ -100,6 +109,7 @@ interface CutOff {
 interface ReadSheet {
   rows: Row[]
   steps: Step[]
+  tabs: string[]
   /** An import of the same file that was cut off. */
   earlier: CutOff | undefined
   already_imported_at: string | null
@@ -109,14 +119,15 @@ async function readRows(
   database: Database,
   asker: Asker,
   request: Request,
-  table: Table,
+  tables: Table[],
 ): Promise<ReadSheet> {
   // Nobody wants two thousand WhatsApp messages about last year's bills.
   asker.tellsNobody = true
   const sheet = readSheet(request.kind)
   const which = sql`shop_id = ${asker.shop} and kind = ${request.kind} and digest = ${digestOf(request.file)}`
-  const { lists, at, earlier } = await database.transaction(async (tx) => ({
+  const { lists, currency, at, earlier } = await database.transaction(async (tx) => ({
     lists: await sheet.listChoices(tx, asker.shop),
+    currency: (await readShopSettings(tx, asker.shop)).currency,
     ...(await tx.one<{ at: string | null }>(
       sql`select moment(max(at)) as at from bulk_import where ${which} and is_whole`,
     )),
@@ -124,34 +135,50 @@ async function readRows(
       sql`select id, rows_in, created from bulk_import where ${which} and not is_whole`,
     ),
   }))
-  const rows = await toRows(sheet, table, lists)
+  const rows = await toRows(sheet, tables, lists)
   const areIn = new Set(earlier?.rows_in)
   for (const row of rows)
-    if (areIn.has(row.no))
+    if (areIn.has(row.place))
       row.skip(
         'In already: an import of this file was cut off after it.',
         'یہ پہلے سے محفوظ ہے: اس فائل کا امپورٹ اس کے بعد رک گیا تھا۔',
       )
   const sound = rows.filter((row) => row.isSound)
-  const steps = await sheet.plan({ database, asker, options: request }, sound)
+  const planning = {
+    database,
+    asker,
+    options: request,
+    continues: earlier?.id ?? null,
+    money: (paisa: Paisa) => moneyText(paisa, currency),
+  }
+  const steps = await sheet.plan(planning, sound)
   for (const row of rows) row.endReading()
-  return { rows, steps, earlier, already_imported_at: at }
+  return {
+    rows,
+    steps,
+    tabs: tables.map(({ name }) => name).filter(Boolean),
+    earlier,
+    already_imported_at: at,
+  }
 }
 
 /** What became of each row. */
-function checkOf({ rows, already_imported_at }: ReadSheet, request: Request): BulkPreview {
+function checkOf({ rows, tabs, already_imported_at }: ReadSheet, request: Request): BulkPreview {
   const { lang } = request
   const counts = { ok: 0, warn: 0, error: 0, skip: 0 }
   for (const { status } of rows) counts[status]++
   return {
     file_name: fileNameOf(request),
+    tabs,
     counts,
     already_imported_at,
-    rows: rows.map(({ no, status, values, messages }) => ({
-      row: no,
-      status,
-      values,
-      messages: messages.map((message) => message[lang]),
+    unpaid: toRupees(sumOf(rows, (row) => (row.isSound ? row.unpaid_paisa : 0))),
+    rows: rows.map((row) => ({
+      row: row.no,
+      tab: row.tab.name,
+      status: row.status,
+      values: row.valuesIn(lang),
+      messages: row.messages.map((message) => message[lang]),
     })),
     columns: readSheet(request.kind).columns.map(({ key, label }) => ({ key, label: label[lang] })),
     can_import: counts.ok + counts.warn > 0 && (!counts.error || request.skip_errors),

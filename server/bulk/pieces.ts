@@ -19,6 +19,13 @@ export interface Step {
   book(piece: Piece): Promise<unknown>
 }
 
+export interface Made {
+  kind: 'party' | 'known_party' | 'opening_balance' | 'item' | 'device' | 'purchase' | 'sale' | 'expense'
+  id: string
+  /** A person as the sheet had him. */
+  said?: object
+}
+
 /** Some steps of a sheet, in one transaction. */
 export interface Piece {
   tx: Transaction
@@ -31,6 +38,8 @@ export interface Piece {
   known: Map<string, unknown>
   /** What this piece has found or made. */
   here: Map<string, unknown>
+  /** What this piece has brought into the shop: the import's own record names it. */
+  made: Set<Made>
   /** Saves what the rows make together, unless one has an error. A refusal takes it back and becomes their error. */
   save(rows: Row[], work: () => Promise<unknown>): Promise<void>
 }
@@ -97,12 +106,13 @@ export async function bookInPieces(database: Database, { asker, options, steps, 
   }
 }
 
-function openPiece(given: Omit<Piece, 'here' | 'save'>): Piece {
+function openPiece(given: Omit<Piece, 'here' | 'made' | 'save'>): Piece {
   const { tx } = given
   const here: Piece['here'] = new Map()
+  const made: Piece['made'] = new Set()
   async function save(rows: Row[], work: () => Promise<unknown>) {
     if (!rows.length || !rows.every((row) => row.isSound)) return
-    const goBack = markPlace({ ...given, here })
+    const goBack = markPlace({ ...given, here, made })
     await tx.run(sql`savepoint sheet_rows`)
     try {
       await work()
@@ -117,13 +127,24 @@ function openPiece(given: Omit<Piece, 'here' | 'save'>): Piece {
     }
     await tx.run(sql`release savepoint sheet_rows`)
   }
-  return { ...given, here, save }
+  return { ...given, here, made, save }
+}
+
+interface Memory {
+  size: number
+  keys(): Iterable<unknown>
+  delete(key: unknown): boolean
 }
 
 /** What is counted and remembered goes back with what was saved. */
-function markPlace({ created, known, here = new Map() }: Pick<Piece, 'created' | 'known'> & Partial<Piece>) {
+function markPlace({
+  created,
+  known,
+  here = new Map(),
+  made = new Set(),
+}: Pick<Piece, 'created' | 'known'> & Partial<Piece>) {
   const before = { ...created }
-  const memories = [known, here].map((memory) => ({ memory, size: memory.size }))
+  const memories = [known, here, made].map((memory: Memory) => ({ memory, size: memory.size }))
   return () => {
     Object.assign(created, before)
     for (const { memory, size } of memories)

@@ -1,10 +1,18 @@
 import type { BulkPreviewRow } from '../../contract/bulk.ts'
-import { addDays, type Day } from '../../contract/days.ts'
+import { addDays, type Day, middayOf } from '../../contract/days.ts'
 import { day, earliestDay, mostRupees } from '../../contract/fields.ts'
+import type { Paisa } from '../../contract/money.ts'
+import { foldDigits } from '../../contract/search.ts'
 import { luhnValid } from '../../contract/stock/values.ts'
 import type { Words } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
-import { type Column, type Lists, plain, words } from './columns.ts'
+import { type Column, hasLostLetters, type Lists, plain, words } from './columns.ts'
+
+/** Which of the tabs that are read. It has no name where there is only one. */
+export interface Tab {
+  at: number
+  name: string | null
+}
 
 /**
  * One row of an uploaded sheet, read as people fill sheets in. Each reader answers null for an empty cell, and also for a
@@ -12,19 +20,36 @@ import { type Column, type Lists, plain, words } from './columns.ts'
  */
 export class Row {
   readonly no: number
+  readonly tab: Tab
   readonly values: Record<string, string>
   private readonly columns: Column[]
   private readonly lists: Lists
   private readonly errors: Words[] = []
   private readonly notes: Words[] = []
+  /** What its purchase bill adds to what the shop has to give. */
+  unpaid_paisa: Paisa = 0
+  private readonly days = new Map<string, Day>()
   private isSkipped = false
   private read = { errors: 0, notes: 0 }
 
-  constructor(no: number, values: Record<string, string>, columns: Column[], lists: Lists) {
+  constructor(no: number, tab: Tab, values: Record<string, string>, columns: Column[], lists: Lists) {
     this.no = no
+    this.tab = tab
     this.values = values
     this.columns = columns
     this.lists = lists
+  }
+
+  /** Its number in the file: no tab has more than 2 ** 20 rows. */
+  get place() {
+    return this.tab.at * 2 ** 20 + this.no
+  }
+
+  get where(): Words {
+    const { name } = this.tab
+    return name === null
+      ? words(`row ${this.no}`, `قطار ${this.no}`)
+      : words(`row ${this.no} of "${name}"`, `"${name}" کی قطار ${this.no}`)
   }
 
   get status(): BulkPreviewRow['status'] {
@@ -39,12 +64,19 @@ export class Row {
     return [...this.errors, ...this.notes]
   }
 
+  /** What was read of it. 03/04/2026 is told in words: elsewhere it is a day in March. */
+  valuesIn(lang: keyof Words): Record<string, string> {
+    const days = [...this.days].map(([key, day]) => [key, inWords[lang].format(middayOf(day))])
+    return { ...this.values, ...Object.fromEntries(days) }
+  }
+
   /** What was said of it so far is how it was read. Everything later is how it was booked, which may happen again. */
   endReading() {
     this.read = { errors: this.errors.length, notes: this.notes.length }
   }
 
   beginAnew() {
+    this.unpaid_paisa = 0
     this.errors.length = this.read.errors
     this.notes.length = this.read.notes
   }
@@ -64,6 +96,11 @@ export class Row {
     return null
   }
 
+  /** An error that the shop has to decide about. */
+  doubt(en: string, ur: string) {
+    this.errors.push(words(en, ur))
+  }
+
   refuse({ body }: Refusal) {
     this.errors.push(words(body.message_en, body.message_ur))
   }
@@ -76,15 +113,28 @@ export class Row {
     const text = this.values[key]
     if (!text)
       return this.columns.some((column) => column.key === key && column.required) ? this.missing(key) : null
+    if (hasLostLetters(text))
+      return this.fail(
+        key,
+        'saving it as CSV has turned letters into question marks. Save the sheet as Excel (.xlsx) or "CSV UTF-8".',
+        'CSV میں محفوظ کرنے سے حروف سوالیہ نشان بن گئے۔ شیٹ کو ایکسل (xlsx) یا "CSV UTF-8" میں محفوظ کریں۔',
+      )
+    if (/^#([A-Z]+[!?]|N\/A)$/i.test(text))
+      return this.fail(
+        key,
+        `the formula in this cell has failed (${text}). Type what should stand there.`,
+        `اس خانے کا فارمولا غلط ہے (${text})۔ جو ہونا چاہیے وہ خود لکھیں۔`,
+      )
     return text.length > most
       ? this.fail(key, `at most ${most} letters.`, `زیادہ سے زیادہ ${most} حروف۔`)
       : text
   }
 
   /** "Rs. 1,25,000/-" and "1250,50" are amounts. "25.000" is not: it may mean either of two. */
-  money(key: string, least = 0): number | null {
+  money(key: string, least = 0, onMinus = noMinus): number | null {
     const typed = this.figures(key)?.replace(/^(rs\.?|pkr|₨)|(\/-|rs\.?|pkr|روپے)$/gi, '')
     if (typed === undefined) return null
+    if (/^([-−]\d|\(.*\d\)$)/.test(typed)) return this.fail(key, onMinus.en, onMinus.ur)
     const bare = /^\d{1,3}(,\d{2,3})*,\d{3}(\.\d+)?$/.test(typed)
       ? typed.replaceAll(',', '')
       : typed.replace(',', '.')
@@ -115,7 +165,9 @@ export class Row {
         'write a date such as 25-03-2025, the day first.',
         'تاریخ میں پہلے دن، پھر مہینہ، پھر سال لکھیں۔',
       )
-    return read > today ? this.fail(key, 'this day has not come yet.', 'یہ تاریخ ابھی نہیں آئی۔') : read
+    if (read > today) return this.fail(key, 'this day has not come yet.', 'یہ تاریخ ابھی نہیں آئی۔')
+    this.days.set(key, read)
+    return read
   }
 
   /** The `value` of one of the column's choices. With `orOwn`, any other word stands as it was typed. */
@@ -123,8 +175,8 @@ export class Row {
     const typed = this.text(key)
     if (!typed) return null
     const word = plain(typed)
-    const chosen = this.lists[key]?.find(({ value, name }) =>
-      [value, name.en, name.ur].map(plain).includes(word),
+    const chosen = this.lists[key]?.find(({ value, name, also = [] }) =>
+      [value, name.en, name.ur, ...also].map(plain).includes(word),
     )
     if (chosen || orOwn) return chosen?.value ?? typed
     return this.fail(key, `"${typed}" is not on the Lists sheet.`, `"${typed}" فہرست (Lists شیٹ) میں نہیں۔`)
@@ -148,6 +200,8 @@ export class Row {
     if (!typed) return null
     // Some makers' IMEIs begin with 01, of which a number cell keeps only the 1.
     const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
+    // A number that was saved as 3.56938E+14 comes back as 356938000000000: no maker counts from nothing.
+    if (/^\d{8}0{7}$/.test(imei)) return this.cutShort(key, imei)
     if (!/^\d{15}$/.test(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
     if (imei !== typed)
       this.note(`The IMEI had lost its first 0: ${imei}.`, `IMEI کا پہلا صفر واپس لگایا گیا: ${imei}`)
@@ -165,6 +219,10 @@ export class Row {
     const typed = this.figures(key)
     if (!typed) return null
     if (!/^\d([.,]\d+)?e\+\d+$/i.test(typed)) return typed.replace(/[-()/]/g, '') || typed
+    return this.cutShort(key, typed)
+  }
+
+  private cutShort(key: string, typed: string) {
     return this.fail(
       key,
       `Excel has cut this number short (${typed}). Make the column Text and type it again.`,
@@ -174,10 +232,17 @@ export class Row {
 
   /** Without blanks and direction marks, and with Urdu digits as Latin ones. */
   private figures(key: string) {
-    return this.text(key)
-      ?.replace(/[\s\p{Cf}]/gu, '')
-      .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+    const text = this.text(key)
+    return text === null ? undefined : foldDigits(text.replace(/[\s\p{Cf}]/gu, ''))
   }
+}
+
+const noMinus = words('write it without a minus.', 'بغیر مائنس کے لکھیں۔')
+
+const long = { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' } as const
+const inWords = {
+  en: new Intl.DateTimeFormat('en-GB', long),
+  ur: new Intl.DateTimeFormat('ur-PK-u-nu-latn', long),
 }
 
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']

@@ -1,4 +1,5 @@
 import type { BulkOptions } from '../../contract/bulk.ts'
+import type { Paisa } from '../../contract/money.ts'
 import type { Database, Transaction } from '../core/database/database.ts'
 import type { Text, Words } from '../core/documents/paper.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -24,4 +25,8 @@ export interface Planning {
   database: Database
   asker: Asker
   options: BulkOptions
+  /** An import of this very file that was cut off. */
+  continues: string | null
+  /** Rs. 45,000, as the shop writes amounts. */
+  money(paisa: Paisa): string
 }

@@ -2,8 +2,8 @@ import { RanOut, runAside } from '../core/aside.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { mapInTurns } from '../core/turns.ts'
-import { type Column, type Lists, mostRows, plain, say } from './columns.ts'
-import { Row } from './row.ts'
+import { type Column, hasLostLetters, type Lists, mostRows, plain, say } from './columns.ts'
+import { Row, type Tab } from './row.ts'
 import type { Sheet } from './sheet.ts'
 
 /** A row that holds something, and its number in the sheet. */
@@ -12,18 +12,23 @@ interface Line {
   cells: string[]
 }
 
-/** What stands in an uploaded file under its headings. */
-export interface Table {
-  headings: Line
+/** A tab of the workbook. A CSV is one without a name. */
+interface Page {
+  name: string
   lines: Line[]
+}
+
+/** What stands in a tab under its headings. */
+export interface Table extends Page {
+  headings: Line
 }
 
 /** A title or two may stand above the headings. */
 const headingsWithin = 10
 
-/** The first sheet of the file that has the columns which this kind needs. */
-export async function readTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
-  const pages = await runAside<Line[][] | 'bulk_too_large' | 'bulk_unreadable'>(
+/** Every tab of the file that has the columns which this kind needs: a register has one for each month, or each shelf. */
+export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> {
+  const read = await runAside<Page[] | 'bulk_too_large' | 'bulk_unreadable'>(
     new URL('./files/read.mjs', import.meta.url),
     // Enough to see that there are too many.
     { bytes, mostRows: 2 * mostRows },
@@ -31,17 +36,26 @@ export async function readTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
   ).catch((error) => {
     throw error instanceof RanOut ? new Refusal('bulk_too_large') : error
   })
-  if (typeof pages === 'string') throw new Refusal(pages)
+  if (typeof read === 'string') throw new Refusal(read)
 
+  const pages = cleanTexts(read) as Page[]
+  const tables: Table[] = []
   let fewest = sheet.columns.filter(({ required }) => required)
-  for (const page of cleanTexts(pages) as Line[][])
-    for (const [at, headings] of page.slice(0, headingsWithin).entries()) {
+  for (const { name, lines } of pages)
+    for (const [at, headings] of lines.slice(0, headingsWithin).entries()) {
       const missing = sheet.columns.filter(
         (column) => column.required && !headings.cells.some(isHeadingOf(column)),
       )
-      if (!missing.length) return { headings, lines: page.slice(at + 1) }
       if (missing.length < fewest.length) fewest = missing
+      if (missing.length) continue
+      tables.push({ name, headings, lines: lines.slice(at + 1) })
+      break
     }
+  const tops = tables.length
+    ? tables.map(({ headings }) => headings)
+    : pages.flatMap(({ lines }) => lines.slice(0, headingsWithin))
+  if (tops.some(({ cells }) => cells.some(hasLostLetters))) throw new Refusal('bulk_letters_lost')
+  if (tables.length) return tables
   throw new Refusal('bulk_columns_missing', {
     columns: fewest.map(({ label }) => label.en).join(', '),
     columns_ur: fewest.map(({ label }) => label.ur).join('، '),
@@ -53,12 +67,22 @@ const isHeadingOf =
   (heading: string) =>
     [key, label.en, label.ur].map(plain).includes(plain(heading))
 
-/** Every row down to the last filled one. Samples and empty rows are skipped already. */
-export async function toRows(sheet: Sheet, { headings, lines }: Table, lists: Lists): Promise<Row[]> {
+/** Every row of every tab, down to its last filled one. Samples and empty rows are skipped already. */
+export async function toRows(sheet: Sheet, tables: Table[], lists: Lists): Promise<Row[]> {
+  const rows: Row[] = []
+  for (const [at, table] of tables.entries())
+    rows.push(...(await readRows(sheet, table, lists, { at, name: tables.length > 1 ? table.name : null })))
+  if (rows.filter((row) => row.isSound).length > mostRows)
+    throw new Refusal('bulk_too_many_rows', { most: mostRows.toLocaleString('en') })
+  askAboutCopies(rows)
+  return rows
+}
+
+async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, tab: Tab): Promise<Row[]> {
   const places = sheet.columns.map((column) => headings.cells.findIndex(isHeadingOf(column)))
   const rows = await mapInTurns(lines, ({ no, cells }) => {
     const filled = sheet.columns.map(({ key }, at) => [key, cells[places[at]!]]).filter(([, text]) => text)
-    const row = new Row(no, Object.fromEntries(filled), sheet.columns, lists)
+    const row = new Row(no, tab, Object.fromEntries(filled), sheet.columns, lists)
     if (isSample(sheet, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
     // A column of balances under a name of the shop's own must not be lost in silence.
     const unread = cells.flatMap((text, at) =>
@@ -76,33 +100,54 @@ export async function toRows(sheet: Sheet, { headings, lines }: Table, lists: Li
     }
     return row
   })
-  if (rows.filter((row) => row.isSound).length > mostRows)
-    throw new Refusal('bulk_too_many_rows', { most: mostRows.toLocaleString('en') })
 
   // One stray cell far down the sheet would make a million empty rows.
   const last = Math.min(lines.at(-1)?.no ?? 0, 2 * mostRows)
   const taken = new Set(lines.map(({ no }) => no))
   for (let no = headings.no + 1; no < last; no++) {
     if (taken.has(no)) continue
-    const empty = new Row(no, {}, sheet.columns, lists)
+    const empty = new Row(no, tab, {}, sheet.columns, lists)
     empty.skip('An empty row.', 'خالی قطار۔')
     rows.push(empty)
   }
   return rows.sort((a, b) => a.no - b.no)
 }
 
-/** By what it says, not by its place or colour: people write over the samples. Saving may rewrite days and drop a 0. */
+/** Registers hold copies of their tabs. Whether the same rent was paid twice, only the shop can say. */
+function askAboutCopies(rows: Row[]) {
+  const first = new Map<string, Row>()
+  for (const row of rows) {
+    if (!row.isSound) continue
+    const said = JSON.stringify(row.values)
+    const original = first.get(said)
+    if (!original) first.set(said, row)
+    else if (original.tab !== row.tab)
+      row.doubt(
+        `The same as ${original.where.en}. If it is a copy, leave it out. If not, add a word that tells the two apart.`,
+        `یہ بالکل ${original.where.ur} جیسی ہے۔ نقل ہو تو چھوڑ دیں۔ نہ ہو تو کوئی لفظ بڑھائیں جس سے دونوں الگ نظر آئیں۔`,
+      )
+  }
+}
+
+/**
+ * By what it says, not by its place or colour: people write over the samples. Saving may rewrite days, drop a 0, and turn Urdu
+ * letters into question marks.
+ */
 function isSample({ samples, columns }: Sheet, { values }: Row) {
-  const bare = (text: string) => plain(text).replace(/^0/, '')
   return samples.some((cells) =>
     (['en', 'ur'] as const).some((lang) =>
       columns.every(({ key, kind }, at) => {
         const cell = cells[at] ?? ''
-        return (
-          kind === 'day' ||
-          bare(values[key] ?? '') === bare(typeof cell === 'number' ? String(cell) : say(cell, lang))
-        )
+        const written = typeof cell === 'number' ? String(cell) : say(cell, lang)
+        return kind === 'day' || isLeftOf(written, values[key] ?? '')
       }),
     ),
   )
+}
+
+function isLeftOf(written: string, found: string) {
+  const bare = (text: string) => plain(text).replace(/^0/, '')
+  if (!hasLostLetters(found)) return bare(found) === bare(written)
+  const letters = [...written]
+  return found.length === letters.length && letters.every((letter, at) => ['?', letter].includes(found[at]!))
 }

@@ -93,7 +93,7 @@ export async function addParty(tx: Transaction, asker: Asker, party: RequestTo<'
   return readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`)
 }
 
-async function changeParty(
+export async function changeParty(
   tx: Transaction,
   asker: Asker,
   { id, ...changes }: RequestTo<'PATCH /parties/:id'>,

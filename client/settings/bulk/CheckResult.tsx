@@ -1,7 +1,7 @@
 import { Check, ListChecks, Minus, TriangleAlert, X } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { BulkKind, BulkPreview, BulkPreviewRow } from '../../../contract/bulk.ts'
-import { formatDateTime, formatNumber } from '../../foundation/format/index.ts'
+import { formatDateTime, formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Badge,
   BottomBar,
@@ -43,6 +43,13 @@ const noRows = {
   ur: 'اس شیٹ میں امپورٹ کے لیے کوئی قطار نہیں۔ اسے بھریں، محفوظ کریں اور دوبارہ چنیں۔',
 }
 
+const unpaidBills = {
+  en: 'This adds {{amount}} of unpaid bills to what you have to give. Old stock? Leave the supplier empty.',
+  roman:
+    'Is se {{amount}} ke udhaar bill banenge jo aap ne dene hain. Purana stock hai? To supplier khali chhorein.',
+  ur: 'اس سے {{amount}} کے ادھار بل بنیں گے جو آپ نے دینے ہیں۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔',
+}
+
 interface Props {
   kind: BulkKind
   check: BulkPreview
@@ -61,7 +68,7 @@ export function CheckResult({ kind, check, children }: Props) {
       title="bulk.previewTitle"
       help="more.bulk.preview"
       // Without the marks, an Urdu screen shows 2025.csv as csv.2025.
-      hint={{ en: `\u2068${check.file_name}\u2069` }}
+      hint={{ en: [check.file_name, ...check.tabs].map((name) => `\u2068${name}\u2069`).join(' · ') }}
       icon={<ListChecks />}
       testid="bulk-check"
     >
@@ -85,7 +92,7 @@ export function CheckResult({ kind, check, children }: Props) {
       <Text text="bulk.previewHint" size="sm" tone="muted" />
       <VirtualRows
         rows={shown ? check.rows.filter((row) => row.status === shown) : check.rows}
-        keyOf={({ row }) => row}
+        keyOf={({ tab, row }) => `${row} ${tab}`}
       >
         {(row) => <RowLine kind={kind} row={row} onOpen={() => setOpened(row)} />}
       </VirtualRows>
@@ -93,6 +100,14 @@ export function CheckResult({ kind, check, children }: Props) {
         <div className="w-full space-y-2">
           {!check.can_import && (
             <Text text={check.counts.error ? 'bulk.fixFirst' : noRows} size="sm" tone="payable" />
+          )}
+          {check.unpaid > 0 && (
+            <Text
+              text={{ en: fill(pick(unpaidBills), { amount: formatMoney(check.unpaid) }) }}
+              size="sm"
+              tone="payable"
+              bold
+            />
           )}
           {children}
         </div>
@@ -162,6 +177,7 @@ function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; o
             </span>
           ))}
           {!filled.length && '—'}
+          {row.tab && <bdi className="font-normal text-muted"> ({row.tab})</bdi>}
         </span>
       }
       sub={
@@ -189,7 +205,11 @@ function RowSheet({
   const { pick } = useUiLanguage()
   const { status, values, messages } = row
   return (
-    <BottomSheet open onClose={onClose} title={{ en: `${pick('bulk.row')} ${row.row}` }}>
+    <BottomSheet
+      open
+      onClose={onClose}
+      title={{ en: `${pick('bulk.row')} ${row.row}${row.tab ? ` · \u2068${row.tab}\u2069` : ''}` }}
+    >
       <div className="space-y-2">
         <div className="flex items-center gap-2">
           <span

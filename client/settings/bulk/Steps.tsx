@@ -30,6 +30,14 @@ const atWork = {
   },
 }
 
+/** A supplier's name alone makes a bill, also for goods that were paid long ago. */
+const stockHint = {
+  en: 'One row per phone. Leave the supplier blank for your own old stock. A supplier, even his name alone, makes an unpaid purchase bill on his khata.',
+  roman:
+    'Har phone ki ek row. Apne purane stock ke liye supplier khali chhorein. Supplier likhein, chahe sirf naam, to us ke khate mein udhaar bill ban jata hai.',
+  ur: 'ہر موبائل کی ایک قطار۔ اپنے پرانے اسٹاک کے لیے سپلائر خالی چھوڑیں۔ سپلائر لکھیں، چاہے صرف نام، تو اس کے کھاتے میں ادھار بل بن جاتا ہے۔',
+}
+
 /** Download the sheet, fill it in, upload it. */
 export function Steps({ kind, lang, options, onOptions, upload }: Props) {
   const { file, busy, check } = upload
@@ -50,7 +58,7 @@ export function Steps({ kind, lang, options, onOptions, upload }: Props) {
         />
         <ErrorNote error={template.error} />
       </BulkStep>
-      <BulkStep no={2} hint={`bulk.step2Hint.${kind}`} />
+      <BulkStep no={2} hint={kind === 'stock' ? stockHint : `bulk.step2Hint.${kind}`} />
       <BulkStep no={3} hint="bulk.step3Hint">
         <input
           ref={chooser}

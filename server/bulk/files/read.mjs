@@ -34,7 +34,7 @@ async function readExcel() {
   for (const [name, part] of Object.entries(parts))
     if (/worksheets\//.test(name)) checkPlaces(strFromU8(part))
   const sheets = await readWorkbook(new Blob([zipSync(parts, { level: 0 })]))
-  return sheets.map(({ data }) => data)
+  return sheets.map(({ sheet, data }) => ({ name: sheet, rows: data }))
 }
 
 /** The reader makes room for every place up to the last that the sheet names, whatever stands there. */
@@ -63,10 +63,10 @@ function readCsv() {
   // A quote that is never closed swallows all the rows after it.
   if (errors.some(({ code }) => code === 'MissingQuotes')) throw new Error('Open quote')
   // Our own exports guard what begins like a formula.
-  return [data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, '')))]
+  return [{ name: '', rows: data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, ''))) }]
 }
 
-/** Excel's "Unicode text" is UTF-16, and its plain "CSV" is in the code page of Windows. */
+/** Excel's "Unicode text" is UTF-16, and its plain "CSV" is in the code page of Windows: where that knows Urdu, whole words are beyond ASCII. */
 function decode() {
   const [first, second] = bytes
   if ((first === 0xff && second === 0xfe) || (first && second === 0))
@@ -76,7 +76,8 @@ function decode() {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    return new TextDecoder('windows-1252').decode(bytes)
+    const isUrdu = /[\x80-\xff]{3}/.test(Buffer.from(bytes).toString('latin1'))
+    return new TextDecoder(isUrdu ? 'windows-1256' : 'windows-1252').decode(bytes)
   }
 }
 
@@ -100,10 +101,14 @@ function toLines(rows) {
 
 async function readPages() {
   const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3
-  const pages = (isArchive ? await readExcel() : readCsv()).map(toLines)
+  const pages = (isArchive ? await readExcel() : readCsv()).map(({ name, rows }) => ({
+    name,
+    lines: toLines(rows),
+  }))
   // A workbook holds a text once, however many cells show it.
   let letters = 0
-  for (const { cells } of pages.flat()) for (const { length } of cells) letters += lettersPerCell + length
+  for (const { cells } of pages.flatMap(({ lines }) => lines))
+    for (const { length } of cells) letters += lettersPerCell + length
   if (letters > mostLetters) throw new TooLarge()
   return pages
 }

@@ -75,9 +75,10 @@ export async function nameUnits(piece: Piece, units: NamedUnit[]) {
 const newNameOf = (table: Table, names: NamedUnit['names']) =>
   plain(`${table} ${table === 'model' ? names.brand : ''} ${names[table]}`)
 
-/** "128", "128 gb" and "1TB". */
+/** "128", "128 gb", "1TB", and "4/128", which names the memory first. */
 function readSize(row: Row, typed: string) {
-  const [, number, unit = 'GB'] = /^([1-9]\d{0,3})\s*([GT]B)?$/.exec(typed.toUpperCase()) ?? []
+  const [, number, unit = 'GB'] =
+    /^(?:\d\d?\s*(?:GB)?\s*[/+]\s*)?([1-9]\d{0,3})\s*([GT]B)?$/.exec(typed.toUpperCase()) ?? []
   if (number) return { name: number + unit, gigabytes: Number(number) * (unit === 'TB' ? 1024 : 1) }
   return row.fail('storage', 'write a size such as 128GB.', 'سائز ایسے لکھیں: 128GB')
 }

@@ -10,6 +10,8 @@ import { dateHelp, freeText, inList, namedChoice, optional, required, sample, wo
 import { oneByOne } from '../pieces.ts'
 import type { Sheet } from '../sheet.ts'
 
+const registerWords: Record<string, string[]> = { rent: ['Rent'], tea: ['Tea', 'چائے'] }
+
 const drawer = words('Cash (galla)', 'گلہ')
 
 export const expenses: Sheet = {
@@ -32,7 +34,10 @@ export const expenses: Sheet = {
     ['2025-03-25', words('Tea and food', 'چائے اور کھانا'), 350, sample, null],
   ],
   listChoices: async (tx, shop) => ({
-    category: (await listCategories(tx, shop)).map(namedChoice),
+    category: (await listCategories(tx, shop)).map((category) => ({
+      ...namedChoice(category),
+      also: registerWords[category.key],
+    })),
     account: (await listAccounts(tx, shop)).map(namedChoice),
   }),
 
@@ -43,15 +48,16 @@ export const expenses: Sheet = {
       const amount = row.money('amount', 0.01)!
       const description = row.text('description', 300)
       const account = row.choice('account') ?? undefined
-      return oneByOne(row, async ({ tx, asker, created }) => {
+      return oneByOne(row, async ({ tx, asker, created, made }) => {
         // On its own day however long ago, as when an expense's date is corrected: last year's rent is not today's loss.
-        await addExpense(
+        const { id } = await addExpense(
           tx,
           { ...asker, day, at: momentOn(asker, day) },
           { category_id, amount, description },
           account,
         )
         created.expenses++
+        made.add({ kind: 'expense', id })
         if (!(await isDayOpen(tx, asker.shop, day)))
           row.note(
             'This day is closed, or before the shop began here: its money leaves the account today.',

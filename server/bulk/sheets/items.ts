@@ -128,9 +128,10 @@ export const items: Sheet = {
           'یہ آئٹم دکان میں یا شیٹ میں اوپر پہلے سے ہے۔',
         )
       if (taken.has(identity)) refuseTwin()
-      return oneByOne(row, async ({ tx, asker, created, known }) => {
+      return oneByOne(row, async ({ tx, asker, created, known, made }) => {
         if (known.has(identity)) return refuseTwin()
-        await addItem(tx, asker, ItemRequest.parse(item), { opening: { qty, cost_paisa: toPaisa(cost) } })
+        const opening = { qty, cost_paisa: toPaisa(cost) }
+        made.add({ kind: 'item', id: await addItem(tx, asker, ItemRequest.parse(item), { opening }) })
         known.set(identity, item)
         created.items++
         if (qty && !cost)

@@ -1,13 +1,16 @@
-import { OpeningBalanceRequest, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { OpeningBalanceRequest, type Party, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
+import { folded } from '../../../contract/search.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import type { RequestTo } from '../../core/http/requests.ts'
 import { mapInTurns } from '../../core/turns.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
-import { addParty } from '../../parties/parties.ts'
+import { addParty, changeParty } from '../../parties/parties.ts'
 import { choicesOf, freeText, inList, notesColumn, optional, required, sample, words } from '../columns.ts'
 import { oneByOne, type Piece } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import type { Sheet } from '../sheet.ts'
+import { leaveOutRepeated, type Said } from './repeated-people.ts'
 
 const types = {
   customer: words('Customer', 'گاہک'),
@@ -90,31 +93,32 @@ export const people: Sheet = {
   ],
   listChoices: async () => ({ type: choicesOf(types), direction: choicesOf(directions) }),
 
-  async plan({ database, asker }, rows) {
+  async plan(work, rows) {
+    const { database, asker } = work
     const known = await database.transaction((tx) =>
       tx.list<{ name: string }>(sql`
         select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`),
     )
     const names = new Set(known.map(({ name }) => name))
-    return mapInTurns(rows, (row) => {
-      const party = {
-        name: row.text('name', 120),
-        phone: row.phone('phone'),
-        kinds: [row.choice('type')],
-        name_ur: row.text('name_ur', 120),
-        cnic: row.digits('cnic')?.replace(/^(\d{5})(\d{7})(\d)$/, '$1-$2-$3'),
-        city: row.text('city', 80),
-        address: row.text('address', 300),
-        notes: row.text('notes'),
-      }
-      const amount = row.money('opening')
-      const direction = amount && !row.values.direction ? row.missing('direction') : row.choice('direction')
+    const lines = await mapInTurns(rows, readLine)
+    await leaveOutRepeated(work, lines)
+    return lines.map(({ row, party, said, khata }) => {
+      const { opening_paisa } = said
       return oneByOne(row, async (piece) => {
-        const { tx, asker, created, known } = piece
+        const { tx, asker, created, known, made } = piece
+        if (khata) return changeParty(tx, asker, { id: khata, phone: said.phone })
         const request = PartyRequest.parse(party)
         if (request.phone) await recallPeople(piece, request)
-        const { id, name, phone } = await addParty(tx, asker, request)
-        created.parties++
+        const dealer = await findOtherSide(piece, request)
+        const { id, name, phone } = dealer ?? (await addParty(tx, asker, request))
+        if (dealer) {
+          await changeParty(tx, asker, { id, kinds: [...dealer.kinds, ...request.kinds] })
+          row.note(
+            `It goes on the khata that ${name} has.`,
+            `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`,
+          )
+        } else created.parties++
+        made.add({ kind: dealer ? 'known_party' : 'party', id, said })
         const twins = `called ${name.toLowerCase()}`
         if (!phone && (names.has(name.toLowerCase()) || known.has(twins)))
           row.note(
@@ -123,10 +127,14 @@ export const people: Sheet = {
           )
         known.set(twins, name)
         rememberPerson(piece, request)
-        if (!amount) return
-        const balance = OpeningBalanceRequest.parse({ party_owes: direction === 'receivable', amount })
-        await addOpeningBalance(tx, asker, { ...balance, id })
+        if (!opening_paisa) return
+        const opening = { party_owes: opening_paisa > 0, amount: toRupees(Math.abs(opening_paisa)) }
+        const { group_id } = await addOpeningBalance(tx, asker, {
+          ...OpeningBalanceRequest.parse(opening),
+          id,
+        })
         created.opening_balances++
+        made.add({ kind: 'opening_balance', id: group_id })
       })
     })
   },
@@ -143,6 +151,32 @@ export const people: Sheet = {
     ),
 }
 
+function readLine(row: Row) {
+  const party = {
+    name: row.text('name', 120),
+    phone: row.phone('phone'),
+    kinds: [row.choice('type')],
+    name_ur: row.text('name_ur', 120),
+    cnic: row.digits('cnic')?.replace(/^(\d{5})(\d{7})(\d)$/, '$1-$2-$3'),
+    city: row.text('city', 80),
+    address: row.text('address', 300),
+    notes: row.text('notes'),
+  }
+  const amount = toPaisa(row.money('opening', 0, noMinus) ?? 0)
+  const direction = amount && !row.values.direction ? row.missing('direction') : row.choice('direction')
+  const said: Said = {
+    name: party.name ?? '',
+    phone: party.phone,
+    opening_paisa: direction === 'receivable' ? amount : -amount,
+  }
+  return { row, party, said, khata: undefined as string | undefined }
+}
+
+const noMinus = words(
+  'no minus: choose under "Who owes" who has to give.',
+  'مائنس نہ لکھیں: "کس نے دینے ہیں" میں چنیں۔',
+)
+
 /** Somebody whom a row of phones or sales names. */
 export interface Person {
   name: string | null
@@ -156,6 +190,17 @@ const keyOf = ({ name, phone }: Person) => `person ${phone ?? name}`
 function rememberPerson({ known, here }: Piece, person: NewPerson) {
   if (!known.has(keyOf(person))) known.set(keyOf(person), person)
   here.set(keyOf(person), person)
+}
+
+/** A customer who is a supplier too stands in both registers, and has one khata. */
+async function findOtherSide({ tx, asker }: Piece, { name, phone, kinds }: NewPerson) {
+  const him = phone
+    ? await tx.find<NewPerson & { id: string; phone: string }>(sql`
+        select id, name, phone, kinds from party where shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`)
+    : null
+  return him && folded(him.name) === folded(name) && !kinds.some((kind) => him.kinds.includes(kind))
+    ? him
+    : null
 }
 
 /** Brings back those of this number, or this name, whom a check has taken back with an earlier piece. */
@@ -174,20 +219,22 @@ async function recallPeople(piece: Piece, { name, phone }: Person) {
 }
 
 /**
- * The khata of a supplier or customer: the one with his number, without a number the one dealer of his name, else a new
- * one. Null: the rows don't say who he is, and have an error.
+ * The khata of a supplier or customer: the one with his number, without a number the one of his name, a dealer's before a
+ * customer's, else a new one. Null: the rows don't say who he is, and have an error.
  */
 export async function findOrAddPerson(
   piece: Piece,
   rows: Row[],
   kind: 'supplier' | 'customer',
   { name, phone }: Person,
-): Promise<string | null> {
-  const { tx, asker, created } = piece
+): Promise<Pick<Party, 'id' | 'name'> | null> {
+  const { tx, asker, created, made } = piece
   await recallPeople(piece, { name, phone })
-  const [known, namesake] = await tx.list<{ id: string; name: string }>(sql`
-    select id, name from party where shop_id = ${asker.shop} and hidden_at is null
-      and ${phone ? sql`phone = ${phone}` : sql`lower(name) = lower(${name}) and kinds && '{supplier,shop}'`}`)
+  const found = await tx.list<{ id: string; name: string; is_dealer: boolean }>(sql`
+    select id, name, kinds && '{supplier,shop}' as is_dealer from party where shop_id = ${asker.shop} and hidden_at is null
+      and ${phone ? sql`phone = ${phone}` : sql`lower(name) = lower(${name})`}`)
+  const dealers = found.filter(({ is_dealer }) => is_dealer)
+  const [known, namesake] = dealers.length ? dealers : found
   if (namesake) {
     for (const row of rows)
       row.fail(
@@ -204,7 +251,12 @@ export async function findOrAddPerson(
           `${phone} is the number of ${known.name}: it goes on that khata.`,
           `${phone} ${known.name} کا نمبر ہے: اسی کھاتے میں جائے گا۔`,
         )
-    return known.id
+    if (!phone && !known.is_dealer)
+      rows[0]!.note(
+        `${known.name} is a customer so far: it goes on that khata.`,
+        `${known.name} اب تک گاہک ہے: اسی کھاتے میں جائے گا۔`,
+      )
+    return known
   }
   if (!name) {
     for (const row of rows)
@@ -216,9 +268,10 @@ export async function findOrAddPerson(
     return null
   }
   const person = PartyRequest.parse({ name, phone, kinds: [kind] })
-  const { id } = await addParty(tx, asker, person)
+  const party = await addParty(tx, asker, person)
   rememberPerson(piece, person)
   created.parties++
+  made.add({ kind: 'party', id: party.id })
   rows[0]!.note(`${name} is new and gets a khata.`, `${name} کا نیا کھاتہ بنے گا۔`)
-  return id
+  return party
 }

@@ -195,30 +195,31 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
     )
 
   return oneByOne(row, async (piece) => {
-    const { tx, asker, created, known } = piece
+    const { tx, asker, created, known, made } = piece
     if (known.has(unit.id)) throw new Refusal('not_sellable', wordsFor({ ...unit, status: 'sold' }))
-    const party_id = customer.phone && (await findOrAddPerson(piece, [row], 'customer', customer))
+    const party = customer.phone ? await findOrAddPerson(piece, [row], 'customer', customer) : null
     if (!row.isSound) return
     const day = dayOfSale(written, unit)
     const sale = SaleRequest.parse({
-      party_id,
+      party_id: party?.id,
       devices: [{ device_id: unit.id, price, warranty_days }],
       paid,
       payment: way === 'cash' ? null : { method: 'online', bank: way },
       override_reason,
       below_cost_ok: options.allow_below_cost,
     })
-    await bookSale(tx, { ...asker, day, at: momentOn(asker, day) }, sale)
+    const { id } = await bookSale(tx, { ...asker, day, at: momentOn(asker, day) }, sale)
+    made.add({ kind: 'sale', id })
     known.set(unit.id, row.no)
     created.invoices++
 
     if (isLoss) row.note('Sold under its cost: a loss.', 'لاگت سے کم پر بکا: نقصان۔')
-    if (customer.name && !party_id)
+    if (customer.name && !party)
       row.note(
         'Without a phone number this is a walk-in sale.',
         'موبائل نمبر کے بغیر یہ بل عام گاہک کا بنے گا۔',
       )
-    if (party_id && !row.values.paid)
+    if (party && !row.values.paid)
       row.note(
         '"Paid" is empty, so it counts as paid in full.',
         '"وصول رقم" خالی ہے، اس لیے پوری رقم وصول گنی جائے گی۔',

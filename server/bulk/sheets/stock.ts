@@ -129,8 +129,11 @@ export const stock: Sheet = {
       rows.map((row) => namedChoice({ ...row, id: row.name }))
     return {
       brand: byName(await listBrands(tx, shop)),
-      condition: choicesOf(conditionWords),
-      pta: choicesOf({ ...ptaWords, ...(cpid_label && { cpid: words(cpid_label, cpid_label) }) }),
+      condition: choicesOf(conditionWords, { box_pack: ['New', 'نیا'], used: ['Kit', 'کٹ'] }),
+      pta: choicesOf(
+        { ...ptaWords, ...(cpid_label && { cpid: words(cpid_label, cpid_label) }) },
+        { pta_approved: ['PTA', 'پی ٹی اے'] },
+      ),
       storage: byName(await listStorages(tx, shop)),
       colour: byName(await listColours(tx, shop)),
       category: choicesOf(categories),
@@ -143,7 +146,7 @@ export const stock: Sheet = {
     await refuseKnownNumbers(work, lines)
     return bySupplier(lines.filter(({ row }) => row.isSound)).flatMap((group) =>
       inParts(group, mostTogether).map(
-        (part): Step => ({ rows: part.map(({ row }) => row), book: (piece) => takeIn(piece, part) }),
+        (part): Step => ({ rows: part.map(({ row }) => row), book: (piece) => takeIn(work, piece, part) }),
       ),
     )
   },
@@ -178,14 +181,14 @@ const mostTogether = 100
 
 type Line = ReturnType<typeof readLine>
 
-async function takeIn(piece: Piece, group: Line[]) {
+async function takeIn(work: Planning, piece: Piece, group: Line[]) {
   await nameUnits(piece, group)
   const lines = group.filter(({ row }) => row.isSound)
   await piece.save(
     lines.map(({ row }) => row),
     () => {
       const { name, phone } = lines[0]!.supplier
-      return name || phone ? buy(piece, lines) : bringOldStock(piece, lines)
+      return name || phone ? buy(work, piece, lines) : bringOldStock(piece, lines)
     },
   )
 }
@@ -249,18 +252,18 @@ async function refuseKnownNumbers(work: Planning, lines: Line[]) {
       .sort((a, b) => Number(isHeld(a)) - Number(isHeld(b)))
       .flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
   )
-  const firstRows = new Map<string, number>()
+  const firstRows = new Map<string, Row>()
   for (const line of lines) {
     const { row } = line
     for (const number of ownNumbers(line)) {
       const unit = known.get(number)
       // Both IMEIs of a phone that the shop had before are one phone.
       const mark = unit?.id ?? number
-      const first = firstRows.get(mark) ?? row.no
+      const first = firstRows.get(mark) ?? row
       firstRows.set(mark, first)
       if (unit && isHeld(unit)) row.refuse(new Refusal('duplicate_imei', { number, ...wordsFor(unit) }))
-      else if (first !== row.no)
-        row.fail('imei1', `the same phone is in row ${first}.`, `یہی موبائل قطار ${first} میں ہے۔`)
+      else if (first !== row)
+        row.fail('imei1', `the same phone is in ${first.where.en}.`, `یہی موبائل ${first.where.ur} میں ہے۔`)
       else continue
       break
     }
@@ -283,27 +286,37 @@ function bySupplier(lines: Line[]): Line[][] {
   return [...groups.values()]
 }
 
-async function bringOldStock({ tx, asker, created }: Piece, lines: Line[]) {
+async function bringOldStock({ tx, asker, created, made }: Piece, lines: Line[]) {
   const units = lines.map(({ device, cost, asking_price }) =>
     OpeningStockRequest.parse({ ...device, cost_price: cost, asking_price }),
   )
-  created.devices += (await bookOpeningStock(tx, asker, units)).length
+  const devices = await bookOpeningStock(tx, asker, units)
+  for (const { id } of devices) made.add({ kind: 'device', id })
+  created.devices += devices.length
 }
 
-async function buy(piece: Piece, lines: Line[]) {
+async function buy({ money }: Planning, piece: Piece, lines: Line[]) {
   const { supplier } = lines.find(({ supplier }) => supplier.name) ?? lines[0]!
-  const party_id = await findOrAddPerson(
+  const party = await findOrAddPerson(
     piece,
     lines.map(({ row }) => row),
     'supplier',
     supplier,
   )
-  if (!party_id) return
-  await bookPurchase(
+  if (!party) return
+  const { id, total_paisa } = await bookPurchase(
     piece.tx,
     piece.asker,
-    PurchaseRequest.parse({ kind: 'supplier', party_id, devices: lines, paid: 0 }),
+    PurchaseRequest.parse({ kind: 'supplier', party_id: party.id, devices: lines, paid: 0 }),
   )
+  piece.made.add({ kind: 'purchase', id })
+  const [{ row }] = lines as [Line]
+  row.unpaid_paisa = total_paisa
+  if (total_paisa)
+    row.note(
+      `Unpaid bill of ${money(total_paisa)} on the khata of ${party.name}. Old stock? Leave the supplier empty.`,
+      `${party.name} کے کھاتے میں ${money(total_paisa)} کا ادھار بل بنے گا۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔`,
+    )
   piece.created.purchases++
   piece.created.devices += lines.length
   for (const { row, device } of lines)

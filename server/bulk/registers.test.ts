@@ -1,0 +1,189 @@
+import Papa from 'papaparse'
+import readSheets from 'read-excel-file/node'
+import { expect, test } from 'vitest'
+import writeExcelFile from 'write-excel-file/node'
+import { BulkKind } from '../../contract/bulk.ts'
+import { utcDay } from '../../contract/days.ts'
+import { checkBooks } from '../testing/books.ts'
+import { download } from '../testing/downloads.ts'
+import { csv, send, told } from '../testing/sheets.ts'
+import { startShop } from '../testing/shop.ts'
+
+const khatas = async ({ owner }: Awaited<ReturnType<typeof startShop>>) =>
+  (await owner.get('/parties')).body
+    .map(({ name, phone, balance }: Record<string, unknown>) => [name, phone, balance].join(' '))
+    .sort()
+
+test('a register that was corrected and comes again brings only what was missing', async () => {
+  const shop = await startShop()
+  const heading = 'name,phone,type,opening,direction'
+  const first = csv(
+    heading,
+    'Asif,,Customer,12000,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Bilal,03001234567,Customer,700,Owes me',
+    'Danish,,Customer,2100,Owes me',
+    'Hamza,,Customer,-900,Owes me',
+    'Madina,,Supplier,"85,000",I owe',
+  )
+  const options = { skip_errors: true }
+  const { counts } = (await send(shop, 'import/people', first, options)).body
+  expect(counts).toMatchObject({ ok: 5, warn: 1, error: 1 })
+
+  // He has paid since: his balance of today no longer tells who he is.
+  const [asif] = (await shop.owner.get('/parties?q=asif')).body
+  await shop.owner.post('/payments', { party_id: asif.id, direction: 'in', amount: 2000 })
+
+  const corrected = csv(
+    heading,
+    'Asif,03007654321,Customer,12000,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Ali,,Customer,500,Owes me',
+    'Bilal,03001234567,Customer,700,Owes me',
+    'Danish,,Customer,1200,Owes me',
+    'Hamza,,Customer,900,Owes me',
+    'Madina,,Supplier,"85,000",I owe',
+  )
+  expect(told((await send(shop, 'preview/people', corrected)).body)).toEqual([
+    expect.stringMatching(/^warn.*only his number/),
+    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^warn.*second khata/),
+    expect.stringMatching(/^skip/),
+    expect.stringMatching(/^error.*Danish is in already, with Rs. 2,100/),
+    'ok',
+    expect.stringMatching(/^skip/),
+  ])
+  await send(shop, 'import/people', corrected, options)
+  const after = [
+    'Ali  500',
+    'Ali  500',
+    'Ali  500',
+    'Asif 03007654321 10000',
+    'Bilal 03001234567 700',
+    'Danish  2100',
+    'Hamza  900',
+    'Madina  -85000',
+  ]
+  expect(await khatas(shop)).toEqual(after)
+  expect((await send(shop, 'import/people', Buffer.concat([corrected, csv('', '')]), options)).code).toBe(
+    'bulk_has_errors',
+  )
+  expect(await khatas(shop)).toEqual(after)
+  await checkBooks(shop.id)
+})
+
+test('who buys and sells has one khata', async () => {
+  const shop = await startShop()
+  const file = csv(
+    'name,phone,type,opening,direction',
+    'Hall Road Traders,03001234567,Customer,5000,Owes me',
+    'Hall Road Traders,03001234567,Supplier,90000,I owe',
+    'Asif,,Customer,,',
+  )
+  await send(shop, 'import/people', file)
+  expect(await khatas(shop)).toEqual(['Asif  0', 'Hall Road Traders 03001234567 -85000'])
+  expect((await send(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 3 })
+  const phones = csv(
+    'imei1,brand,model,condition,cost,supplier_name',
+    '356938035643809,Apple,iPhone 13,New,1000,Asif',
+  )
+  await send(shop, 'import/stock', phones)
+  expect(await khatas(shop)).toEqual(['Asif  -1000', 'Hall Road Traders 03001234567 -85000'])
+})
+
+/** As a spreadsheet program saves a sheet as its ordinary CSV: what the code page lacks becomes a question mark. */
+async function saveAsCsv(workbook: Buffer, codePage: string) {
+  const page = new TextDecoder(codePage).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
+  const data: unknown[][] = (await readSheets(workbook))[0]!.data
+  const toText = (cell: unknown) => (cell instanceof Date ? utcDay(cell) : String(cell ?? ''))
+  const text = Papa.unparse(data.map((cells) => cells.map(toText)))
+  return Buffer.from([...text].map((letter) => (page.includes(letter) ? page.indexOf(letter) : 63)))
+}
+
+test.each(BulkKind.options)(
+  'no sample of %s is booked from an ordinary CSV, and no Urdu is lost in silence',
+  async (kind) => {
+    const shop = await startShop()
+    for (const lang of ['en', 'ur'])
+      for (const codePage of ['windows-1252', 'windows-1256']) {
+        const template = await download(shop, `/bulk/template/${kind}?lang=${lang}`)
+        const { code, body } = await send(shop, `preview/${kind}`, await saveAsCsv(template, codePage))
+        if (code) expect([lang, code]).toEqual(['ur', 'bulk_letters_lost'])
+        else expect(body.counts).toEqual({ ok: 0, warn: 0, error: 0, skip: 3 })
+      }
+  },
+)
+
+test.each([
+  {
+    kind: 'people',
+    lines: ['name,type', '??? ???,Customer', 'Ali ????,Customer', '#N/A,Customer', 'Ali (who?),Customer'],
+    says: [/CSV UTF-8/, /CSV UTF-8/, /formula.*#N\/A/, /^ok/],
+  },
+  {
+    kind: 'stock',
+    lines: [
+      'imei1,brand,model,condition,pta,cost,storage',
+      '356938035643809,Samsung,Galaxy A15,New,PTA,40000,4/128',
+      '350000000000006,Samsung,Galaxy A15,kit,Non PTA,40000,6GB + 128GB',
+      '356938000000000,Samsung,Galaxy A15,Used,,40000,',
+    ],
+    says: [/^ok/, /^ok/, /^error.*cut this number short/],
+  },
+  {
+    kind: 'expenses',
+    lines: ['category,amount', 'Rent,15000', 'tea,300', 'Tea,-300'],
+    says: [/^ok/, /^ok/, /^error.*without a minus/],
+  },
+])('words and slips that every register of $kind has', async ({ kind, lines, says }) => {
+  const check = (await send(await startShop(), `preview/${kind}`, csv(...lines))).body
+  expect(told(check)).toEqual(says.map((pattern) => expect.stringMatching(pattern)))
+})
+
+test('a day is told in words, so that the 3rd of April is not taken for a day in March', async () => {
+  const shop = await startShop()
+  const file = csv('date,category,amount', '03/04/2025,Rent,15000')
+  for (const [lang, date] of [
+    ['en', '3 April 2025'],
+    ['ur', '3 اپریل، 2025'],
+  ])
+    expect((await send(shop, `preview/expenses?lang=${lang}`, file)).body.rows[0].values.date).toBe(date)
+})
+
+test('a supplier makes an unpaid bill, and the check tells it before', async () => {
+  const shop = await startShop()
+  const file = csv(
+    'imei1,brand,model,condition,cost,supplier_name',
+    '356938035643809,Apple,iPhone 13,New,100000,Hall Road Traders',
+    '350000000000006,Apple,iPhone 13,New,80000,hall road traders',
+    '350000000000014,Apple,iPhone 13,New,70000,',
+    '1,Apple,iPhone 13,New,60000,Makka',
+  )
+  const check = (await send(shop, 'preview/stock', file)).body
+  expect(check.unpaid).toBe(180_000)
+  expect(told(check)[0]).toMatch(/Unpaid bill of Rs. 180,000 on the khata of Hall Road Traders/)
+})
+
+test('every tab that fits is read, and a copied row is asked about', async () => {
+  const shop = await startShop()
+  const heading = ['Name', 'Type', 'Opening balance', 'Who owes']
+  const asif = ['Asif', 'Customer', 500, 'Owes me']
+  const book = (...tabs: unknown[][][]) =>
+    writeExcelFile(
+      tabs.map((data, at) => ({ sheet: ['Dealers', 'Totals', 'Udhaar', 'Udhaar copy'][at], data })) as never,
+    ).toBuffer()
+  const dealers = [heading, ['Madina', 'Supplier', 90_000, 'I owe']]
+  const workbook = await book(dealers, [['Total', 90_500]], [['Old khatas'], heading, asif], [heading, asif])
+  const check = (await send(shop, 'preview/people', workbook)).body
+  expect(check.tabs).toEqual(['Dealers', 'Udhaar', 'Udhaar copy'])
+  expect(check.rows).toMatchObject([
+    { tab: 'Dealers', row: 2, status: 'ok' },
+    { tab: 'Udhaar', row: 3, status: 'ok' },
+    { tab: 'Udhaar copy', row: 2, status: 'error', messages: [expect.stringContaining('row 3 of "Udhaar"')] },
+  ])
+  await send(shop, 'import/people', workbook, { skip_errors: true })
+  expect(await khatas(shop)).toEqual(['Asif  500', 'Madina  -90000'])
+})

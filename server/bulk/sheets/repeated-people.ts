@@ -1,0 +1,88 @@
+import type { Paisa } from '../../../contract/money.ts'
+import { folded } from '../../../contract/search.ts'
+import { sql } from '../../core/database/database.ts'
+import type { Row } from '../row.ts'
+import type { Planning } from '../sheet.ts'
+
+/** A person as a sheet has him. */
+export interface Said {
+  name: string
+  phone: string | null
+  /** Above 0 he owes the shop. */
+  opening_paisa: Paisa
+}
+
+interface Line {
+  row: Row
+  said: Said
+  /** Of somebody who is in already, without the number that this row has. */
+  khata?: string | undefined
+}
+
+interface Uploaded extends Said {
+  id: string
+  import_id: string
+  /** His khata's today. */
+  number: string | null
+}
+
+/**
+ * A register is corrected and uploaded again, and most of its people have no number to know them by. Whoever came in by an
+ * earlier upload is left out: one for one, so that namesakes stay as many as they are. Today's balance says nothing: he may
+ * have paid since.
+ */
+export async function leaveOutRepeated({ database, asker, continues, money }: Planning, lines: Line[]) {
+  const uploaded = await database.transaction((tx) =>
+    tx.list<Uploaded>(sql`
+      select party.id, import_id, party.phone as number, said.*
+      from bulk_import_record record
+      join party on party.shop_id = record.shop_id and party.id = record_id and hidden_at is null
+      cross join jsonb_to_record(record.said) as said (name text, phone text, opening_paisa bigint)
+      where record.shop_id = ${asker.shop} and record.said is not null and import_id is distinct from ${continues}::uuid
+      order by position`),
+  )
+  const namesakes = new Map<string, Uploaded[]>()
+  for (const him of uploaded)
+    if (!namesakes.get(folded(him.name))?.push(him)) namesakes.set(folded(him.name), [him])
+  const repeated = new Set<string>()
+  let rest = lines.filter(({ row }) => row.isSound)
+
+  function match(isHim: (said: Said, him: Uploaded) => boolean, tell: (line: Line, him: Uploaded) => void) {
+    rest = rest.filter((line) => {
+      const all = namesakes.get(folded(line.said.name)) ?? []
+      const at = all.findIndex((him) => isHim(line.said, him))
+      if (at < 0) return true
+      tell(line, all.splice(at, 1)[0]!)
+      return false
+    })
+  }
+
+  const owesTheSame = (said: Said, him: Uploaded) => said.opening_paisa === him.opening_paisa
+  const leaveOut = (line: Line, him: Uploaded) => {
+    repeated.add(him.import_id)
+    if (line.said.phone && !him.number) {
+      line.khata = him.id
+      line.row.note(
+        'In already: only his number is added.',
+        'یہ پہلے سے موجود ہے: صرف اس کا نمبر لکھا جائے گا۔',
+      )
+    } else line.row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
+  }
+  match((said, him) => owesTheSame(said, him) && said.phone === him.phone, leaveOut)
+  match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), leaveOut)
+  // Who is left of a sheet that comes again is not a namesake: his balance was corrected.
+  match(
+    (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),
+    ({ row }, { name, opening_paisa }) => {
+      const opening = money(opening_paisa)
+      row.fail(
+        'opening',
+        `${name} is in already, with ${opening}. Correct it on his khata.`,
+        `${name} پہلے سے موجود ہے، ${opening} کے ساتھ۔ اسے اس کے کھاتے میں درست کریں۔`,
+      )
+    },
+  )
+}
+
+const mayHaveNumber = ({ phone }: Said, him: Uploaded) =>
+  !phone || (!him.phone && !him.number) || phone === him.phone || phone === him.number

@@ -1,0 +1,19 @@
+import type { BulkOptions, BulkPreview } from '../../contract/bulk.ts'
+import { formWith, type TestShop } from './shop.ts'
+
+export const csv = (...lines: string[]) => Buffer.from(lines.join('\r\n'))
+
+/** Uploads a sheet to `preview/people` and the like. */
+export async function send(
+  { owner }: Pick<TestShop, 'owner'>,
+  path: string,
+  bytes: Uint8Array,
+  options: Partial<BulkOptions> = {},
+  key?: string,
+) {
+  const [form, headers] = await formWith(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })
+  return owner.post(`/bulk/${path}`, form, { ...headers, ...(key && { 'idempotency-key': key }) })
+}
+/** What the check says of each row. */
+export const told = ({ rows }: BulkPreview) =>
+  rows.map(({ status, messages }) => [status, ...messages].join(' | '))
