@@ -391,7 +391,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const job = await repaired()
     return [
       () => technician.post(`${job}/status`, { status: 'returned_unrepaired' }),
-      { before: 8_000, after: 0, amount: -8_000, user_name: 'technician' },
+      { label: 'Ali · Oppo A57', before: 8_000, after: 0, amount: -8_000, user_name: 'technician' },
     ]
   },
   'POST /repairs/:id/reopen': async ({ manager, repaired }) => {

@@ -49,7 +49,7 @@ export const SecurityEvent = record({
   /** Below 0: what the shop lost by it. */
   amount: money.nullable(),
   link: record({
-    type: z.enum(['device', 'invoice', 'purchase', 'party', 'payment', 'expense']),
+    type: z.enum(['device', 'invoice', 'purchase', 'party', 'payment', 'expense', 'repair']),
     id: z.string(),
   }).nullable(),
   /** Where it comes from the activity log: that log's words for it. */

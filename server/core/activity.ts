@@ -20,7 +20,7 @@ export async function logActivity(
     tx.run(sql`
       insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, before_paisa, was, becomes, counts_on, made_at)
       values (${asker.shop}, ${user}, ${did}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null}, ${before_paisa ?? null},
-        ${renamed?.from ?? null}, ${renamed?.to ?? null}, ${isDatedBack ? countsOn : null}, ${asker.madeAt ?? null})`)
+        ${renamed?.from ?? null}, ${renamed?.to ?? null}, ${isDatedBack && did === action ? countsOn : null}, ${asker.madeAt ?? null})`)
   await leave(asker.user.id, action)
   if (asker.sender && action === 'create') await leave(asker.sender.id, 'send')
 }

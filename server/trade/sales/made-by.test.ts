@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AuditSecurity, AuditStaff } from '../../../contract/reports/audit-staff.ts'
+import type { AuditSecurity, AuditStaff, SecurityEvent } from '../../../contract/reports/audit-staff.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { sql } from '../../core/database/database.ts'
@@ -39,6 +39,20 @@ test('a sale that the owner sends for his salesman is judged and booked as the s
   const { rows } = (await owner.get('/shop-audit/security?kind=security')).body
   expect(rows).toMatchObject([
     { user_name: 'Bilal', label: `${body.no} · salesman`, amount: 44_000, logged: { action: 'send' } },
+  ])
+})
+
+test('what a manager sends of yesterday is dated back once, by who made it', async () => {
+  const { owner, hire } = await startShop()
+  const [salesman, manager] = [await hire('salesman'), await hire('manager')]
+  const [{ id: category_id }] = (await owner.get('/expenses/categories')).body
+  const made_at = new Date(Date.now() - 86_400_000).toISOString()
+  const made = { 'x-made-by': salesman.id, 'x-made-at': made_at }
+  await saved(manager.post('/expenses', { category_id, amount: 500 }, made))
+  const { rows } = (await owner.get('/shop-audit/security?preset=today')).body
+  expect(rows.map(({ kind, user_name }: SecurityEvent) => `${kind} ${user_name}`).sort()).toEqual([
+    'dated_back salesman',
+    'security manager',
   ])
 })
 

@@ -131,6 +131,7 @@ const screens: Partial<Record<string, (id: string) => string>> = {
   party: (id) => `/parties/${id}`,
   payment: () => '/payments',
   expense: () => '/expenses',
+  repair: (id) => `/repairs/${id}`,
 }
 
 function Change({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {

@@ -150,6 +150,8 @@ const kindWords: Record<SecurityKind, Words> = {
 
 /** "Admin action" alone would not say which. */
 const deedWords: Record<string, Words> = {
+  send: { en: 'Sent in another’s name', ur: 'دوسرے کے نام سے بھیجا' },
+  new_number: { en: 'Login number changed at the server', ur: 'سرور پر لاگ اِن نمبر بدلا گیا' },
   new_password: { en: 'New password', ur: 'نیا پاس ورڈ' },
   provider_password: { en: 'Password set by the provider', ur: 'کمپنی نے پاس ورڈ لگایا' },
   provider_pin: { en: 'PIN set by the provider', ur: 'کمپنی نے پن لگایا' },

@@ -105,16 +105,20 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     sql`(select ${rawSql(what)} from expense where shop_id = ${shop} and entity = 'expense' and no = ref)`
 
   /** The screen of the paper that an entry of the activity log names. */
+  const papers = { expense: 'expense', purchase: 'purchase', invoice: 'sale', repair: 'repair_job' }
   const paperOfEntry = sql`coalesce(${joinSql(
-    (['expense', 'purchase', 'invoice'] as const).map(
-      (type) => sql`(
-        select ${rawSql(link(type, 'id'))} from ${rawSql(type === 'invoice' ? 'sale' : type)} paper
+    Object.entries(papers).map(
+      ([type, table]) => sql`(
+        select ${rawSql(link(type, 'id'))} from ${rawSql(table)} paper
         where paper.shop_id = ${shop} and entity = ${type} and paper.no = ref
       )`,
     ),
     ', ',
   )})`
-  const nameOfEntry = sql`coalesce(${expense(`concat_ws(' · ', (select name from expense_category where id = category_id), description)`)}, ref)`
+  const nameOfEntry = sql`coalesce(${expense(`concat_ws(' · ', (select name from expense_category where id = category_id), description)`)}, (
+    select concat_ws(' · ', ${partyName('job.party_id')}, device_desc) from repair_job job
+    where job.shop_id = ${shop} and entity = 'repair' and job.no = ref
+  ), ref)`
 
   /** Of a group: the name of the one that it is about, or of the first and the last. */
   const firstAndLast = (name: string) => `concat_ws(' … ', min(${name}), nullif(max(${name}), min(${name})))`
@@ -164,18 +168,21 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       )}
       union all
       select ${columns({
-        user_id: 'given.user_id',
-        at: 'agreed.at',
-        label: 'agreed.ref',
-        before: 'rupees(agreed.before_paisa)',
-        after: 'rupees(agreed.amount_paisa)',
-        approved_by: '(select name from app_user where id = agreed.user_id and id <> given.user_id)',
-        amount_paisa: 'agreed.amount_paisa - agreed.before_paisa',
+        label: nameOfEntry,
+        ref: 'ref',
+        before: 'rupees(before_paisa)',
+        after: 'rupees(amount_paisa)',
+        approved_by: '(select name from app_user where id = agreed_by and id <> user_id)',
+        amount_paisa: 'amount_paisa - before_paisa',
+        link: paperOfEntry,
       })}
-      from activity agreed
-      join activity given on given.shop_id = agreed.shop_id and given.at = agreed.at and given.ref = agreed.ref and given.action = 'update'
-      where agreed.shop_id = ${shop} and ${happenedIn(period, 'agreed.at')} and agreed.action = 'approve'
-        and agreed.before_paisa is not null`,
+      from (
+        select agreed.at, agreed.entity, agreed.ref, agreed.before_paisa, agreed.amount_paisa, agreed.user_id as agreed_by, given.user_id
+        from activity agreed
+        join activity given on given.shop_id = agreed.shop_id and given.at = agreed.at and given.ref = agreed.ref and given.action = 'update'
+        where agreed.shop_id = ${shop} and ${happenedIn(period, 'agreed.at')} and agreed.action = 'approve'
+          and agreed.before_paisa is not null
+      ) entry`,
 
     below_cost: sql`
       ${soldLines(
@@ -195,6 +202,7 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         before: 'rupees(parts_cost_paisa)',
         after: 'rupees(total_paisa)',
         amount_paisa: 'total_paisa - parts_cost_paisa',
+        link: link('repair', 'repair_job.id'),
       })}
       from repair_job cross join lateral (
         select log.user_id, log.at from repair_log log
