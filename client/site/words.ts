@@ -1,10 +1,18 @@
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 
+/** Read in place of texts that promise a Windows install, or that nobody sells a phone before its ID check. */
+const instead: Record<string, TextKey> = {
+  'landing.unique.offline.p2': 'landing.unique.offline.oneComputer',
+  'landing.unique.verify.p1': 'landing.unique.verify.pending',
+  'landing.new.windows.t': 'landing.new.windows.oneComputer',
+  'landing.guide.devices.t': 'landing.guide.devices.everywhere',
+}
+
 /** Gives `say`, the text of a key that a page puts together from its lists. */
 export function useSay() {
   const { pick } = useUiLanguage()
-  return (key: string) => pick(key as TextKey)
+  return (key: string) => pick(instead[key] ?? (key as TextKey))
 }
 
 /** For the root of a page that is read rather than worked in. Sizes inside it name no line height of their own. */

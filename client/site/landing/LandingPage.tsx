@@ -25,7 +25,7 @@ export function LandingPage({ topic }: { topic?: LandingTopic }) {
   const words = topic ? `landing.topic.${topic}` : 'landing'
   usePageHead(
     say(`${words}.metaTitle`),
-    say(`${words}.metaDesc`),
+    say(`${words}.metaDescription`),
     siteBase + (topic ? topicPaths[topic] : '/welcome'),
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: each topic is read from its top

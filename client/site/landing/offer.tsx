@@ -85,7 +85,11 @@ export function Differences() {
               <div className="p-5">
                 <p className="flex items-center gap-3 text-[1.125rem] font-bold">
                   <IconTile icon={icon} tone="bg-white/10 text-[#f0c869]" />
-                  {say(`landing.unique.${key}.t`)}
+                  {say(
+                    key === 'android' && !hasAndroidApp
+                      ? 'landing.unique.android.inBrowser'
+                      : `landing.unique.${key}.t`,
+                  )}
                 </p>
                 <p className="mt-3 text-[0.9375rem] text-[#c3cec7]">{say(`landing.unique.${key}.d`)}</p>
                 <ul className="mt-4 space-y-1.5">
