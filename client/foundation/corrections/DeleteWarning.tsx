@@ -33,7 +33,9 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
         <TriangleAlert size={18} className="shrink-0" />
         <Text text="del.whatHappens" tone="payable" bold />
       </div>
-      <p className={`font-semibold text-ink ${size}`}>{pick(`del.${kind}.effect`)}</p>
+      <p className={`font-semibold text-ink ${size}`}>
+        {pick(kind === 'loan' ? 'del.loan.marked' : `del.${kind}.effect`)}
+      </p>
       {kind === 'party' && <p className={`text-ink ${size}`}>{pick('del.party.stays')}</p>}
       <p className={`text-muted ${size}`}>
         <b>{pick('del.example')}</b>: {pick(`del.${kind}.example`)}

@@ -67,7 +67,7 @@ export const noLongerSo = {
 /** Said of messages that the server is about to send. */
 export const onTheirWay = (n: number) => ({
   en: `Being sent: ${n}. Messages shows when each has gone.`,
-  roman: `Bheje ja rahe hain: ${n}. Paighamat mein dekhein ke kaun sa chala gaya.`,
+  roman: `Bheje ja rahe hain: ${n}. Paighaam mein dekhein ke kaun sa chala gaya.`,
   ur: `بھیجے جا رہے ہیں: ${n}۔ پیغامات میں دیکھیں کہ کون سا چلا گیا۔`,
 })
 

@@ -64,7 +64,7 @@ export function AssistantPage() {
               )}
             </div>
           </div>
-          {!status.configured && <Alert kind="info" text="ai.off" />}
+          {!status.configured && <Alert kind="info" text="ai.switchedOff" />}
           {!messages.length && (
             <div className="flex flex-wrap gap-2">
               {suggestions

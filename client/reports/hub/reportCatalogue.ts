@@ -213,11 +213,18 @@ const whoWasReminded = {
   ur: 'واٹس ایپ پر کس کو یاد دلانا ہے، اور آخری بار کب دلایا۔',
 }
 
+/** The page takes what went out from what came in: that is not the cash in hand. */
+const dayOfAll = {
+  en: 'Sales, purchases, money in and out and what was left, for the dates picked.',
+  roman: 'Chuni hui tareekhon ki sale, khareedari, aayi gayi raqam aur kitna bacha.',
+  ur: 'چنی ہوئی تاریخوں کی فروخت، خریداری، آئی گئی رقم اور کتنا بچا۔',
+}
+
 /** Staff get no other day. */
 const dayForStaff = {
-  en: "Today's sales, money in and out and cash in hand.",
-  roman: 'Aaj ki sale, aayi gayi raqam aur haath mein naqad.',
-  ur: 'آج کی فروخت، آئی گئی رقم اور ہاتھ میں نقد۔',
+  en: "Today's sales, money in and out and what was left.",
+  roman: 'Aaj ki sale, aayi gayi raqam aur kitna bacha.',
+  ur: 'آج کی فروخت، آئی گئی رقم اور کتنا بچا۔',
 }
 
 /** What somebody deleted is told to the owner alone. */
@@ -247,7 +254,7 @@ export const visibleReports = (
       if (report.id === 'reminders') return { ...report, hint: whoWasReminded }
       if (report.id === 'audit') return { ...report, hint: auditOfAll }
       if (report.id === 'expenses') return { ...report, hint: eachExpense }
-      if (report.id === 'day' && !mayManage) return { ...report, hint: dayForStaff }
+      if (report.id === 'day') return { ...report, hint: mayManage ? dayOfAll : dayForStaff }
       if (report.id === 'staff' && role !== 'owner') return { ...report, hint: staffForManagers }
       // Its own description promises the cost, which staff don't get.
       if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }

@@ -5,8 +5,9 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { formatDateTime, whole, wholeMoney } from '../../foundation/format/index.ts'
 import { Facts, ListRow } from '../../foundation/kit/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
+import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
 import { ofItTax } from '../leadingWords.ts'
 import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
@@ -97,15 +98,11 @@ function GoodsList({
   )
 }
 
-const inWords = (code: string) => code.replaceAll('_', ' ')
-
 export function RecentCard({ overview }: Pick<Props, 'overview'>) {
   const { pick } = useUiLanguage()
   // The whole log is the owner's alone.
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   if (!overview.show_cost) return null
-  const labelOf = (entity: string) =>
-    translator.has(`ov.entity.${entity}`) ? pick(keyOf('ov.entity.', entity)) : inWords(entity)
   return (
     <OverviewCard
       id="recent"
@@ -122,8 +119,8 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
             <bdi className="min-w-0 break-words">
               <b className="font-semibold">{who}</b> ·{' '}
               <Facts>
-                {labelOf(entity)}
-                {inWords(action)}
+                {pick(entityLabel({ action, entity, ref }))}
+                {pick(activityLabel('a', action))}
                 {ref && pick(loggedName({ action, entity }, ref))}
               </Facts>
             </bdi>

@@ -1,7 +1,8 @@
-import { screen, within } from '@testing-library/react'
+import { act, screen, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { localDate } from '../../foundation/format/dates.ts'
+import { switchLanguage } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
@@ -14,6 +15,21 @@ test.each([
   serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
   await openScreen(<OverviewPage />, role)
   expect(within(screen.getByTestId('ov-recent')).queryAllByRole('link')).toHaveLength(links)
+})
+
+test('what was done lately is told in the words of the reader', async () => {
+  const paid = {
+    who: 'Usman',
+    entity: 'payment',
+    action: 'create',
+    ref: 'PAY-000012',
+    at: '2026-03-01T15:00:00+05:00',
+  }
+  serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true, recent: [paid] }) })
+  await openScreen(<OverviewPage />)
+  act(() => switchLanguage('ur'))
+  expect(screen.getByTestId('ov-recent').textContent).toMatch(/ادائیگی.*نیا.*PAY-000012/)
+  act(() => switchLanguage('en'))
 })
 
 test('without cost, the phones sold stand where the profit would', async () => {

@@ -88,7 +88,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
       >
         <SettingsToggle
           text="fp.staffAllowed"
-          hint="settings.fingerprintHint"
+          hint="settings.fingerprintLogin"
           help="settings.fingerprint"
           {...field('fingerprint_staff')}
         />

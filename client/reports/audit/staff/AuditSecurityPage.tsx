@@ -85,7 +85,7 @@ function Security() {
         </VirtualRows>
       </div>
       <NewestOnly shown={data.rows.length} all={kind ? (counts[kind] ?? 0) : data.total} />
-      <AuditLine>{pick('audit.sec.notes')}</AuditLine>
+      <AuditLine>{pick('audit.sec.recorded')}</AuditLine>
     </>
   )
 }

@@ -144,7 +144,7 @@ function Balance({
         <Counted k="audit.people" v={sums.parties} />
         {!!overdue && (
           <b>
-            <Named k="audit.udhaar.overdue" v={overdue} />
+            <Named k="audit.udhaar.late" v={overdue} />
           </b>
         )}
       </FactLines>

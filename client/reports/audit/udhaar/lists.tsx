@@ -20,7 +20,7 @@ import {
 const tones = { receivable: 'text-receivable', payable: 'text-payable' }
 
 const Overdue = ({ days }: { days: number }) => (
-  <b className="text-payable">{fill(useUiLanguage().pick('audit.udhaar.overdueBy'), { n: days })}</b>
+  <b className="text-payable">{fill(useUiLanguage().pick('audit.udhaar.lateBy'), { n: days })}</b>
 )
 const DueOn = ({ day }: { day: string }) => <Named k="audit.udhaar.dueOn" v={formatDate(day)} />
 

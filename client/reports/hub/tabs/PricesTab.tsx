@@ -99,7 +99,7 @@ function ChangeRow({ change }: { change: PriceChange }) {
           <Digits>{`${price(change.old_asking)} → ${price(change.new_asking)}`}</Digits>
         ) : (
           <span>
-            {pick('confirm.asking')} <Digits>{price(change.old_asking)}</Digits> · {pick('unit.soldFor')}{' '}
+            {pick('stock.col.asking')} <Digits>{price(change.old_asking)}</Digits> · {pick('unit.soldFor')}{' '}
             <Digits>{price(change.sold_price)}</Digits>
           </span>
         )}

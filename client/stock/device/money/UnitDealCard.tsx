@@ -99,7 +99,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
           {side.shared_bill &&
             side.doc_total !== null &&
             fill(pick('unit.sharedBill'), { t: formatWhole(side.doc_total) })}
-          {side.asking_at_sale !== null && `${pick('confirm.asking')} ${formatWhole(side.asking_at_sale)}`}
+          {side.asking_at_sale !== null && `${pick('stock.col.asking')} ${formatWhole(side.asking_at_sale)}`}
         </Facts>
       </p>
       {showsFigures ? (

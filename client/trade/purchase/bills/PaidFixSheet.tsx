@@ -99,7 +99,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
       />
       {more !== 0 && (
         <Notice tone={more < 0 ? 'payable' : 'ok'}>
-          {fill(pick(more < 0 ? 'purchase.paidFix.effectLess' : 'purchase.paidFix.effectMore'), {
+          {fill(pick(more < 0 ? 'purchase.paidFix.comesBack' : 'purchase.paidFix.goesOut'), {
             n: formatMoney(Math.abs(more)),
             who: purchase.party_name,
           })}
