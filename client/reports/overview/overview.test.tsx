@@ -23,7 +23,7 @@ test('what was done lately is told in the words of the reader', async () => {
     entity: 'payment',
     action: 'create',
     ref: 'PAY-000012',
-    at: '2026-03-01T15:00:00+05:00',
+    at: '2026-03-01T10:00:00.000Z',
   }
   serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true, recent: [paid] }) })
   await openScreen(<OverviewPage />)
