@@ -26,6 +26,7 @@ const DeleteBlockerCode = z.enum([
   'returned_to_supplier',
   'not_in_shop',
   'reserved',
+  'fitted',
   'went_out_and_back',
   'later_payment',
   'in_exchange',

@@ -37,16 +37,15 @@ export const reservedPieces = (but: string | null = null) => sql`(
 /** All that nobody else may take. */
 export const heldPieces = (but: string | null = null) => sql`(${reservedPieces(but)} + ${fittedPieces})`
 
-/** For whom they are held: customers by their name, repairs by their number. */
-export const heldFor = sql`(
-  select string_agg(who, ', ') from (
-    select party.name as who from item_reservation held
-    join party on party.shop_id = held.shop_id and party.id = held.party_id
-    where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
-    union
-    select job.no from ${fittedParts} where ${ofItem}
-  ) holder
+/** The customers for whom some are kept. */
+export const reservedFor = sql`(
+  select string_agg(distinct party.name, ', ') from item_reservation held
+  join party on party.shop_id = held.shop_id and party.id = held.party_id
+  where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
 )`
+
+/** The first of the repairs that hold some. */
+export const fittedIn = sql`(select job.id, job.no from ${fittedParts} where ${ofItem} order by job.no limit 1)`
 
 /** The pack sizes in force: the shop's, with the item's own laid over them. */
 export const packSizes = (ofShop: object) =>

@@ -13,7 +13,14 @@ import {
 import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
-import { giveBackToReservations, heldFor, heldPieces, itemLabel, takeFromReservations } from './item-sql.ts'
+import {
+  fittedIn,
+  giveBackToReservations,
+  heldPieces,
+  itemLabel,
+  reservedFor,
+  takeFromReservations,
+} from './item-sql.ts'
 import {
   buyerOf,
   type ItemCause,
@@ -157,10 +164,12 @@ export async function listItemBlockers(
         ${only ? sql`and movement.id = any(${only}::uuid[])` : noSql}
       group by movement.item_id
     )
-    select case when gone > 0 then 'not_in_shop' else 'reserved' end as code,
-      case when gone > 0 then gone || ' × ' else '' end || ${itemLabel} as phone,
-      '/accessories/' || item.id as "to", ${heldFor} as who
+    select case when gone > 0 then 'not_in_shop' when who is null then 'fitted' else 'reserved' end as code,
+      case when gone > 0 then gone || ' × ' else '' end || ${itemLabel} as phone, who, repair.no as ref,
+      case when gone > 0 or who is not null then '/accessories/' || item.id else '/repairs/' || repair.id end as "to"
     from brought join item on item.shop_id = ${shop} and item.id = item_id
+    cross join lateral (select ${reservedFor} as who) reserved
+    left join lateral ${fittedIn} repair on true
     where gone > 0 or item.qty - brought.qty < ${heldPieces()}`)
   return blockers
 }

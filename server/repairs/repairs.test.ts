@@ -344,6 +344,20 @@ describe('a part that is in a repaired phone', () => {
     await checkBooks(id)
   })
 
+  test('keeps its purchase from being deleted, which leads to the repair', async () => {
+    const { owner, cable, take } = await openDesk()
+    await saved(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
+    const purchase = await buy(owner, { misc: [piecesOf(cable, 2, 150)] })
+    const job = await take()
+    await job.bill(1_000, 1)
+    const check = async () => (await owner.get(`/delete-check/purchase/${purchase.id}`)).body
+    expect(await check()).toMatchObject({ ok: true })
+    await job.become('repaired')
+    expect((await check()).blockers).toEqual([
+      { code: 'fitted', phone: 'Cable', ref: job.no, to: job.at, who: null },
+    ])
+  })
+
   test('and in no book goes out all the same: the next purchase makes up for it', async () => {
     const { id, owner, cable, job, item } = await fitCables(12)
     await job.become('repaired')

@@ -84,7 +84,8 @@ export function InstallmentDetailPage() {
           {paymentNo && <Alert kind="success" text={{ en: `${pick('inst.collected')} ${paymentNo}` }} />}
         </Column>
         <Column>
-          <Schedule dues={plan.schedule} />
+          {/* Of a deleted bill, or goods that came back, nothing is due. */}
+          {plan.status !== 'void' && <Schedule dues={plan.schedule} />}
           <PlanPeople plan={plan} />
         </Column>
       </Columns>
