@@ -116,7 +116,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
     say(concernedName(row)),
     row.ref !== row.label && row.ref,
     (row.before ?? row.after) !== null &&
-      say({ en: `${before} → ${after}`, ur: `\u200f${before} سے ${after}` }),
+      say({ en: `${before} → ${after}`, ur: `\u2067${before} سے ${after}\u2069` }),
     row.reason,
     row.approved_by && say({ en: `approved by ${row.approved_by}`, ur: `منظوری: ${row.approved_by}` }),
   ]
@@ -124,7 +124,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
     .join(' · ')
 }
 
-/** An Urdu name stays on its side of the arrow. */
+/** A name stays on its side of the arrow, whichever way it is written. */
 const isolated = (name: string) => `\u2068${name}\u2069`
 
 const kindWords: Record<SecurityKind, Words> = {
