@@ -214,6 +214,8 @@ export const ImeiLookup = record({
   times_bought: z.number(),
   /** The unit that holds the number now, else the last one that did. */
   device: Device.nullable(),
+  /** The other branch in whose stock the number stands. */
+  in_branch: z.string().optional(),
 })
 export type ImeiLookup = z.output<typeof ImeiLookup>
 

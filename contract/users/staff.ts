@@ -13,6 +13,9 @@ export const StaffUser = record({
 })
 export type StaffUser = z.output<typeof StaffUser>
 
+/** Who worked in another branch already keeps his name, his role and how he logs in, whatever was asked. */
+const AddedUser = StaffUser.extend({ kept_login: z.literal(true).optional() })
+
 /** There is one owner, and he opened the shop. */
 const staffRole = z.enum(['manager', 'salesman', 'technician'])
 
@@ -32,5 +35,5 @@ export type StaffChange = z.input<typeof StaffChange>
 export const staffApi = {
   'GET /staff': { answer: z.array(StaffUser) },
   'PATCH /staff/:id': { body: StaffChange, answer: StaffUser },
-  'POST /staff': { body: StaffRequest, answer: StaffUser },
+  'POST /staff': { body: StaffRequest, answer: AddedUser },
 } as const

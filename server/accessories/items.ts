@@ -20,7 +20,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { readShopSettings } from '../core/shop-settings.ts'
 import { readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
 import { priceByMarkup } from './costing.ts'
-import { fittedInList, heldPieces, isListed, isLow, isOut, itemLabel, packSizes } from './item-sql.ts'
+import { fittedInList, heldPieces, isListed, isLow, isOut, packSizes } from './item-sql.ts'
 import { moveItems } from './moves.ts'
 
 export const items = subject((on) => {
@@ -238,29 +238,3 @@ export async function listKinds(tx: Transaction, shop: string): Promise<string[]
     select distinct category from item where shop_id = ${shop} and ${isListed} order by category`)
   return [...new Set([...builtInItemKinds, ...used.map(({ category }) => category)])]
 }
-
-/** The same item in another branch, which gets it, without any pieces, when it has none under that code. */
-export async function carryItem(
-  tx: Transaction,
-  from: string,
-  to: string,
-  id: string,
-): Promise<{ id: string; label: string }> {
-  const item = await tx.find<{ sku: string; label: string }>(sql`
-    select sku, ${itemLabel} as label from item where shop_id = ${from} and id = ${id}`)
-  if (!item) throw new Refusal('not_found')
-  await tx.run(sql`
-    insert into item (shop_id, ${carriedColumns})
-    select ${to}::uuid, ${carriedColumns} from item where shop_id = ${from} and id = ${id}
-    on conflict (shop_id, sku) do nothing`)
-  const there = await tx.one<{ id: string }>(
-    sql`select id from item where shop_id = ${to} and sku = ${item.sku}`,
-  )
-  return { id: there.id, label: item.label }
-}
-
-// Its shelf, its count and its dealers are each shop's own.
-const carriedColumns = sql`
-  product_id, variant, sku, barcode, name, name_ur, category, brand, color, size, capacity, connector, wattage, compatible, grade,
-  description, pack_units, reorder_level, max_stock, show_in_sale, warranty_days, warranty_by, warranty_terms, price_paisa,
-  wholesale_price_paisa, min_price_paisa, promo_price_paisa, promo_from, promo_to, markup_pct, tax_rate, tax_inclusive`

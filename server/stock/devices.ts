@@ -110,7 +110,7 @@ export async function listHistory(tx: Transaction, shop: string, id: string) {
 /** A number that the shop never had is an answer too. */
 async function lookUp(
   tx: Transaction,
-  { shop }: Asker,
+  { shop, business }: Asker,
   { number }: RequestTo<'GET /devices/imei/:number'>,
 ): Promise<ImeiLookup> {
   const key = serialKey(number)
@@ -119,11 +119,16 @@ async function lookUp(
     shop,
     sql`${goesBy(shop, [key])} and ${isKnown} order by ${holdsNumber} desc, came_in_at desc limit 1`,
   )
+  const branch = await tx.find<{ name: string }>(sql`
+    select name from shop where business_id = ${business} and id <> ${shop} and exists (
+      select from device where shop_id = shop.id and (imei1 = ${key} or imei2 = ${key} or serial_key = ${key}) and ${holdsNumber}
+    ) order by name limit 1`)
   return {
     found: Boolean(unit),
     luhn_ok: isImei(key) ? luhnValid(key) : null,
     times_bought: unit?.times_bought ?? 0,
     device: unit ? await readDevice(tx, shop, unit.id) : null,
+    ...(branch && { in_branch: branch.name }),
   }
 }
 

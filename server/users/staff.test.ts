@@ -30,7 +30,7 @@ test('whom the owner adds logs in with his password or PIN, in that shop and wit
   expect((await (await hire('manager')).post('/staff', someone())).code).toBe('forbidden')
 })
 
-test('somebody from another branch gets this shop too, and keeps his password', async () => {
+test('somebody from another branch gets this shop too, and keeps his password and role', async () => {
   const { id, owner } = await startShop()
   const { database } = await testApp()
   const branch = await database.transaction(async (tx) => {
@@ -43,8 +43,9 @@ test('somebody from another branch gets this shop too, and keeps his password', 
   })
   const hamza = someone()
   await owner.post('/staff', hamza)
-  const added = await owner.post('/staff', { ...hamza, password: 'another one' }, { 'x-shop-id': branch })
-  expect(added.status).toBe(200)
+  const asked = { ...hamza, password: 'another one', role: 'manager' }
+  const added = await owner.post('/staff', asked, { 'x-shop-id': branch })
+  expect(added.body).toMatchObject({ name: 'Hamza', role: 'salesman', kept_login: true })
 
   const { body } = await knock('/auth/login', { phone: hamza.phone, password: hamza.password })
   expect(body.me.shops.map((shop: { id: string }) => shop.id)).toEqual([id, branch])

@@ -76,7 +76,7 @@ type Newcomer = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
 }
 
 /** Somebody who already works in another branch keeps his sign-in, and gets this shop too. */
-async function hire(tx: Transaction, asker: Asker, newcomer: Newcomer): Promise<StaffUser> {
+async function hire(tx: Transaction, asker: Asker, newcomer: Newcomer) {
   const colleague = await tx.find<StaffUser>(sql`
     select ${staffColumns} from app_user
     where phone = ${newcomer.phone} and business_id = ${asker.business}
@@ -84,7 +84,7 @@ async function hire(tx: Transaction, asker: Asker, newcomer: Newcomer): Promise<
   const user = colleague ?? (await addUser(tx, asker, newcomer))
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${asker.shop}, ${user.id})`)
   await logActivity(tx, asker, { action: 'create', entity: 'user', ref: user.name })
-  return user
+  return colleague ? { ...colleague, kept_login: true as const } : user
 }
 
 async function addUser(

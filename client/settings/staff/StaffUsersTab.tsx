@@ -16,6 +16,7 @@ import {
   PhoneField,
   SaveButton,
   SegmentedChoice,
+  Text,
   TextField,
   VirtualRows,
   WithHelp,
@@ -26,7 +27,7 @@ import { initialOf } from './PersonCard.tsx'
 export function StaffUsersTab() {
   const staff = useShopQuery('/api/v1/staff')
   const { id: myId, role } = useSession((session) => session.me?.user) ?? {}
-  const [open, setOpen] = useState<StaffUser | 'new' | 'my PIN'>()
+  const [open, setOpen] = useState<Opened | 'new' | 'my PIN'>()
   const close = () => setOpen(undefined)
   return (
     <>
@@ -64,7 +65,7 @@ export function StaffUsersTab() {
         )}
       </VirtualRows>
       {open === 'new' ? (
-        <NewUserSheet onClose={close} />
+        <NewUserSheet onClose={close} onKept={setOpen} />
       ) : open === 'my PIN' ? (
         <SetPinSheet open onClose={close} />
       ) : (
@@ -74,6 +75,8 @@ export function StaffUsersTab() {
   )
 }
 
+/** `kept_login`: just added from another branch. */
+type Opened = StaffUser & { kept_login?: true | undefined }
 type StaffRole = StaffRequest['role']
 
 const roles = (['salesman', 'technician', 'manager'] as const).map((value) => ({
@@ -91,7 +94,21 @@ const newPassword = {
   minLength: shortest,
 } as const
 
-function NewUserSheet({ onClose }: { onClose: () => void }) {
+const oneLogin = {
+  en: 'In all branches, a number has one password, one PIN and one role. Who works in another branch already keeps his.',
+  roman:
+    'Sab branches mein ek number ka ek hi password, PIN aur ohda hota hai. Jo doosri branch mein pehle se kaam karta hai uska wahi rehta hai.',
+  ur: 'سب برانچوں میں ایک نمبر کا ایک ہی پاس ورڈ، پن اور عہدہ ہوتا ہے۔ جو دوسری برانچ میں پہلے سے کام کرتا ہے اس کا وہی رہتا ہے۔',
+}
+const keptLogin = {
+  en: 'Added to this branch. He works in another one too, and keeps his password, PIN and role from there. What you change here holds in all branches.',
+  roman:
+    'Is branch mein shamil ho gaya. Woh doosri branch mein bhi kaam karta hai, is liye uska password, PIN aur ohda wahi raha. Yahan jo badlein ge woh sab branches mein badlega.',
+  ur: 'اس برانچ میں شامل ہو گیا۔ وہ دوسری برانچ میں بھی کام کرتا ہے، اس لیے اس کا پاس ورڈ، پن اور عہدہ وہی رہا۔ یہاں جو بدلیں گے وہ سب برانچوں میں بدلے گا۔',
+}
+
+function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user: Opened) => void }) {
+  const hasBranches = useSession(({ me }) => (me?.shops.length ?? 0) > 1)
   const [name, setName] = useState('')
   const [phone, setPhone] = useState('')
   const [password, setPassword] = useState('')
@@ -101,7 +118,7 @@ function NewUserSheet({ onClose }: { onClose: () => void }) {
   const save = () =>
     add.mutate(
       { name, phone: phoneForApi(phone), password, role, ...(pin && { pin }) },
-      { onSuccess: onClose },
+      { onSuccess: (user) => (user.kept_login ? onKept(user) : onClose()) },
     )
   return (
     <BottomSheet open onClose={onClose} title="staff.new">
@@ -132,14 +149,15 @@ function NewUserSheet({ onClose }: { onClose: () => void }) {
           onChange={(typed) => setPin(digitsOnly(typed))}
         />
         <SegmentedChoice {...roleChoice} value={role} onChange={setRole} />
+        {hasBranches && <Text text={oneLogin} size="sm" tone="muted" />}
         <SaveButton write={add} disabled={!name.trim() || !phone || password.length < shortest} />
       </Form>
     </BottomSheet>
   )
 }
 
-function UserSheet({ opened, onClose }: { opened: StaffUser; onClose: () => void }) {
-  const [user, setUser] = useState(opened)
+function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void }) {
+  const [user, setUser] = useState<StaffUser>(opened)
   const [password, setPassword] = useState('')
   const write = useShopMutation('PATCH', () => `/api/v1/staff/${user.id}`)
   const change = (one: StaffChange) =>
@@ -152,6 +170,7 @@ function UserSheet({ opened, onClose }: { opened: StaffUser; onClose: () => void
   return (
     <BottomSheet open onClose={onClose} title={{ en: user.name }}>
       <div className="space-y-5">
+        {opened.kept_login && <Alert kind="success" text={keptLogin} />}
         <SegmentedChoice
           {...roleChoice}
           value={user.role as StaffRole}

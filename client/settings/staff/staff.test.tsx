@@ -54,6 +54,19 @@ test('a new user needs a password of six; a refusal keeps what was typed', async
   expect([screen.getAllByRole('alert').length, field('Name').value]).toEqual([1, 'Hamza'])
 })
 
+test('of a salesman from another branch the sheet says what he kept', async () => {
+  serve({ 'GET /staff': [], 'POST /staff': { ...hamza, kept_login: true } })
+  await openScreen(<StaffPage />, 'owner')
+  await tap(button('Add staff'))
+  type(field('Name'), 'Hamza')
+  type(field('Mobile number'), '3001234567')
+  type(screen.getByLabelText('Password', { selector: 'input' }), '123456')
+  await tap(screen.getByText('Manager'))
+  await tap(button('Save'))
+  expect(screen.getByText(/keeps his password, PIN and role/)).toBeTruthy()
+  expect(button('Salesman').getAttribute('aria-pressed')).toBe('true')
+})
+
 test("an owner's row does not open; a user's sheet sends one change at a time and follows the answers", async () => {
   const requests = serve({
     'GET /staff': [{ ...hamza, id: 'b', name: 'Bilal', role: 'owner' }, hamza],

@@ -78,6 +78,19 @@ export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup |
 
 export const isHeld = (lookup?: ImeiLookup) => Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
 
+const inBranch = {
+  en: 'In stock at {{shop}}: it is sent from there, not bought',
+  roman: '{{shop}} ke stock mein hai: wahan se bhijwayein, khareedein nahi',
+  ur: '{{shop}} کے اسٹاک میں ہے: وہاں سے بھجوائیں، خریدیں نہیں',
+}
+
+/** No refusal: the phone may be here, and only the other branch's list wrong. */
+export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
+  const { pick } = useUiLanguage()
+  const shop = lookup?.in_branch
+  return shop ? <Badge tone="bad" text={{ en: fill(pick(inBranch), { shop }) }} /> : null
+}
+
 interface NumberProps extends LineProps {
   edit: boolean
   lookup: ImeiLookup | undefined
@@ -165,10 +178,11 @@ function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolea
   return (
     <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
+      <InBranchBadge lookup={lookup} />
       {lookup.found ? (
         <Badge tone={isHeld(lookup) ? 'bad' : 'gold'} text={{ en: seen }} />
       ) : (
-        <Badge tone="ok" text={{ en: say('stock.notSeen') }} />
+        !lookup.in_branch && <Badge tone="ok" text={{ en: say('stock.notSeen') }} />
       )}
       {device && isHeld(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
       {device && <LinkButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
+import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { digitsOnly, formatNumber, imeiLength, withCurrency } from '../../foundation/format/index.ts'
@@ -7,7 +8,7 @@ import { Badge, Button, IconButton, OnOff, onEnter, Text, TextField } from '../.
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { isHeld, typedSerial } from './Identity.tsx'
+import { InBranchBadge, isHeld, typedSerial } from './Identity.tsx'
 import { isImei, isSerial, type LineProps } from './line.ts'
 
 /** Further pieces of the line's kind: each needs only its number. */
@@ -16,7 +17,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
   const [switched, setSwitched] = useState(numbers.length > 0)
   const [next, setNext] = useState('')
   const [error, setError] = useState<TextKey>()
-  const [inStock, setInStock] = useState<string[]>([])
+  const [known, setKnown] = useState<Record<string, ImeiLookup>>({})
   const hasImei = takesImei(line)
   const on = offered && switched
 
@@ -28,8 +29,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
     if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
     if (ownNumbers.includes(serialKey(number))) return 'many.dup'
   }
-  const flawOf = (number: string) =>
-    faultOf(number) ?? (inStock.includes(number) ? 'many.inStock' : undefined)
+  const flawOf = (number: string) => faultOf(number) ?? (isHeld(known[number]) ? 'many.inStock' : undefined)
 
   function add(text: string) {
     const number = hasImei ? digitsOnly(text) : text.trim().toUpperCase()
@@ -42,7 +42,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
     change({ extra_ids: [...numbers, number] })
     if (!hasImei) return
     apiGet(`/api/v1/devices/imei/${number}`).then(
-      (lookup) => isHeld(lookup) && setInStock((marked) => [...marked, number]),
+      (lookup) => setKnown((others) => ({ ...others, [number]: lookup })),
       // The server looks again when the piece is sent.
       () => {},
     )
@@ -61,6 +61,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
     add,
     remove: (number: string) => change({ extra_ids: numbers.filter((other) => other !== number) }),
     flawOf,
+    known,
     areBad: on && (next.trim() !== '' || numbers.some(flawOf)),
   }
 }
@@ -112,6 +113,7 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
                   <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 py-1 *:max-w-full">
                     <span className="number font-semibold break-all">{number}</span>
                     {flaw && <Badge tone="bad" text={flaw} />}
+                    <InBranchBadge lookup={pieces.known[number]} />
                   </span>
                   <IconButton
                     icon={<X size={18} />}

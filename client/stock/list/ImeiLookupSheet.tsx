@@ -7,6 +7,7 @@ import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../fou
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { InBranchBadge } from '../form/Identity.tsx'
 import { DeviceRow } from './DeviceRow.tsx'
 
 interface Props {
@@ -54,6 +55,7 @@ function Finding({
   return (
     <>
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
+      <InBranchBadge lookup={lookup} />
       {d ? (
         <>
           <Notice tone="receivable" title="stock.seenBefore" help="stock.seenBefore">
@@ -64,7 +66,7 @@ function Finding({
           </CardList>
         </>
       ) : (
-        <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
+        !lookup.in_branch && <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
       )}
       {!(d && holdsItsNumber(d.status)) && (
         <Button full variant={d ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />

@@ -33,6 +33,7 @@ import {
 import { DeviceRow } from '../list/DeviceRow.tsx'
 import { InStockSearch } from '../list/InStockSearch.tsx'
 import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
+import { MissedScan, useGoodsScans } from './scanning.tsx'
 
 /** Opened from a unit's or an item's page, it begins with that one chosen. */
 export function TransferNewPage() {
@@ -65,6 +66,14 @@ const withItem = (chosen: ChosenItem[], item: ItemRow | undefined) =>
     ? [...chosen, { item, qty: 1 }]
     : chosen
 
+/** One more piece of it, as long as there are any. */
+const withPiece = (chosen: ChosenItem[], item: ItemRow) =>
+  chosen.some((line) => line.item.id === item.id)
+    ? chosen.map((line) =>
+        line.item.id === item.id ? { item, qty: Math.min(line.qty + 1, item.qty) } : line,
+      )
+    : withItem(chosen, item)
+
 function TransferForm({ branches, firstUnit, firstItem }: Props) {
   const navigate = useNavigate()
   const [branch, setBranch] = useState<string>()
@@ -78,6 +87,12 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   // A shop of accessories alone would be asked for its items twice.
   const showsUnits = useTradeLines().devices || firstUnit !== undefined
   const firstList = showsUnits ? 'transfer.phones' : 'transfer.items'
+
+  // As in a sale: the app would leave the page for what was scanned.
+  const missed = useGoodsScans(
+    (unit) => setUnits((chosen) => (chosen.some(({ id }) => id === unit.id) ? chosen : [...chosen, unit])),
+    (item) => setItems((chosen) => withPiece(chosen, item)),
+  )
 
   const cost =
     sumOf(units, (unit) => unit.cost_price ?? 0) + sumOf(items, ({ item, qty }) => (item.avg_cost ?? 0) * qty)
@@ -105,6 +120,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
           value={branch}
           onChange={setBranch}
         />
+        {missed && <MissedScan missed={missed} />}
         {showsUnits && (
           <Section
             title="transfer.phones"

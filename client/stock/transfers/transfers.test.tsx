@@ -1,6 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem } from '../../../contract/accessories/items.ts'
+import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { installScanListener, subscribeScans } from '../../foundation/scan/scanner.ts'
@@ -68,6 +69,50 @@ test('a phone scanned into the search is looked for there, and the app does not 
   await tap(await screen.findByText(/Galaxy A15/))
   screen.getByRole('button', { name: 'Remove' })
   expect(taken).toEqual([])
+})
+
+test('what is scanned on the page joins the goods that go, and nothing that is not there', async () => {
+  onTestFinished(installScanListener())
+  const unit = (id: string) => ({
+    device: { id, brand_name: 'Samsung', model_name: 'Galaxy A15', imei1: id },
+  })
+  const cable = {
+    id: 'cable',
+    name: 'Cable',
+    name_ur: null,
+    variant: null,
+    sku: 'VQ000001',
+    qty: 2,
+    price: 300,
+  }
+  const found: Record<string, object> = { PHONE: unit('a15'), SOLD: unit('sold'), CABLE: { item: cable } }
+  const requests = serve({
+    'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
+    'GET /barcodes/lookup': ({ query }) =>
+      aRecord(BarcodeLookup, { device: null, item: null, ...found[query.code!] }),
+    'GET /devices/:id': ({ path }) =>
+      aRecord(Device, { id: path.split('/').at(-1), status: path.endsWith('sold') ? 'sold' : 'in_stock' }),
+    'GET /accessories/:id': aRecord(AccessoryItem, { ...cable, avg_cost: 150 }),
+    'POST /transfers': { id: 'made' },
+  })
+  await openScreen(<TransferNewPage />, 'owner')
+  const scan = async (code: string) => {
+    await act(async () => {
+      for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
+    })
+  }
+  for (const code of ['PHONE', 'PHONE', 'CABLE', 'CABLE', 'CABLE']) await scan(code)
+  expect(screen.queryByRole('alert')).toBeNull()
+  await scan('SOLD')
+  expect((await screen.findByRole('alert')).textContent).toMatch(/not in stock.*SOLD/)
+  await scan('UNKNOWN')
+  await screen.findByText('Item not found')
+  await tap(screen.getByRole('button', { name: 'Township' }))
+  await tap(screen.getByRole('button', { name: 'Send now' }))
+  expect(requests.find(({ method }) => method === 'POST')?.body).toMatchObject({
+    devices: ['a15'],
+    items: [{ id: 'cable', qty: 2 }],
+  })
 })
 
 test('a shop of accessories alone is asked for its items once', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { carryItem } from '../../accessories/items.ts'
+import { carryItem } from '../../accessories/carry.ts'
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
 import { credit, debit, post } from '../../books/ledger.ts'
@@ -12,9 +12,10 @@ import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { nextNumber } from '../../core/numbers.ts'
 import { learnDeliveries, listOwedBySellers, listThingsInBox } from '../box-items.ts'
 import { type NewUnit, takeIn } from '../intake.ts'
-import { listMovedUnits, numbersOf, recordUnitEvents } from '../moves.ts'
+import { listMovedUnits, numbersOf, recordUnitEvents, type UnitEvent } from '../moves.ts'
 import {
   detailColumns,
+  listUnits,
   nameOf,
   readUnits,
   refuseTakenNumbers,
@@ -52,16 +53,103 @@ export async function sendGoods(
 }
 
 async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<Line[]> {
-  const { from, to, document, fromShop } = transfer
-  await letUnitsGo(tx, transfer, units)
+  const { from, to, document, toShop } = transfer
+  await recordUnitEvents(
+    tx,
+    from,
+    units.map((unit) => ({ unit, type: 'transferred_out', document, data: toShop })),
+  )
+  const records = await findRecordsThere(tx, from, to, units)
+  await comeBack(tx, transfer, records)
+  const others = units.filter((unit) => !records.has(unit))
+  const arrived = await bringIn(tx, transfer, others)
+  return units.map((unit) => ({
+    label: nameOf(unit),
+    device_id: unit.id,
+    to_device_id: (records.get(unit) ?? arrived[others.indexOf(unit)]!).id,
+    item_id: null,
+    to_item_id: null,
+    qty: 1,
+    cost_paisa: unit.cost_paisa,
+  }))
+}
+
+/**
+ * Of units that the other branch once sent away and that nobody has bought since, its own records: found on their way back
+ * through the transfers, up to their purchase.
+ */
+async function findRecordsThere(tx: Transaction, from: Asker, to: Asker, units: Unit[]) {
+  const found = await tx.list<{ id: string; there: string }>(sql`
+    with recursive stop as (
+      select id as unit, shop_id, id, last_seq as seq, round from device
+      where shop_id = ${from.shop} and id = any(${units.map(({ id }) => id)}::uuid[])
+      union all
+      select unit, gone.shop_id, gone.device_id, gone.seq, gone.round
+      from stop
+      cross join lateral (
+        select type, document_id from device_event event
+        where event.shop_id = stop.shop_id and device_id = stop.id and event.seq < stop.seq
+          and type in ('purchased', 'transferred_in') and not reversed
+        order by event.seq desc limit 1
+      ) came
+      join shop sender on sender.business_id = ${from.business}
+      join branch_transfer_line line
+        on line.shop_id = sender.id and line.transfer_id = came.document_id and line.to_device_id = stop.id
+      join device_event gone
+        on gone.shop_id = line.shop_id and gone.device_id = line.device_id and gone.document_id = line.transfer_id
+      where came.type = 'transferred_in'
+    )
+    select distinct unit as id, device.id as there from stop join device using (shop_id, id, round)
+    where shop_id = ${to.shop} and status = 'transferred'`)
+  const records = await listUnits(tx, to.shop, sql`id = any(${found.map(({ there }) => there)}::uuid[])`)
+  return new Map(
+    found.map(({ id, there }) => [
+      units.find((unit) => unit.id === id)!,
+      records.find((record) => record.id === there)!,
+    ]),
+  )
+}
+
+/** Into the round that it left: with its seller, its ID check and its age. What was put right on the way stays so. */
+async function comeBack(
+  tx: Transaction,
+  { from, to, document, fromShop }: Transfer,
+  records: Map<Unit, Unit>,
+) {
+  const events: UnitEvent[] = []
+  for (const [unit, record] of records) {
+    await refuseTakenNumbers(tx, to.shop, numbersOf(unit), record.id)
+    const { barcode, location, ...details } = detailsOf(unit)
+    const { cost_paisa, asking_paisa, verification_status } = unit
+    events.push({
+      unit: record,
+      type: 'transferred_in',
+      document,
+      changes: {
+        ...details,
+        ...(await carryNames(tx, to, unit)),
+        cost_paisa,
+        asking_paisa,
+        verification_status,
+      },
+      amount_paisa: cost_paisa,
+      data: fromShop,
+    })
+  }
+  await recordUnitEvents(tx, to, events)
+  const places = [...records].map(([unit, record]) => ({ here: record.id, there: unit.id }))
+  await learnDeliveries(tx, to.shop, from.shop, places)
+}
+
+/** On a record of its own, or in a new round of an old one. */
+async function bringIn(tx: Transaction, { from, to, document, fromShop }: Transfer, units: Unit[]) {
   const ids = units.map(({ id }) => id)
   const things = await listThingsInBox(tx, from.shop, ids)
   const owed = await listOwedBySellers(tx, from.shop, ids)
   const arriving: NewUnit[] = []
   for (const unit of units) {
-    const details = Object.fromEntries(detailColumns.map((column) => [column, unit[column]])) as UnitDetails
     arriving.push({
-      device: { ...details, ...(await carryNames(tx, to, unit)), barcode: unit.barcode, location: null },
+      device: { ...detailsOf(unit), ...(await carryNames(tx, to, unit)), location: null },
       cost_paisa: unit.cost_paisa,
       asking_paisa: unit.asking_paisa,
       verification_status: unit.verification_status,
@@ -71,26 +159,11 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       ].filter(({ device_id }) => device_id === unit.id),
     })
   }
-  const arrived = await takeIn(tx, to, { document, data: fromShop }, arriving)
-  return units.map((unit, at) => unitLine(unit, arrived[at]!.id))
+  return takeIn(tx, to, { document, data: fromShop }, arriving)
 }
 
-const letUnitsGo = (tx: Transaction, { from, document, toShop }: Transfer, units: Unit[]) =>
-  recordUnitEvents(
-    tx,
-    from,
-    units.map((unit) => ({ unit, type: 'transferred_out', document, data: toShop })),
-  )
-
-const unitLine = (unit: Unit, there: string): Line => ({
-  label: nameOf(unit),
-  device_id: unit.id,
-  to_device_id: there,
-  item_id: null,
-  to_item_id: null,
-  qty: 1,
-  cost_paisa: unit.cost_paisa,
-})
+const detailsOf = (unit: Unit) =>
+  Object.fromEntries(detailColumns.map((column) => [column, unit[column]])) as UnitDetails
 
 async function sendItems(
   tx: Transaction,
@@ -124,10 +197,7 @@ async function sendItems(
   return lines
 }
 
-/**
- * A transfer the other way, at the same cost. Pieces come back into their batches, and a unit into the round that it
- * left: with its seller, its ID check and its age.
- */
+/** A transfer the other way, at the same cost. Pieces come back into their batches, and units into the round that they left. */
 export async function sendBack(
   tx: Transaction,
   home: Asker,
@@ -142,44 +212,22 @@ export async function sendBack(
   const what = movedOn ? nameOf(movedOn.unit) : itemGone?.phone
   if (what) throw new Refusal('moved_on_in_branch', { what })
 
-  const carried = await tx.list<Line>(sql`
-    select label, to_device_id as device_id, device_id as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
-    from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} order by position`)
-  // A unit's purchase price may have been corrected where it now is.
-  const lines = carried.map((line) => ({
-    ...line,
-    cost_paisa: came.find(({ unit }) => unit.id === line.device_id)?.unit.cost_paisa ?? line.cost_paisa,
-  }))
-  const costOf = ({ id }: Unit) => lines.find((line) => line.to_device_id === id)!.cost_paisa
-
   const transfer = await beginTransfer(tx, branch, home, `${sent.no}: ${reason}`)
-  const { document, fromShop, itemCause } = transfer
-  for (const { unit } of left) await refuseTakenNumbers(tx, home.shop, numbersOf(unit), unit.id)
-  await letUnitsGo(
+  const lines = await sendUnits(
     tx,
     transfer,
     came.map(({ unit }) => unit),
   )
-  await recordUnitEvents(
-    tx,
-    home,
-    left.map(({ unit }) => ({
-      unit,
-      type: 'transferred_in',
-      document,
-      changes: { cost_paisa: costOf(unit) },
-      amount_paisa: costOf(unit),
-      data: fromShop,
-    })),
+  lines.push(
+    ...(await tx.list<Line>(sql`
+      select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
+      from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
+      order by position`)),
   )
-  const places = carried.flatMap((line) =>
-    line.device_id ? { here: line.to_device_id!, there: line.device_id } : [],
-  )
-  await learnDeliveries(tx, home.shop, branch.shop, places)
   for (const asker of [branch, home]) {
     const moves = await tx.list<{ undo: string }>(sql`
       select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${sent.id} order by seq desc`)
-    await moveItems(tx, asker, itemCause, moves)
+    await moveItems(tx, asker, transfer.itemCause, moves)
   }
   const back = await endTransfer(tx, transfer, lines)
   await tx.run(sql`

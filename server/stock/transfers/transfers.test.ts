@@ -1,11 +1,15 @@
+import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
+import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
+import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
   buy,
   enterItem,
   enterPhone,
+  newImei,
   phoneLine,
   piecesOf,
   readLedger,
@@ -13,7 +17,7 @@ import {
   sell,
   unitAt,
 } from '../../testing/goods.ts'
-import { startShop } from '../../testing/shop.ts'
+import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 /** A phone of the shop's own brand that cost 41,237, and cables in two batches: 10 at 150 and 10 at 250. */
 async function stockedShops(valuation = 'avg') {
@@ -38,7 +42,7 @@ async function stockedShops(valuation = 'avg') {
       items: [{ id: cable.id, qty: 12 }],
       ...more,
     })
-  return { shop, branch, owner, phone, cable, send }
+  return { shop, branch, owner, phone, cable, bought, send }
 }
 
 test.each([
@@ -105,6 +109,109 @@ test.each([
   },
 )
 
+const sendTo = (user: TestUser, to_shop_id: string, id: string) =>
+  saved<{ id: string }>(user.post('/transfers', { to_shop_id, devices: [id] }))
+const unitThere = async (user: TestUser, transfer: { id: string }): Promise<string> =>
+  (await user.get(`/transfers/${transfer.id}`)).body.lines[0].device_id
+
+test('a phone that comes back from a branch is in the round that it left, and goes back to its dealer', async () => {
+  const { shop, branch, owner, phone, bought } = await stockedShops()
+  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  // What happens to it in the branch keeps it the same phone of the same seller.
+  const sale = await sell(branch.owner, { devices: [unitAt({ id: there }, 45_000)] })
+  await saved(
+    branch.owner.post('/returns/sale', {
+      invoice_id: sale.id,
+      line_ids: [sale.lines[0]!.id],
+      settlement: 'refund',
+    }),
+  )
+  const imei1 = newImei()
+  await saved(branch.owner.post(`/devices/${there}/correct-imei`, { imei1, reason: 'One digit' }))
+
+  const back = await sendTo(branch.owner, shop.id, there)
+  expect(await unitThere(owner, back)).toBe(phone.id)
+  expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
+    ...{
+      status: 'in_stock',
+      source_party_name: 'Hamza',
+      imei1,
+      accessories: [{ kind: 'charger' }],
+    },
+  })
+  expect((await owner.get(`/devices/${phone.id}/money`)).body.purchase).toMatchObject({ no: bought.no })
+
+  // The branch, too, has its old record of it; and undoing brings it home once more.
+  const again = await sendTo(owner, branch.id, phone.id)
+  expect(await unitThere(branch.owner, again)).toBe(there)
+  await saved(owner.post(`/transfers/${again.id}/undo`, { reason: 'Not needed' }))
+  await saved(
+    owner.post('/returns/purchase', {
+      purchase_id: bought.id,
+      line_ids: [bought.lines[0]!.id],
+      reason_code: 'fault',
+    }),
+  )
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
+test('one that came back before this release is in its old round after the update', async () => {
+  const { shop, branch, owner, phone, bought } = await stockedShops()
+  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  await sendTo(branch.owner, shop.id, there)
+  const { database } = await testApp()
+  const update = new URL('../../migrations/081_phones_back_from_a_branch.sql', import.meta.url)
+  await database.transaction(async (tx) => {
+    // As it was kept then: in a round of its own, with another box, and without a seller.
+    await tx.run(sql`
+      with unit as (select * from device where shop_id = ${shop.id} and id = ${phone.id}),
+      event as (
+        update device_event event set round = seq, before = before || to_jsonb(unit) from unit
+        where event.shop_id = unit.shop_id and device_id = id and type = 'transferred_in' returning seq, document_id
+      ),
+      box as (
+        insert into device_accessory (shop_id, device_id, round, kind, came_with)
+        select shop_id, id, seq, 'charger', true from unit, event
+      )
+      update device set round = seq, source_type = 'branch_transfer', source_id = document_id, source_party_id = null
+      from event where shop_id = ${shop.id} and id = ${phone.id}`)
+    await tx.script(await readFile(update, 'utf8'))
+  })
+  const { body } = await owner.get(`/devices/${phone.id}`)
+  expect(body).toMatchObject({ source_party_name: 'Hamza', accessories: [{ kind: 'charger' }] })
+  expect(body.accessories).toHaveLength(1)
+  await saved(
+    owner.post('/returns/purchase', {
+      purchase_id: bought.id,
+      line_ids: [bought.lines[0]!.id],
+      reason_code: 'fault',
+    }),
+  )
+  await checkBooks(shop.id)
+})
+
+test('who looks up a number is told that it stands in the stock of another branch', async () => {
+  const { branch, owner, phone } = await stockedShops()
+  const lookUp = async () => (await branch.owner.get(`/devices/imei/${phone.imei1}`)).body
+  expect(await lookUp()).toMatchObject({ found: false, in_branch: 'Bilal Mobiles' })
+  await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  expect((await lookUp()).in_branch).toBeUndefined()
+})
+
+test('a phone that the branch sold and bought again has another seller when it comes', async () => {
+  const { shop, branch, owner, phone, bought } = await stockedShops()
+  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  await sell(branch.owner, { devices: [unitAt({ id: there }, 45_000)] })
+  await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
+  await sendTo(branch.owner, shop.id, there)
+  expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
+    ...{ status: 'in_stock', source_party_name: null, cost_price: 38_000 },
+  })
+  const back = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }
+  expect((await owner.post('/returns/purchase', back)).code).toBe('not_returnable')
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
 test('what the dealer still owes of a box is asked of him where the phone is, and comes back with it', async () => {
   const { owner, openBranch } = await startShop()
   const branch = await openBranch()
@@ -133,6 +240,51 @@ test('what the dealer still owes of a box is asked of him where the phone is, an
   expect((await owner.get(`/devices/${lines[0]!.device_id}`)).body.accessories).toMatchObject([
     { kind: 'charger', came_with: true },
   ])
+})
+
+test('an item that both branches have made is one item there, and its pieces are found by the code that they bear', async () => {
+  const { shop, branch, owner, cable, send } = await stockedShops()
+  const theirs = await enterItem(branch.owner, { name: 'cable', price: 350, opening_qty: 2, brand: 'Baseus' })
+  await enterItem(branch.owner, { color: 'Black', name: 'Cover' })
+  const cover = await enterItem(owner, { color: 'White', name: 'Cover' })
+  await saved(
+    send({
+      items: [
+        { id: cable.id, qty: 4 },
+        { id: cover.id, qty: 1 },
+      ],
+    }),
+  )
+  const stock = async (user: TestUser) =>
+    (await user.get('/accessories')).body.map((item: AccessoryItem) => [
+      item.name,
+      item.color,
+      item.qty,
+      item.price,
+    ])
+  expect(await stock(branch.owner)).toEqual([
+    ['cable', null, 6, 350],
+    ['Cover', 'Black', 10, 300],
+    ['Cover', 'White', 1, 300],
+  ])
+  expect((await branch.owner.get(`/barcodes/lookup?code=${cable.sku}`)).body.item).toMatchObject({
+    id: theirs.id,
+  })
+
+  // By that code they stay one item, whatever it is called by now.
+  await saved(
+    branch.owner.patch(`/accessories/${theirs.id}`, {
+      ...theirs,
+      name: 'Type C',
+      supplier_skus: [{ sku: cable.sku }],
+    }),
+  )
+  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, items: [{ id: theirs.id, qty: 6 }] }))
+  expect(await stock(owner)).toEqual([
+    ['Cable', null, 22, 300],
+    ['Cover', 'White', 9, 300],
+  ])
+  for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
 test('what cannot go is refused with a sentence, and nothing moves', async () => {

@@ -122,6 +122,25 @@ export const returnDeeds: Deeds = {
       return withUndo(till, answer)
     },
   ],
+  'phone that a branch had returned to the seller': [
+    1,
+    async (till) => {
+      const line = await till.one<{ id: string; purchase_id: string }>(sql`
+        select line.id, purchase_id from purchase_line line
+        join device on device.shop_id = line.shop_id and device.id = device_id and device.round = line.round
+        where line.${till.here} and return_id is null and not is_void and status = 'in_stock' and reserved_party_id is null and exists (
+          select from device_event event
+          where event.shop_id = device.shop_id and event.device_id = device.id and event.round = line.round and type = 'transferred_in'
+        ) order by line.day, line.id`)
+      if (!line) return
+      const answer = await till.byManager('POST /returns/purchase', {
+        purchase_id: line.purchase_id,
+        line_ids: [line.id],
+      })
+      expect(answer.status, JSON.stringify(answer.body)).toBe(200)
+      return withUndo(till, answer)
+    },
+  ],
   'return to the seller undone': [
     2,
     async (till) => {

@@ -180,7 +180,11 @@ export const unitDeeds: Deeds = {
   'goods sent to the branch': [
     5,
     async (till) => {
-      const unit = till.chance(0.7) && (await till.unit())
+      // Also one that came from there.
+      const which = till.chance(0.4)
+        ? sql`status = 'in_stock' and source_type = 'branch_transfer'`
+        : undefined
+      const unit = till.chance(0.7) && (await till.unit(which))
       // Where it was sold before, it stays as sent away: the way back is a transfer too, and no delete.
       const known = unit
         ? await till.list(

@@ -1,0 +1,71 @@
+import { ScanLine } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { ItemRow } from '../../../contract/accessories/items.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
+import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
+import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { keyOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+/** A code whose goods can't be sent: nothing goes by it, the phone isn't in stock, or no pieces are left. */
+type Missed = { code: string; status?: string; isOut?: boolean } | { error: unknown }
+type Scanned = { unit: Device } | { item: ItemRow } | { missed: Missed }
+
+/** Puts what is scanned among the goods that go. Gives the last code that missed, until one is taken. */
+export function useGoodsScans(addUnit: (unit: Device) => void, addItem: (item: ItemRow) => void) {
+  const [missed, setMissed] = useState<Missed>()
+  useBarcodeScan(
+    async (code) => {
+      const scanned = await lookUp(code).catch((error: unknown): Scanned => ({ missed: { error } }))
+      beep('missed' in scanned ? 'error' : 'ok')
+      setMissed('missed' in scanned ? scanned.missed : undefined)
+      if ('unit' in scanned) addUnit(scanned.unit)
+      if ('item' in scanned) addItem(scanned.item)
+    },
+    // The cursor stands in a quantity or in the note.
+    { untyped: true },
+  )
+  return missed
+}
+
+async function lookUp(code: string): Promise<Scanned> {
+  const found = await lookupBarcode(code)
+  if (found.device) {
+    const unit = await apiGet(`/api/v1/devices/${found.device.id}`)
+    return unit.status === 'in_stock' ? { unit } : { missed: { code, status: unit.status } }
+  }
+  if (!found.item) return { missed: { code } }
+  const item = await apiGet(`/api/v1/accessories/${found.item.id}`)
+  return item.qty > 0 ? { item } : { missed: { code, isOut: true } }
+}
+
+export function MissedScan({ missed }: { missed: Missed }) {
+  const note = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the list is
+  useEffect(() => void note.current!.scrollIntoView({ block: 'center' }), [missed])
+  const { pick } = useUiLanguage()
+  if ('error' in missed)
+    return (
+      <div ref={note}>
+        <ErrorNote error={missed.error} />
+      </div>
+    )
+  const { code, status, isOut } = missed
+  return (
+    <div ref={note} role="alert">
+      <Notice
+        tone="payable"
+        icon={<ScanLine size={20} />}
+        title={status ? 'barcode.notSellable' : isOut ? 'barcode.noQty' : 'barcode.notFound'}
+      >
+        <p className="break-words">
+          <Facts>
+            <span className="number">{code}</span>
+            {status && pick(keyOf('stock.status.', status))}
+          </Facts>
+        </p>
+      </Notice>
+    </div>
+  )
+}
