@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, file, money, record, secret } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
-import { optionalText } from '../fields.ts'
+import { id, LongListQuery, optionalText } from '../fields.ts'
 import { AsOfQuery } from './periods.ts'
 
 const word = z.string().nullable()
@@ -62,8 +62,12 @@ export type OpenBalances = z.output<typeof OpenBalances>
 
 const whenBought = secret(money, (row) => row.role === 'bought_from')
 
+const role = z.enum(['bought_from', 'sold_to'])
+
 export const PartyUnitRow = record({
-  role: z.enum(['bought_from', 'sold_to']),
+  /** Its line on the bill. */
+  id: z.string(),
+  role,
   device_id: z.string(),
   /** Brand and model. */
   label: z.string(),
@@ -84,9 +88,24 @@ export const PartyUnitRow = record({
 })
 export type PartyUnitRow = z.output<typeof PartyUnitRow>
 
+/** How many of a model, ever. */
+export const PartyModel = record({
+  role,
+  brand_id: z.string(),
+  brand_name: z.string(),
+  model_id: z.string(),
+  model_name: z.string(),
+  count,
+  /** Those that came back. */
+  returned: count,
+  agreed: whenBought,
+})
+export type PartyModel = z.output<typeof PartyModel>
+
 export const PartyUnits = record({
-  /** Newest first. */
+  /** The phones of the bills that are still due, newest first. Who sees no buying price finds his purchases among the settled. */
   rows: z.array(PartyUnitRow),
+  models: z.array(PartyModel),
   receivable: money,
   payable: secret(money.nullable()),
   /** The rest of the khata. Together with the balance it would give `payable` away. */
@@ -140,6 +159,10 @@ export type PartyJourney = z.output<typeof PartyJourney>
 export const partyReportsApi = {
   'GET /balances': { query: BalancesQuery, answer: OpenBalances },
   'GET /parties/:id/units': { answer: PartyUnits },
+  'GET /parties/:id/units/settled': {
+    query: LongListQuery.extend({ model_id: id.optional() }),
+    answer: z.array(PartyUnitRow),
+  },
   'GET /shop-audit/parties/:id/journey': { query: AsOfQuery, answer: PartyJourney },
   'GET /exports/parties/:id/journey': { query: ExportQuery.extend(AsOfQuery.shape), answer: file },
 } as const

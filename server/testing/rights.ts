@@ -267,6 +267,7 @@ export const rights = {
     /parties GET POST
     /parties/:id GET PATCH
     /parties/:id/units GET
+    /parties/:id/units/settled GET
     /parties/by-phone/:phone GET
     /payments GET POST
     /payments/:id/due-date PATCH

@@ -20,7 +20,7 @@ import type { BillTarget } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { PhoneRows } from './PartyPhoneRow.tsx'
 import { PhonesByBrand } from './PhonesByBrand.tsx'
-import { type PhoneRole, phoneTotals, roles, targetsOf, usePartyUnitsQuery } from './phones.ts'
+import { phoneTotals, roles, targetsOf, usePartyUnitsQuery } from './phones.ts'
 
 /** Every phone bought from the party or sold to him, and the money on each. */
 export function PartyPhonesSection({ party }: { party: Party }) {
@@ -32,21 +32,23 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   if (!data) return <LoadState error={error} retry={refetch} />
 
   const { rows } = data
-  if (!showsPhones(rows.length)) return null
+  const totals = phoneTotals(data)
+  const count = totals.bought.count + totals.sold.count
+  if (!showsPhones(count)) return null
   const pay = (some: PartyUnitRow[]) => setPaying({ ...roles[some[0]!.role], targets: targetsOf(some, rows) })
   const close = () => setPaying(undefined)
   const Phones = view === 'brand' ? PhonesByBrand : PhoneRows
   return (
-    <Section title={{ en: `${pick('unit.phones')} (${rows.length})` }} help="party.units">
-      {rows.length === 0 ? (
+    <Section title={{ en: `${pick('unit.phones')} (${count})` }} help="party.units">
+      {count === 0 ? (
         <Text text="unit.noPhones" size="sm" tone="muted" className="card p-4" />
       ) : (
         <>
-          <Totals rows={rows} />
+          <Totals {...totals} />
           <WithHelp help="party.unitsByBrand">
             <SegmentedChoice options={views} value={view} onChange={setView} />
           </WithHelp>
-          <Phones rows={rows} onPay={pay} />
+          <Phones party={party.id} phones={data} onPay={pay} />
         </>
       )}
       {paying && (
@@ -63,31 +65,32 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   )
 }
 
-function Totals({ rows }: { rows: PartyUnitRow[] }) {
+function Totals({ bought, sold }: ReturnType<typeof phoneTotals>) {
   const { pick } = useUiLanguage()
   const seesBuying = useIsOwnerOrManager()
-  const { bought, agreedBought, give, sold, agreedSold, get } = phoneTotals(rows)
   const counted = (count: number, agreed: number | false) =>
     count && agreed !== false ? `${count} · ${formatWhole(agreed)}` : String(count)
   // The journey above counts only what was kept.
-  const cameBack = (role: PhoneRole) => {
-    const count = rows.filter((row) => row.role === role && row.returned_at).length
-    return count > 0 && `${pick('counter.returned')} ${formatWhole(count)}`
-  }
+  const cameBack = (returned: number) =>
+    returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`
   return (
     <Figures columns={4}>
       <Figure
         label="unit.totBought"
-        value={counted(bought, seesBuying && agreedBought)}
-        note={cameBack('bought_from')}
+        value={counted(bought.count, seesBuying && bought.agreed)}
+        note={cameBack(bought.returned)}
       />
-      <Figure label="unit.totSold" value={counted(sold, agreedSold)} note={cameBack('sold_to')} />
+      <Figure label="unit.totSold" value={counted(sold.count, sold.agreed)} note={cameBack(sold.returned)} />
       <Figure
         label="unit.stillToPay"
-        value={seesBuying ? formatMoney(give) : '—'}
-        tone={seesBuying && give > 0 ? 'expense' : undefined}
+        value={seesBuying ? formatMoney(bought.open) : '—'}
+        tone={seesBuying && bought.open > 0 ? 'expense' : undefined}
       />
-      <Figure label="unit.stillToGet" value={formatMoney(get)} tone={get > 0 ? 'khata' : undefined} />
+      <Figure
+        label="unit.stillToGet"
+        value={formatMoney(sold.open)}
+        tone={sold.open > 0 ? 'khata' : undefined}
+      />
     </Figures>
   )
 }

@@ -7,42 +7,53 @@ import { ChipButton, Facts } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { sumRupees } from '../payments/billTargets.ts'
 import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
-import { byBrand, byModel, openAmount, openRows, type PhoneRole, phoneTotals, roles } from './phones.ts'
+import {
+  byBrand,
+  byModel,
+  openAmount,
+  openRows,
+  type PhoneRole,
+  type Phones,
+  phoneTotals,
+  roles,
+} from './phones.ts'
 
 /** Brands that open into models, and models into phones: one of each at a time. */
-export function PhonesByBrand({ rows, onPay }: PhonesProps) {
+export function PhonesByBrand({ party, phones, onPay }: PhonesProps) {
   const [openBrand, setOpenBrand] = useState<string>()
   const [openModel, setOpenModel] = useState<string>()
-  const brands = byBrand(rows)
+  const brands = byBrand(phones)
   const isOneBrand = brands.length === 1
-  const isOneModel = isOneBrand && byModel(rows).length === 1
+  const isOneModel = isOneBrand && byModel(phones).length === 1
   return brands.map((brand) => (
     <Group
       key={brand.key}
       badge={brand.name.slice(0, 2).toUpperCase()}
       title={brand.name}
-      rows={brand.rows}
+      phones={brand}
       onPay={onPay}
       isOpen={isOneBrand || brand.key === openBrand}
       onToggle={() => setOpenBrand(brand.key === openBrand ? undefined : brand.key)}
     >
-      {byModel(brand.rows).map((model) => (
+      {byModel(brand).map((model) => (
         <Group
           key={model.key}
-          title={`${model.name} × ${model.rows.length}`}
-          rows={model.rows}
+          title={`${model.name} × ${countOf(model)}`}
+          phones={model}
           onPay={onPay}
           isOpen={isOneModel || model.key === openModel}
           onToggle={() => setOpenModel(model.key === openModel ? undefined : model.key)}
         >
-          <PhoneRows rows={model.rows} onPay={onPay} />
+          <PhoneRows party={party} phones={model} model={model.key} onPay={onPay} />
         </Group>
       ))}
     </Group>
   ))
 }
 
-interface GroupProps extends PhonesProps {
+const countOf = (phones: Phones) => sumRupees(phones.models.map(({ count }) => count))
+
+interface GroupProps extends Omit<PhonesProps, 'party'> {
   /** Of a brand. */
   badge?: string
   title: string
@@ -51,7 +62,7 @@ interface GroupProps extends PhonesProps {
   children: ReactNode
 }
 
-function Group({ badge, title, rows, onPay, isOpen, onToggle, children }: GroupProps) {
+function Group({ badge, title, phones, onPay, isOpen, onToggle, children }: GroupProps) {
   const seesBuying = useIsOwnerOrManager()
   return (
     <div className={badge ? 'card overflow-hidden' : 'border-t border-line'}>
@@ -71,7 +82,7 @@ function Group({ badge, title, rows, onPay, isOpen, onToggle, children }: GroupP
         )}
         <span className="min-w-0 flex-1">
           <bdi className="font-semibold">{title}</bdi>
-          <CountsLine rows={rows} />
+          <CountsLine phones={phones} />
         </span>
         <ChevronDown
           size={18}
@@ -81,8 +92,8 @@ function Group({ badge, title, rows, onPay, isOpen, onToggle, children }: GroupP
       {isOpen && (
         <>
           <div className="flex flex-wrap gap-2 px-3 pb-3 empty:hidden">
-            {seesBuying && <PayButton side="bought_from" rows={rows} onPay={onPay} />}
-            <PayButton side="sold_to" rows={rows} onPay={onPay} />
+            {seesBuying && <PayButton side="bought_from" rows={phones.rows} onPay={onPay} />}
+            <PayButton side="sold_to" rows={phones.rows} onPay={onPay} />
           </div>
           <div className={badge ? '' : 'bg-ground p-2'}>{children}</div>
         </>
@@ -91,18 +102,19 @@ function Group({ badge, title, rows, onPay, isOpen, onToggle, children }: GroupP
   )
 }
 
-function CountsLine({ rows }: { rows: PartyUnitRow[] }) {
+function CountsLine({ phones }: { phones: Phones }) {
   const { pick, cls } = useUiLanguage()
-  const { bought, sold, give, get } = phoneTotals(rows)
+  const { bought, sold } = phoneTotals(phones)
+  const [give, get] = [bought.open, sold.open]
   const seesBuying = useIsOwnerOrManager()
   const showsGive = seesBuying && give > 0
   // Who may not see what the shop owes can't be told that it is settled.
-  const isSettled = !get && (seesBuying ? !give : !bought)
+  const isSettled = !get && (seesBuying ? !give : !bought.count)
   return (
     <span className={`block text-muted ${cls('sm')}`}>
       <Facts>
-        {bought > 0 && `${bought} ${pick('unit.boughtWord')}`}
-        {sold > 0 && `${sold} ${pick('unit.soldWord')}`}
+        {bought.count > 0 && `${bought.count} ${pick('unit.boughtWord')}`}
+        {sold.count > 0 && `${sold.count} ${pick('unit.soldWord')}`}
         {showsGive && (
           <span className="text-payable">{`${pick('unit.toGiveShort')} ${formatWhole(give)}`}</span>
         )}
@@ -115,7 +127,11 @@ function CountsLine({ rows }: { rows: PartyUnitRow[] }) {
   )
 }
 
-function PayButton({ side, rows, onPay }: PhonesProps & { side: PhoneRole }) {
+function PayButton({
+  side,
+  rows,
+  onPay,
+}: Pick<PhonesProps, 'onPay'> & { side: PhoneRole; rows: PartyUnitRow[] }) {
   const { pick } = useUiLanguage()
   const open = openRows(rows, side)
   if (!open.length) return null

@@ -1,6 +1,6 @@
 import { screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
-import { PartyUnitRow } from '../../../contract/reports/parties.ts'
+import { PartyModel, PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
@@ -14,6 +14,9 @@ const phone = (device_id: string, doc_id: string, date: string, more: Partial<Pa
   aRecord(PartyUnitRow, {
     role: 'sold_to',
     label: 'Oppo A57',
+    brand_id: 'oppo',
+    model_id: 'a57',
+    id: device_id,
     device_id,
     doc_id,
     date,
@@ -25,17 +28,36 @@ const rows = [
   phone('a', 'march', '2025-03-01'),
   phone('b', 'january', '2025-01-15'),
   phone('c', 'january', '2025-01-15'),
-  phone('d', 'old', '2024-01-01', { returned_at: '2024-01-02' }),
-  phone('e', 'bought', '2024-01-01', {
+  phone('d', 'january', '2025-01-15', { returned_at: '2025-01-16' }),
+]
+const ofOppo = { brand_id: 'oppo', brand_name: 'Oppo' }
+const models = [
+  aRecord(PartyModel, {
+    ...ofOppo,
+    role: 'sold_to',
+    model_id: 'a57',
+    model_name: 'A57',
+    count: 4,
+    returned: 1,
+  }),
+  aRecord(PartyModel, {
+    ...ofOppo,
     role: 'bought_from',
-    label: 'Oppo F19',
+    model_id: 'f19',
+    model_name: 'F19',
+    count: 1,
     agreed: undefined,
-    remaining: undefined,
   }),
 ]
+const bought = phone('e', 'bought', '2024-01-01', {
+  ...{ role: 'bought_from', label: 'Oppo F19', model_id: 'f19', agreed: undefined, remaining: undefined },
+})
 
 test('money for a group pays the oldest bill first, and nothing on a phone that came back', () => {
-  expect(phoneTotals(rows)).toMatchObject({ sold: 4, get: 15_000, bought: 1, give: 0 })
+  expect(phoneTotals({ rows, models })).toMatchObject({
+    sold: { count: 4, open: 15_000 },
+    bought: { count: 1, open: 0 },
+  })
   expect(mergeTargets(targetsOf(openRows(rows, 'sold_to'), rows))).toMatchObject([
     { document_id: 'january', remaining: 10_000 },
     { document_id: 'march', remaining: 5_000 },
@@ -48,7 +70,8 @@ test('money for one phone of a shared bill names that phone', () => {
 
 test('a salesman receives money, but sees no buying figures and asks for no journey', async () => {
   const requests = serve({
-    'GET /parties/:id/units': { rows, receivable: 15_000, payable: null, other: null },
+    'GET /parties/:id/units': { rows, models, receivable: 15_000, payable: null, other: null },
+    'GET /parties/:id/units/settled': ({ query }) => (query.model_id === 'f19' ? [bought] : []),
   })
   const ali = aParty()
   await openScreen(
@@ -60,7 +83,7 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
   )
   // The only brand is open by itself.
   screen.getByRole('button', { name: /Receive money.* 15,000/ })
-  await tap(screen.getByRole('button', { name: /Oppo F19 × 1/ }))
+  await tap(screen.getByRole('button', { name: /F19 × 1/ }))
   screen.getByText('Buying figures are for the owner and manager.')
   expect(screen.queryByText('Settled')).toBeNull()
   expect(screen.queryByRole('button', { name: /Pay/ })).toBeNull()

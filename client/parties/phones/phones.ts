@@ -1,4 +1,4 @@
-import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
+import type { PartyUnitRow, PartyUnits } from '../../../contract/reports/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { type BillTarget, sumRupees } from '../payments/billTargets.ts'
 
@@ -32,19 +32,20 @@ export const roles = {
 
 export const openAmount = (row: PartyUnitRow) => (row.returned_at ? 0 : Math.max(0, row.remaining ?? 0))
 
-export function phoneTotals(rows: PartyUnitRow[]) {
-  const bought = rows.filter(({ role }) => role === 'bought_from')
-  const sold = rows.filter(({ role }) => role !== 'bought_from')
-  const agreed = (some: PartyUnitRow[]) => sumRupees(some.map((row) => row.agreed ?? 0))
-  return {
-    count: rows.length,
-    bought: bought.length,
-    agreedBought: agreed(bought),
-    give: sumRupees(bought.map(openAmount)),
-    sold: sold.length,
-    agreedSold: agreed(sold),
-    get: sumRupees(sold.map(openAmount)),
+/** Of a party, a brand or a model: how many there ever were, and the phones of bills that are still due. */
+export type Phones = Pick<PartyUnits, 'models' | 'rows'>
+
+export function phoneTotals({ models, rows }: Phones) {
+  const of = (role: PhoneRole) => {
+    const his = models.filter((model) => model.role === role)
+    return {
+      count: sumRupees(his.map(({ count }) => count)),
+      returned: sumRupees(his.map(({ returned }) => returned)),
+      agreed: sumRupees(his.map(({ agreed = 0 }) => agreed)),
+      open: sumRupees(rows.filter((row) => row.role === role).map(openAmount)),
+    }
   }
+  return { bought: of('bought_from'), sold: of('sold_to') }
 }
 
 /** Oldest first: the order in which money pays them. */
@@ -66,26 +67,22 @@ export function targetsOf(paid: PartyUnitRow[], all: PartyUnitRow[]): BillTarget
   }))
 }
 
-export interface PhoneGroup {
+export interface PhoneGroup extends Phones {
   key: string
   name: string
-  rows: PartyUnitRow[]
 }
 
-function groupBy(rows: PartyUnitRow[], head: (row: PartyUnitRow) => Omit<PhoneGroup, 'rows'>) {
-  const groups = new Map<string, PhoneGroup>()
-  for (const row of rows) {
-    const { key, name } = head(row)
-    groups.get(key)?.rows.push(row) ?? groups.set(key, { key, name, rows: [row] })
-  }
-  return [...groups.values()].sort((a, b) => a.name.localeCompare(b.name))
-}
+const groupBy =
+  (key: 'brand_id' | 'model_id', name: 'brand_name' | 'model_name') =>
+  ({ models, rows }: Phones): PhoneGroup[] =>
+    [...new Map(models.map((model) => [model[key], model[name]]))]
+      .map(([id, name]) => ({
+        key: id,
+        name,
+        models: models.filter((model) => model[key] === id),
+        rows: rows.filter((row) => row[key] === id),
+      }))
+      .sort((a, b) => a.name.localeCompare(b.name))
 
-export const byBrand = (rows: PartyUnitRow[]) =>
-  groupBy(rows, ({ brand_id, brand_name, label }) => {
-    const [firstWord = ''] = label.split(' ')
-    return { key: brand_id ?? firstWord, name: brand_name ?? firstWord }
-  })
-
-export const byModel = (rows: PartyUnitRow[]) =>
-  groupBy(rows, ({ model_id, model_name, label }) => ({ key: model_id ?? label, name: model_name ?? label }))
+export const byBrand = groupBy('brand_id', 'brand_name')
+export const byModel = groupBy('model_id', 'model_name')

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
 import { sumOf } from '../../../contract/money.ts'
-import type { OpenBalances, PartyJourney, PartyUnits } from '../../../contract/reports/parties.ts'
+import type {
+  OpenBalances,
+  PartyJourney,
+  PartyUnitRow,
+  PartyUnits,
+} from '../../../contract/reports/parties.ts'
 import {
   addParty,
   buy,
@@ -198,14 +203,23 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   await pay(owner, ali, 'out', 3_000, { purpose: 'lending' })
   await takeBack(owner, sale, 'credit')
   const units = (user: TestUser) => saved<PartyUnits>(user.get(`/parties/${ali.id}/units`))
-  const { rows, ...split } = await units(owner)
+  const settled = (user: TestUser) => saved<PartyUnitRow[]>(user.get(`/parties/${ali.id}/units/settled`))
+  const { rows, models, ...split } = await units(owner)
   expect(split).toEqual({ receivable: 10_000, payable: 25_000, other: 3_000 })
   expect(rows.filter((row) => row.returned_at)).toMatchObject([{ role: 'sold_to', remaining: 0 }])
+  expect(models.map(({ role, count, returned, agreed }) => [role, count, returned, agreed]).sort()).toEqual([
+    ['bought_from', 1, 0, 31_111],
+    ['sold_to', 2, 1, 100_000],
+  ])
+  expect(await settled(owner)).toEqual([])
 
   const salesman = await hire('salesman')
   const his = await units(salesman)
   expect(his).toMatchObject({ receivable: 10_000, payable: null, other: null })
-  expect(his.rows.map((row) => row.agreed).sort()).toEqual([50_000, 50_000, undefined])
+  expect(his.rows.map((row) => row.agreed)).toEqual([50_000, 50_000])
+  // Not among the open ones: that would tell him that the shop still owes something on it.
+  expect(await settled(salesman)).toMatchObject([{ role: 'bought_from', imei1: imei }])
+  expect(JSON.stringify([his.models, await settled(salesman)])).not.toContain('31111')
 
   for (const [party_owes, description, rate] of [
     [true, 'Old sale', 7_300],

@@ -65,14 +65,17 @@ test('no list, sheet or sticker tells a salesman a cost: by a figure, a code, an
     expect(await read(owner, `/exports/${handedOn}&format=csv`), handedOn).not.toMatch(cost)
 })
 
-test('the list for customers has only what they can buy, and no IMEI', async () => {
+test('the list for customers has only what they can buy, equal phones once with their count, and no IMEI', async () => {
   const { owner } = await startShop()
+  await enterPhone(owner, { asking_price: 51_000 })
+  await enterPhone(owner, { asking_price: 49_000 })
   await enterPhone(owner, { asking_price: 51_000 })
   await enterPhone(owner, { asking_price: 52_000, faults: ['lcd'] })
   await enterPhone(owner, { asking_price: 53_000, condition: 'used', lock_type: 'icloud' })
   await sellUnit(owner, await enterPhone(owner, { asking_price: 44_000 }))
   const list = await read(owner, '/exports/stock?status=all&copy=customer&format=csv')
-  expect(list.match(/\d{5,}/g)).toEqual(['51000'])
+  expect(list.match(/\d+,\d{5,}/g)).toEqual(['2,51000', '1,49000'])
+  expect(list).not.toMatch(/\d{6}/)
 })
 
 test('a sticker and the staff’s price list say that a phone is locked, and no sticker is printed for the unit of another shop', async () => {

@@ -118,12 +118,24 @@ function staffCopy(paper: Paper, units: Device[]) {
 
 /** It has no totals: what the shop's stock is worth is none of a customer's business. */
 function customerCopy(paper: Paper, units: Device[], { sort }: Request) {
-  const columns = columnsOf(paper, units, ['name', 'storage', 'ram', 'colour', 'condition', 'pta', 'battery'])
-  const rows = sort ? units : sortRowsBy(units, modelText, true)
+  const columns = [
+    ...columnsOf(paper, units, ['name', 'storage', 'ram', 'colour', 'condition', 'pta', 'battery']),
+    column('money', 'Price', 'قیمت', askingOf),
+  ]
+  // Fifty phones of which the list says the same are one line of it, where the first of them stands.
+  const alike = new Map<string, Device[]>()
+  for (const unit of sort ? units : sortRowsBy(units, modelText, true)) {
+    const line = JSON.stringify(columns.map(({ cell }) => cell(unit)))
+    alike.set(line, [...(alike.get(line) ?? []), unit])
+  }
+  const pieces = new Map([...alike.values()].map((same) => [same[0]!, same.length]))
+  const qty = column('count', 'Qty', 'تعداد', (unit: Device) => pieces.get(unit)!)
   return {
     file: 'phones-for-sale',
     title: nameGoods({ en: 'Phones for sale', ur: 'موبائل برائے فروخت' }, paper.goods),
     about: [],
-    content: [table(rows, [...columns, column('money', 'Price', 'قیمت', askingOf)], { totals: [] })],
+    content: [
+      table([...pieces.keys()], [...columns.slice(0, -1), qty, ...columns.slice(-1)], { totals: [] }),
+    ],
   }
 }
