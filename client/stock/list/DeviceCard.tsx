@@ -51,15 +51,17 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
             <SpecLine text={joinFacts([d.colour_name, deviceSpecLine(d, pick, false)]) || '—'} />
           </span>
         </span>
-        {d.asking_price != null && (
-          <span className="number text-xl font-extrabold whitespace-nowrap">
-            {formatMoney(d.asking_price)}
-          </span>
-        )}
+        <span className="text-end">
+          {d.asking_price != null && (
+            <span className="number block text-xl font-extrabold whitespace-nowrap">
+              {formatMoney(d.asking_price)}
+            </span>
+          )}
+          <CostLine d={d} fields={fields} />
+        </span>
       </button>
-      <CostLine d={d} fields={fields} />
       {figures.length > 0 && (
-        <dl className="grid auto-cols-fr grid-flow-col gap-2 rounded-control bg-ground px-3 py-2">
+        <dl className="grid grid-flow-col justify-between gap-2 rounded-control bg-ground px-3 py-2 wide:auto-cols-fr">
           {figures.map(([label, value]) => (
             <div key={label} className={`min-w-0 ${cls('sm')}`}>
               <dt className="text-muted">{pick(label)}</dt>

@@ -166,7 +166,13 @@ function ActiveFilterChips({
     ...more('costMax', `${pick('stock.fx.costMax')} ${fx.costMax}`),
     ...more('lock', pick('devx.lockUnchecked')),
   ]
-  if (!chips.length) return hasKind ? null : <Text text="sfx.none" size="sm" tone="muted" />
+  // On a phone the first unit has its room.
+  if (!chips.length)
+    return hasKind ? null : (
+      <div className="max-wide:hidden">
+        <Text text="sfx.none" size="sm" tone="muted" />
+      </div>
+    )
   return (
     <div data-testid="active-filters" className="sideways flex items-center gap-1.5 wide:flex-wrap">
       {chips.map(({ key, label, remove }) => (

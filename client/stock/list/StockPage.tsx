@@ -114,7 +114,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   }
 
   return (
-    <div className="flex flex-col gap-3">
+    <div className="flex flex-col gap-2 wide:gap-3">
       <PageHeader
         title="stock.title"
         back={false}
@@ -153,7 +153,7 @@ function Stock({ route }: { route: URLSearchParams }) {
       />
       {modelId && <ModelChip name={route.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
       {/* On a phone these are as high as the screen: what was searched for stands before them. */}
-      <div className={`space-y-3 ${question.q ? 'max-wide:order-last' : ''}`}>
+      <div className={`space-y-2 wide:space-y-3 ${question.q ? 'max-wide:order-last' : ''}`}>
         <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
         <FilterBar
           filters={filters}
@@ -164,7 +164,7 @@ function Stock({ route }: { route: URLSearchParams }) {
           onReports={() => setSheet('reports')}
         />
         <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
-        <div className="space-y-2 wide:flex wide:flex-wrap wide:items-center wide:gap-x-6 wide:space-y-0">
+        <div className="sideways flex items-center gap-3 wide:flex-wrap wide:gap-x-6 wide:gap-y-0">
           <div className="flex items-center gap-1 wide:w-md">
             <StockViewSwitch value={view} onChange={chooseView} />
             <StockFieldsPicker value={fields} onChange={chooseFields} />
@@ -220,7 +220,7 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
   return (
     <div
       data-testid="stock-summary"
-      className={`flex flex-1 flex-wrap items-center gap-x-3 text-muted wide:justify-end ${cls('sm')}`}
+      className={`flex flex-1 items-center gap-x-3 whitespace-nowrap text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
     >
       <b className="text-ink">{fill(pick(`stock.countBy.${counted}`), { n: formatWhole(rows.length) })}</b>
       <span className="wide:order-last">

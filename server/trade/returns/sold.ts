@@ -30,7 +30,8 @@ export async function listSoldGoods(
     select case when ${isMeant} then 0 else 2 end, id, at from sale
     where ${isKeptBill} and (${isMeant} or (
       party_id in (select id from party where shop_id = ${shop} and ${partyMatches(q ?? '')})
-      and not exists (select from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id and device_id is not null)
+      -- Asked of his few bills alone: as "not exists" it would first collect the units of all years.
+      and (select count(device_id) from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id) = 0
     ))
     order by 1, at desc limit ${mostSold}`
   return listLong<SoldGoods>(

@@ -60,8 +60,10 @@ export function FindBill({ onUnit, onBill }: Props) {
   // The phone, or the receipt that came with it.
   useBarcodeScan(async (code) => {
     const mine = ++choices.current
-    const { device, sale } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
+    const { device: unit, sale, sellable } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
     if (mine !== choices.current) return
+    // One that lies on the shelf was not sold: the empty search says so.
+    const device = !sellable && unit
     beep(device || sale ? 'ok' : 'error')
     setTyped(device || sale ? '' : code)
     if (device) onUnit(device.id)
