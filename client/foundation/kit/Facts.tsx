@@ -3,11 +3,11 @@ import { Children, Fragment, type ReactNode } from 'react'
 /** Also when its first word is "PTA" or "IMEI", by which a browser would take it for English. */
 const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
 
-/** A line ends beside "PUR-000073" or "19-12-2026", never in it. */
+/** A line ends beside "PUR-000073", "R-000218" or "19-12-2026", never in it. */
 const withWholeNumbers = (fact: ReactNode) =>
   typeof fact !== 'string'
     ? fact
-    : fact.split(/(\b[A-Z]{2,4}-\d+|\b\d\d-\d\d-\d{4}\b)/).map((part, i) =>
+    : fact.split(/(\b[A-Z]{1,4}-\d+|\b\d\d-\d\d-\d{4}\b)/).map((part, i) =>
         i % 2 ? (
           <span key={i} className="whitespace-nowrap">
             {part}

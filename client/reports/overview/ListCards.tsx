@@ -116,14 +116,14 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
             key={index}
             className="flex flex-wrap items-baseline justify-between gap-x-3 px-4 py-2.5 text-sm"
           >
-            <bdi className="min-w-0 break-words">
-              <b className="font-semibold">{who}</b> ·{' '}
+            <span className="min-w-0 break-words">
               <Facts>
+                <b className="font-semibold">{who}</b>
                 {pick(entityLabel({ action, entity, ref }))}
                 {pick(activityLabel('a', action))}
                 {ref && pick(loggedName({ action, entity }, ref))}
               </Facts>
-            </bdi>
+            </span>
             <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>
           </div>
         ))}
