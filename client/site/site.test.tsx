@@ -37,6 +37,7 @@ test.each([
   await openScreen(<LandingPage />)
   expect(links('https://wa.me/').map((link) => /\d+/.exec(link!)?.[0])).toEqual(chats)
   expect(links('/app.apk')).toEqual(apps)
+  expect(screen.queryAllByText('Android app')).toHaveLength(apps.length)
   expect(links('tel:')).toEqual([])
 })
 
