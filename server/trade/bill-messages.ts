@@ -2,7 +2,7 @@ import type { Paisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { dropMessages, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
+import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice } from '../money/reminders.ts'
 
@@ -23,7 +23,14 @@ interface Told {
   lines: string[]
 }
 
-export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kind, id: string) {
+/** `only`: those of these topics and channels. */
+export async function writeBillMessages(
+  tx: Transaction,
+  asker: Asker,
+  kind: Kind,
+  id: string,
+  only?: Pick<NewMessage, 'topic' | 'channel'>[],
+) {
   if (asker.tellsNobody) return
   const wishes = await readNotificationSettings(tx, asker.shop)
   const owners = toOwner(wishes, {
@@ -77,7 +84,25 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kin
       ...(kind === 'purchase' && { buyer: asker.user.id }),
     })
   }
-  if (messages.length) await writeMessages(tx, asker.shop, messages)
+  const wanted = messages.filter(
+    ({ topic, channel = 'whatsapp' }) =>
+      !only || only.some((one) => one.topic === topic && one.channel === channel),
+  )
+  if (wanted.length) await writeMessages(tx, asker.shop, wanted)
+}
+
+/**
+ * A bill was corrected and keeps its number: what still waits to be sent about it goes as it is now, to whom it is about. Once
+ * it is no news, it is taken back.
+ */
+export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: Kind, id: string) {
+  const waiting = await tx.list<Required<Pick<NewMessage, 'topic' | 'channel'>> & { is_news: boolean }>(sql`
+    delete from message
+    where shop_id = ${asker.shop} and topic in ('bill_to_owner', 'bill_to_party') and about_id = ${id}
+      and status <> 'sent' and sent_at is null
+    returning topic, channel, ${isNews} as is_news`)
+  const news = waiting.filter((message) => message.is_news)
+  if (news.length) await writeBillMessages(tx, asker, kind, id, news)
 }
 
 /** Nobody is told of a bill that was deleted before its message went. */

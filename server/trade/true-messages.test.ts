@@ -6,7 +6,7 @@ import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { declareChannels } from '../settings/sending.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { addParty, aSale, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
 import { closeTestApp, openTestApp, startShop, type TestUser, testApp } from '../testing/shop.ts'
 import { goTo } from '../testing/worked-example.ts'
 
@@ -138,6 +138,42 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
     expect.stringMatching(/received Rs. 20,000 from you \(PAY-\d+\)\. Your khata is clear\. Thank you\.$/),
     'Total: Rs. 45,000 Thank you.',
   ])
+})
+
+test('a bill that is corrected before its message went is told as it is now, and to whom it belongs', async () => {
+  await goTo('2031-03-03', '12:00')
+  const { owner } = await startShop()
+  await saved(
+    owner.put('/notifications/settings', {
+      customer_on_sale_whatsapp: true,
+      seller_on_purchase_whatsapp: true,
+      owner_on_sale_whatsapp: true,
+      owner_whatsapp: '03001112223',
+    }),
+  )
+  const sana = await addParty(owner, 'Sana', { phone: '03214445556' })
+  const ali = await addParty(owner, 'Ali', { phone: '03214445557' })
+  const goods = { party_id: sana.id, misc: [{ description: 'Charger', qty: 1, unit_price: 500 }] }
+  const sale = await sell(owner, goods)
+  const bought = await buy(owner, {
+    party_id: sana.id,
+    misc: [{ description: 'Cable', qty: 1, unit_cost: 300 }],
+    paid: 300,
+  })
+  const toAli = { party_id: ali.id, reason: 'Not hers' }
+  await saved(owner.post(`/sales/${sale.id}/customer`, toAli))
+  await saved(owner.post(`/purchases/${bought.id}/party`, toAli))
+  await saved(owner.post(`/purchases/${bought.id}/paid`, { paid_now: 100, reason: 'Typed wrong' }))
+  await at('2031-03-03', '12:01')
+  expect(gateway.texts.map(({ phone, text }) => [phone, text.replaceAll('\n', ' ')]).sort()).toEqual([
+    ['923001112223', expect.stringContaining('Customer: Ali')],
+    ['923214445557', expect.stringMatching(/Ali, .*bought from you.* On udhaar: Rs. 200 Thank you/)],
+    ['923214445557', expect.stringMatching(/Ali, your bill .*Total: Rs. 500/)],
+  ])
+
+  await saved(owner.post(`/sales/${sale.id}/customer`, { party_id: sana.id, reason: 'Hers after all' }))
+  await at('2031-03-03', '12:02')
+  expect(gateway.texts).toHaveLength(3)
 })
 
 test('a reminder that nobody has sent is gone the next day, and what was written while no server seemed to send goes now', async () => {

@@ -16,6 +16,7 @@ import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/
 import { changeDebt, findDebt, moveDebt } from '../../money/debts.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { listUnits, nameOf, readUnit, type Unit, wordsFor } from '../../stock/units.ts'
+import { rewriteBillMessages } from '../bill-messages.ts'
 import { withDebt } from '../bill-sql.ts'
 import { inFigures, type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
 import { carryGoods } from '../carried.ts'
@@ -252,7 +253,7 @@ interface Correction {
 // Khatas show them to every role: they name no price.
 const memos = { seller: 'Seller corrected', paid: 'Paid amount corrected', cost: 'Purchase price corrected' }
 
-/** Into the books, each unit's history and the activity log: on the bill's day, or today once that is closed. */
+/** Into the books, each unit's history, the messages that wait and the activity log: on the bill's day, or today once that is closed. */
 async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, units, lines }: Correction) {
   const day = await bookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
@@ -267,6 +268,7 @@ async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, unit
     asker,
     units.map((event) => ({ ...event, type: 'corrected', document, data, day })),
   )
+  await rewriteBillMessages(tx, asker, 'purchase', bill.id)
   await logActivity(tx, asker, { action: 'update', entity: 'purchase', ref: bill.no, ...log })
 }
 

@@ -6,9 +6,9 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
-import { dropMessages } from '../../core/messages.ts'
 import { findDebt, moveDebt, openDebt } from '../../money/debts.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
+import { rewriteBillMessages } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
 import { listSaleBlockers } from './void.ts'
 
@@ -49,9 +49,7 @@ async function changeCustomer(
   if (wrong) await moveDebt(tx, asker, id, right.id)
   else await openDebt(tx, asker, { type: 'invoice', document, party: right.id, day, amount_paisa: 0 })
 
-  // It would tell the wrong person what somebody else has bought.
-  await dropMessages(tx, shop, 'bill_to_party', id)
-
+  await rewriteBillMessages(tx, asker, 'sale', id)
   await recordUnitEvents(
     tx,
     asker,
