@@ -29,7 +29,7 @@ afterAll(async () => {
 })
 
 const page = { status: 200, type: 'text/html', cache: 'no-cache' }
-const refused = { status: 404, type: 'application/json', cache: undefined }
+const refused = { status: 404, type: 'application/json', cache: 'no-store' }
 test.each([
   { path: '/', ...page },
   { path: '/index.html', ...page },

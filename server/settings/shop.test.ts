@@ -124,7 +124,7 @@ test('a receipt carries the texts and tax numbers that the owner filled in, in w
   const party = (await owner.post('/parties', { name: 'Hamza', kinds: ['customer'] })).body.id
   const payment = (await owner.post('/payments', { party_id: party, direction: 'in', amount: 500 })).body.id
   const { body } = await owner.get(`/payments/${payment}/receipt?lang=en`)
-  expect(body).toContain('NTN 1234567-8 · FBR POS 987654')
+  expect(body.replace(/<[^>]*>/g, '')).toContain('NTN 1234567-8 · FBR POS 987654')
   expect(body).toContain('شکریہ')
   expect(body).not.toContain('Seven days')
 })
