@@ -67,8 +67,15 @@ export const BulkImportRecord = record({
   rows_ok: z.number(),
   /** It was cut off: the same file brings the other rows. */
   is_cut_off: z.boolean(),
+  taken_back_at: moment.nullable(),
+  /** Something that it made is still there, and known to be its own. */
+  can_take_back: z.boolean(),
 })
 export type BulkImportRecord = z.output<typeof BulkImportRecord>
+
+/** `kept`: why some of it stays, in sentences. */
+export const BulkTakenBack = record({ taken_back: z.number(), kept: z.array(z.string()) })
+export type BulkTakenBack = z.output<typeof BulkTakenBack>
 
 const query = ExportQuery.pick({ lang: true })
 
@@ -82,4 +89,5 @@ export const bulkApi = {
   'POST /bulk/import/:kind': { query, body: BulkOptions, answer: BulkImportResult },
   'GET /bulk/progress': { answer: BulkProgress.nullable() },
   'GET /bulk/imports': { answer: z.array(BulkImportRecord) },
+  'POST /bulk/imports/:id/undo': { query, answer: BulkTakenBack },
 } as const

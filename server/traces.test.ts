@@ -416,6 +416,13 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const { id } = await addParty(manager, 'Nobody')
     return [() => manager.delete(`/parties/${id}`)]
   },
+  'POST /bulk/imports/:id/undo': async ({ manager }) => {
+    const sheet = Buffer.from('name,type,opening,direction\r\nHamid,Customer,900,Owes me')
+    const [form, headers] = await formWith(sheet, 'udhaar.csv')
+    await saved(manager.post('/bulk/import/people', form, headers))
+    const [{ id }] = await saved<[{ id: string }]>(manager.get('/bulk/imports'))
+    return [() => manager.post(`/bulk/imports/${id}/undo`), { amount: 900, user_name: 'manager' }]
+  },
   'POST /bulk/import/:kind': async ({ manager, phone }) => {
     const sheet = Buffer.from(`imei1,price,date\r\n${phone.imei1},13333,${addDays(today, -60)}`)
     const [form, headers] = await formWith(sheet, 'old bills.csv', { allow_below_cost: true })

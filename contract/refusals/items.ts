@@ -5,6 +5,11 @@ export const itemRefusals = {
     en: '{{item}} has "{{label}}" already.',
     ur: '{{item}} میں "{{label}}" پہلے سے موجود ہے۔',
   },
+  item_was_moved: {
+    status: 409,
+    en: '{{item}} was bought, sold or counted since, so it stays.',
+    ur: '{{item}} بعد میں خریدا، بیچا یا گنا گیا ہے، اس لیے رہے گا۔',
+  },
   item_in_stock: {
     status: 409,
     en: '{{item}}: the count is {{qty}}. Adjust it to 0 before you delete it.',

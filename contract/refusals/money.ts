@@ -10,6 +10,11 @@ export const moneyRefusals = {
     en: 'The khata of {{name}} is not clear. Settle it first, then delete.',
     ur: '{{name}} کا کھاتہ صاف نہیں۔ پہلے حساب برابر کریں، پھر ڈیلیٹ کریں۔',
   },
+  party_dealt_with: {
+    status: 409,
+    en: '{{name}} has been dealt with since, so the khata stays.',
+    ur: '{{name}} کے ساتھ بعد میں لین دین ہوا ہے، اس لیے کھاتہ رہے گا۔',
+  },
   already_voided: {
     status: 409,
     en: 'This entry was already deleted.',

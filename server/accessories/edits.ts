@@ -1,5 +1,6 @@
 import { mostRupees } from '../../contract/fields.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { assignments, noSql, rawSql, removeUnused, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -8,6 +9,7 @@ import { priceByMarkup } from './costing.ts'
 import { isListed, itemLabel } from './item-sql.ts'
 import { itemColumns, readItem, saveSupplierCodes } from './items.ts'
 import { readListedItem } from './listed.ts'
+import { undoItemMoves } from './moves.ts'
 
 export const edits = subject((on) => {
   on.patch('/accessories/:id', { who: ownerOrManager }, editItem)
@@ -44,6 +46,22 @@ async function editItem(tx: Transaction, asker: Asker, request: RequestTo<'PATCH
     }),
   })
   return readItem(tx, shop, id)
+}
+
+/** An item that was entered by mistake goes with its opening stock, as long as nothing else has moved it. */
+export async function cancelOpeningItem(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: { id: string; reason: string },
+) {
+  const { label: item } = await readListedItem(tx, asker.shop, id)
+  const moved = await tx.find(sql`
+    select seq from item_movement where shop_id = ${asker.shop} and item_id = ${id} and document_id <> ${id} limit 1`)
+  if (moved) throw new Refusal('item_was_moved', { item })
+  const why = { cause: 'void', reason } as const
+  await undoItemMoves(tx, asker, id, why)
+  await reverse(tx, asker, id, why)
+  await deleteItem(tx, asker, { id })
 }
 
 /** One that nothing names is removed; any other is hidden, and its old bills stay. */

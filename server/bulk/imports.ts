@@ -37,7 +37,11 @@ export const imports = subject((on) => {
   on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
   on.get('/bulk/imports', { who: ownerOrManager }, async (tx, asker) => {
     const all = await tx.list<BulkImportRecord>(sql`
-      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_whole as is_cut_off
+      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_whole as is_cut_off,
+        moment(taken_back_at) as taken_back_at, exists (
+          select from bulk_import_record record
+          where record.shop_id = bulk_import.shop_id and import_id = bulk_import.id and record.kind <> 'known_party'
+        ) as can_take_back
       from bulk_import join app_user on app_user.id = user_id
       where shop_id = ${asker.shop} order by bulk_import.at desc`)
     return all.filter(({ is_cut_off }) => !is_cut_off || !findProgress(asker.shop))
@@ -129,7 +133,7 @@ async function readRows(
     lists: await sheet.listChoices(tx, asker.shop),
     currency: (await readShopSettings(tx, asker.shop)).currency,
     ...(await tx.one<{ at: string | null }>(
-      sql`select moment(max(at)) as at from bulk_import where ${which} and is_whole`,
+      sql`select moment(max(at)) as at from bulk_import where ${which} and is_whole and taken_back_at is null`,
     )),
     earlier: await tx.find<CutOff>(
       sql`select id, rows_in, created from bulk_import where ${which} and not is_whole`,

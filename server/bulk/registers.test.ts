@@ -6,6 +6,7 @@ import { BulkKind } from '../../contract/bulk.ts'
 import { utcDay } from '../../contract/days.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
+import { readLedger, sell } from '../testing/goods.ts'
 import { csv, send, told } from '../testing/sheets.ts'
 import { startShop } from '../testing/shop.ts'
 
@@ -186,4 +187,79 @@ test('every tab that fits is read, and a copied row is asked about', async () =>
   ])
   await send(shop, 'import/people', workbook, { skip_errors: true })
   expect(await khatas(shop)).toEqual(['Asif  500', 'Madina  -90000'])
+})
+
+test.each([
+  {
+    kind: 'items',
+    lines: ['name,category,qty,cost,price', 'Charger,Charger,5,900,1500', 'Ring,Ring light,,,900'],
+  },
+  {
+    kind: 'people',
+    lines: ['name,phone,type,opening,direction', 'Asif,,Customer,500,Owes me', 'Ali,03001234567,Customer,,'],
+  },
+  {
+    kind: 'stock',
+    lines: [
+      'imei1,brand,model,condition,cost,supplier_name',
+      '356938035643809,Apple,iPhone 13,New,100000,Madina',
+      '350000000000006,Apple,iPhone 13,New,80000,',
+    ],
+  },
+  { kind: 'expenses', lines: ['category,amount', 'Rent,15000'] },
+])('a wrong import of $kind is taken back, and comes anew when it is right', async ({ kind, lines }) => {
+  const shop = await startShop()
+  const file = csv(...lines)
+  const rows = lines.length - 1
+  await send(shop, `import/${kind}`, file)
+  const booked = await readLedger(shop.id)
+  const [{ id }] = (await shop.owner.get('/bulk/imports')).body
+
+  expect((await shop.owner.post(`/bulk/imports/${id}/undo`)).body).toEqual({
+    taken_back: rows + Number(kind === 'stock'),
+    kept: [],
+  })
+  expect(Object.values(await readLedger(shop.id)).filter(Boolean)).toEqual([])
+  for (const path of ['/parties', '/accessories', '/devices'])
+    expect((await shop.owner.get(path)).body).toEqual([])
+  const [record] = (await shop.owner.get('/bulk/imports')).body
+  expect(record).toMatchObject({ taken_back_at: expect.any(String), can_take_back: false })
+
+  const check = (await send(shop, `preview/${kind}`, file)).body
+  expect(check).toMatchObject({ already_imported_at: null, counts: { error: 0, skip: 0 } })
+  await send(shop, `import/${kind}`, file)
+  expect(await readLedger(shop.id)).toEqual(booked)
+  await checkBooks(shop.id)
+})
+
+test('what was dealt with since its import stays, and says why', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  await send(
+    shop,
+    'import/people',
+    csv('name,type,opening,direction', 'Asif,Customer,500,Owes me', 'Ali,Customer,700,Owes me'),
+  )
+  await send(
+    shop,
+    'import/items',
+    csv('name,category,qty,cost,price', 'Cable,Cable,36,150,350', 'Charger,Charger,5,900,1500'),
+  )
+  const [asif] = (await owner.get('/parties?q=asif')).body
+  const [cable] = (await owner.get('/accessories?q=cable')).body
+  await owner.post('/payments', { party_id: asif.id, direction: 'in', amount: 500 })
+  await sell(owner, {
+    misc: [{ accessory_id: cable.id, description: 'Cable', qty: 1, unit_price: 350 }],
+    paid: 350,
+  })
+
+  const answers = []
+  for (const { id } of (await owner.get('/bulk/imports')).body)
+    answers.push((await owner.post(`/bulk/imports/${id}/undo`)).body)
+  expect(answers).toEqual([
+    { taken_back: 1, kept: [expect.stringMatching(/^Cable/)] },
+    { taken_back: 1, kept: [expect.stringMatching(/^Asif/)] },
+  ])
+  expect(await khatas(shop)).toEqual(['Asif  0'])
+  await checkBooks(shop.id)
 })

@@ -1,5 +1,6 @@
 import { backup } from './backup.ts'
 import { downloads } from './downloads.ts'
 import { imports } from './imports.ts'
+import { takingBack } from './take-back.ts'
 
-export const bulkRoutes = [imports, downloads, backup].flat()
+export const bulkRoutes = [imports, takingBack, downloads, backup].flat()

@@ -136,7 +136,7 @@ async function refuseStranger(tx: Transaction, asker: Asker, userId: string) {
   if (!colleague) throw new Refusal('not_found')
 }
 
-async function voidExpense(
+export async function voidExpense(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /expenses/:id/void'>,

@@ -75,7 +75,7 @@ export async function addOpeningBalance(
 const worthOf = (items: OpeningBalanceItem[]) =>
   items.reduce((sum, { qty, rate }) => sum + qty * toPaisa(Number(rate)), 0)
 
-async function voidOpeningBalance(
+export async function voidOpeningBalance(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /ledger/opening-balances/:id/undo'>,

@@ -128,7 +128,7 @@ async function refuseTakenPhone(
 }
 
 /** Somebody who was never dealt with is removed; of the others the record stays and only the lists forget them. */
-async function deleteParty(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /parties/:id'>) {
+export async function deleteParty(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /parties/:id'>) {
   const party = await readKhata(tx, asker.shop, id)
   if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })
   const removed = await removeUnused(tx, sql`delete from party where shop_id = ${asker.shop} and id = ${id}`)

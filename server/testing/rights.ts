@@ -95,6 +95,7 @@ export const rights = {
     /bulk/export/:kind GET
     /bulk/import/:kind POST
     /bulk/imports GET
+    /bulk/imports/:id/undo POST
     /bulk/preview/:kind POST
     /bulk/progress GET
     /bulk/template/:kind GET

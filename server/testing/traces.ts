@@ -122,6 +122,7 @@ export const traces = {
   'PATCH /parties/:id': { security: ['renamed'] },
   'DELETE /parties/:id': { security: ['delete'] },
   'POST /bulk/import/:kind': { security: ['below_asking', 'below_cost', 'security'] },
+  'POST /bulk/imports/:id/undo': { security: ['delete', 'reversal'] },
   'POST /bulk/preview/:kind': preview,
 
   // The provider

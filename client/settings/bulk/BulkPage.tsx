@@ -1,30 +1,25 @@
 import { Archive, CircleCheck, Download, Headphones, Receipt, ShoppingBag, Users } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { BulkImportResult, BulkKind, BulkOptions, BulkPreview } from '../../../contract/bulk.ts'
-import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { downloadBackup, downloadFile } from '../../foundation/documents/index.ts'
-import { formatDateTime, formatNumber } from '../../foundation/format/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
 import {
   Button,
   Card,
-  CardList,
   ChoiceCards,
   Column,
   Columns,
   DeviceIcon,
   ErrorNote,
-  Facts,
-  ListRow,
-  LoadState,
   PageHeader,
-  Section,
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CheckResult } from './CheckResult.tsx'
+import { EarlierImports, useCreatedText } from './EarlierImports.tsx'
 import { Steps, Working } from './Steps.tsx'
 import { useBulkFile, useDownload } from './upload.ts'
 
@@ -121,7 +116,7 @@ export function BulkPage() {
             )}
             {kind && <ExportCard key={kind} kind={kind} lang={lang} />}
             {isOwner && <BackupCard />}
-            <History />
+            <EarlierImports lang={lang} />
           </Column>
         </Columns>
       </div>
@@ -134,23 +129,6 @@ const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPr
   ...check,
   can_import: check.can_import || (skip_errors && check.counts.ok + check.counts.warn > 0),
 })
-
-const cutOff = {
-  en: 'Cut off halfway. Import the same file again: the missing rows follow, and none is entered twice.',
-  roman:
-    'Beech mein ruk gaya. Wohi file dobara import karein: baqi rows aa jayengi, koi row do dafa nahi aayegi.',
-  ur: 'بیچ میں رک گیا۔ وہی فائل دوبارہ امپورٹ کریں: باقی قطاریں آ جائیں گی، کوئی قطار دو دفعہ نہیں آئے گی۔',
-}
-
-/** Each count above zero, with its name. */
-function useCreatedText() {
-  const { pick } = useUiLanguage()
-  return (created: BulkImportResult['created']) =>
-    (Object.keys(created) as (keyof typeof created)[])
-      .filter((name) => created[name] > 0)
-      .map((name) => `${formatNumber(created[name])} ${pick(`bulk.created.${name}`, created[name])}`)
-      .join(' · ')
-}
 
 function Imported({ created, counts }: BulkImportResult) {
   const { pick } = useUiLanguage()
@@ -219,41 +197,5 @@ function BackupCard() {
       />
       <ErrorNote error={download.error} />
     </Card>
-  )
-}
-
-function History() {
-  const { pick } = useUiLanguage()
-  const createdText = useCreatedText()
-  const { data: imports, error, refetch } = useShopQuery('/api/v1/bulk/imports')
-  if (imports ? !imports.length : !error) return null
-  return (
-    <Section title="bulk.history" help="more.bulk.history">
-      {imports ? (
-        <CardList>
-          {imports.map(({ id, kind, file_name, at, by, created, rows_ok, is_cut_off }) => (
-            <ListRow
-              key={id}
-              whole
-              title={<Facts>{[pick(`bulk.kind.${kind}`), file_name]}</Facts>}
-              sub={
-                <>
-                  <Facts>
-                    {[
-                      formatDateTime(at),
-                      by,
-                      createdText(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
-                    ]}
-                  </Facts>
-                  {is_cut_off && <Text text={cutOff} size="sm" tone="payable" />}
-                </>
-              }
-            />
-          ))}
-        </CardList>
-      ) : (
-        <LoadState error={error} retry={refetch} />
-      )}
-    </Section>
   )
 }

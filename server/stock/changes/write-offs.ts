@@ -16,7 +16,7 @@ export const writeOffs = subject((on) => {
   on.post('/devices/:id/turned-up', { who: ownerOrManager, once: true }, takeBackLoss)
 })
 
-async function cancelOpening(
+export async function cancelOpening(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /devices/:id/cancel-opening'>,

@@ -16,10 +16,7 @@ export const purchases = subject((on) => {
   on.post('/purchases', { who: shopStaff, once: true, late: true }, async (tx, asker, request) =>
     readPurchase(tx, asker.shop, (await bookPurchase(tx, asker, request)).id),
   )
-  on.post('/purchases/:id/void', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
-    const { no, total_paisa } = await takeBackPurchase(tx, asker, id, { cause: 'void', reason })
-    await logActivity(tx, asker, { action: 'void', entity: 'purchase', ref: no, amount_paisa: total_paisa })
-  })
+  on.post('/purchases/:id/void', { who: ownerOrManager, once: true }, voidPurchase)
   // Its blockers name what went back to the seller, and at what price.
   on.get('/delete-check/purchase/:id', { who: ownerOrManager }, async (tx, { shop }, { id, to_edit }) => {
     const blockers = await listPurchaseBlockers(
@@ -31,6 +28,15 @@ export const purchases = subject((on) => {
     return { ok: !blockers.length, blockers }
   })
 })
+
+export async function voidPurchase(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /purchases/:id/void'>,
+) {
+  const { no, total_paisa } = await takeBackPurchase(tx, asker, id, { cause: 'void', reason })
+  await logActivity(tx, asker, { action: 'void', entity: 'purchase', ref: no, amount_paisa: total_paisa })
+}
 
 const rowColumns = sql`
   purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id,

@@ -35,15 +35,21 @@ export const sales = subject((on) => {
       readSavedSale(tx, asker.shop, (await bookSale(tx, asker, request, { approver })).id),
   )
   on.post('/sales/:id/replace', { who: ownerOrManager, once: true }, replaceSale)
-  on.post('/sales/:id/void', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
-    const { no, total_paisa } = await takeBackSale(tx, asker, id, { cause: 'void', reason })
-    await logActivity(tx, asker, { action: 'void', entity: 'invoice', ref: no, amount_paisa: total_paisa })
-  })
+  on.post('/sales/:id/void', { who: ownerOrManager, once: true }, voidSale)
   on.get('/delete-check/sale/:id', { who: shopStaff }, async (tx, { shop }, { id, to_edit }) => {
     const blockers = await listSaleBlockers(tx, shop, await readLiveBill(tx, shop, 'sale', id), to_edit)
     return { ok: !blockers.length, blockers }
   })
 })
+
+export async function voidSale(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /sales/:id/void'>,
+) {
+  const { no, total_paisa } = await takeBackSale(tx, asker, id, { cause: 'void', reason })
+  await logActivity(tx, asker, { action: 'void', entity: 'invoice', ref: no, amount_paisa: total_paisa })
+}
 
 /** The old bill stays as deleted, and its goods are free for the new one, which counts on its day. Both or neither. */
 async function replaceSale(
