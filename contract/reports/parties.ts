@@ -99,12 +99,12 @@ export const PartyModel = record({
   /** Those that came back. */
   returned: count,
   agreed: whenBought,
+  /** What is still due on them. */
+  open: whenBought,
 })
 export type PartyModel = z.output<typeof PartyModel>
 
 export const PartyUnits = record({
-  /** The phones of the bills that are still due, newest first. Who sees no buying price finds his purchases among the settled. */
-  rows: z.array(PartyUnitRow),
   models: z.array(PartyModel),
   receivable: money,
   payable: secret(money.nullable()),
@@ -112,6 +112,25 @@ export const PartyUnits = record({
   other: secret(money.nullable()),
 })
 export type PartyUnits = z.output<typeof PartyUnits>
+
+/** Phones of one role: all, those of a brand or model, or a single one by its line. */
+export const PartyUnitChoice = z.object({
+  role,
+  brand_id: id.optional(),
+  model_id: id.optional(),
+  line_id: id.optional(),
+})
+export type PartyUnitChoice = z.output<typeof PartyUnitChoice>
+
+/** What money for the chosen phones pays. It names a phone where others of its bill are open too. */
+export const PartyUnitDue = record({
+  document_type: z.enum(['invoice', 'purchase']),
+  document_id: z.string(),
+  document_no: z.string(),
+  device_id: z.string().optional(),
+  remaining: secret(money, (due) => due.document_type === 'purchase'),
+})
+export type PartyUnitDue = z.output<typeof PartyUnitDue>
 
 export const JourneyEvent = record({
   kind: z.enum(['sale', 'purchase', 'payment_in', 'payment_out', 'sale_return', 'purchase_return']),
@@ -159,10 +178,13 @@ export type PartyJourney = z.output<typeof PartyJourney>
 export const partyReportsApi = {
   'GET /balances': { query: BalancesQuery, answer: OpenBalances },
   'GET /parties/:id/units': { answer: PartyUnits },
-  'GET /parties/:id/units/settled': {
+  /** Those of bills that are still due, then the others; newest first. Who sees no buying price has his purchases among the others. */
+  'GET /parties/:id/units/rows': {
     query: LongListQuery.extend({ model_id: id.optional() }),
     answer: z.array(PartyUnitRow),
   },
+  /** Oldest bill first. */
+  'GET /parties/:id/units/due': { query: PartyUnitChoice, answer: z.array(PartyUnitDue) },
   'GET /shop-audit/parties/:id/journey': { query: AsOfQuery, answer: PartyJourney },
   'GET /exports/parties/:id/journey': { query: ExportQuery.extend(AsOfQuery.shape), answer: file },
 } as const

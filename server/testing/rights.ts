@@ -268,7 +268,8 @@ export const rights = {
     /parties GET POST
     /parties/:id GET PATCH
     /parties/:id/units GET
-    /parties/:id/units/settled GET
+    /parties/:id/units/due GET
+    /parties/:id/units/rows GET
     /parties/by-phone/:phone GET
     /payments GET POST
     /payments/:id/due-date PATCH

@@ -1,42 +1,29 @@
 import { HandCoins, Wallet } from 'lucide-react'
 import { Link } from 'react-router'
-import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
+import type { PartyUnitChoice, PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { Badge, DeviceIcon, SquareButton, Text, VirtualRows } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { openAmount, type Phones, phoneTotals, roles } from './phones.ts'
+import { openAmount, roles } from './phones.ts'
 
 export interface PhonesProps {
   party: string
-  phones: Phones
-  /** Open phones of one role, in the order in which they are paid. */
-  onPay: (rows: PartyUnitRow[]) => void
+  /** Phones of one role: those of a brand or model, or a single one. */
+  onPay: (phones: PartyUnitChoice) => void
 }
 
-/** First those of bills that are still due, then all others as the list is scrolled. */
-export function PhoneRows({ party, phones, onPay, model }: PhonesProps & { model?: string }) {
-  const { bought, sold } = phoneTotals(phones)
-  const hasMore = phones.rows.length < bought.count + sold.count
-  const settled = useLongList(
-    hasMore ? `/api/v1/parties/${party}/units/settled${queryString({ model_id: model })}` : null,
-  )
-  const { rows, error, retry } = settled
-  const first = hasMore && !rows && { load: retry, isBusy: !error, error }
-  return (
-    <VirtualRows
-      rows={phones.rows.length || !hasMore || rows ? [...phones.rows, ...(rows ?? [])] : undefined}
-      error={error}
-      retry={retry}
-      {...((first || settled.more) && { more: first || settled.more })}
-      keyOf={(row) => row.id}
-    >
-      {(row) => <PartyPhoneRow row={row} onPay={() => onPay([row])} />}
-    </VirtualRows>
-  )
-}
+/** First those of bills that are still due. */
+export const PhoneRows = ({ party, onPay, model }: PhonesProps & { model?: string }) => (
+  <VirtualRows
+    {...useLongList(`/api/v1/parties/${party}/units/rows${queryString({ model_id: model })}`)}
+    keyOf={(row) => row.id}
+  >
+    {(row) => <PartyPhoneRow row={row} onPay={() => onPay({ role: row.role, line_id: row.id })} />}
+  </VirtualRows>
+)
 
 function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void }) {
   const isBought = row.role === 'bought_from'

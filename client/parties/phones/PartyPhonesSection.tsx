@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
-import type { Direction } from '../../../contract/payments.ts'
-import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
+import type { PartyUnitChoice } from '../../../contract/reports/parties.ts'
+import { queryString } from '../../foundation/connection/queries.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
@@ -14,13 +15,12 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { BillTarget } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { PhoneRows } from './PartyPhoneRow.tsx'
 import { PhonesByBrand } from './PhonesByBrand.tsx'
-import { phoneTotals, roles, targetsOf, usePartyUnitsQuery } from './phones.ts'
+import { phoneTotals, roles, usePartyUnitsQuery } from './phones.ts'
 
 /** Every phone bought from the party or sold to him, and the money on each. */
 export function PartyPhonesSection({ party }: { party: Party }) {
@@ -28,16 +28,27 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   const { data, error, refetch } = usePartyUnitsQuery(party.id)
   const [view, setView] = useUnitsView()
   const showsPhones = useShowsPhones()
-  const [paying, setPaying] = useState<{ title: TextValue; direction: Direction; targets: BillTarget[] }>()
+  const [paying, setPaying] = useState<{
+    phones: PartyUnitChoice
+    targets?: BillTarget[]
+    error?: unknown
+  }>()
   if (!data) return <LoadState error={error} retry={refetch} />
 
-  const { rows } = data
-  const totals = phoneTotals(data)
-  const count = totals.bought.count + totals.sold.count
+  const { models } = data
+  const totals = phoneTotals(models)
+  const count = totals.bought_from.count + totals.sold_to.count
   if (!showsPhones(count)) return null
-  const pay = (some: PartyUnitRow[]) => setPaying({ ...roles[some[0]!.role], targets: targetsOf(some, rows) })
+  // Read once: what is paid must not leave the form while that says so.
+  const pay = (phones: PartyUnitChoice) => {
+    setPaying({ phones })
+    apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`).then(
+      (dues) =>
+        setPaying({ phones, targets: dues.map((due) => ({ ...due, remaining: due.remaining ?? 0 })) }),
+      (error: unknown) => setPaying({ phones, error }),
+    )
+  }
   const close = () => setPaying(undefined)
-  const Phones = view === 'brand' ? PhonesByBrand : PhoneRows
   return (
     <Section title={{ en: `${pick('unit.phones')} (${count})` }} help="party.units">
       {count === 0 ? (
@@ -48,24 +59,32 @@ export function PartyPhonesSection({ party }: { party: Party }) {
           <WithHelp help="party.unitsByBrand">
             <SegmentedChoice options={views} value={view} onChange={setView} />
           </WithHelp>
-          <Phones party={party.id} phones={data} onPay={pay} />
+          {view === 'brand' ? (
+            <PhonesByBrand party={party.id} models={models} onPay={pay} />
+          ) : (
+            <PhoneRows party={party.id} onPay={pay} />
+          )}
         </>
       )}
       {paying && (
-        <BottomSheet open onClose={close} title={paying.title}>
-          <PaymentForm
-            party={party}
-            direction={paying.direction}
-            allocations={paying.targets}
-            onDone={close}
-          />
+        <BottomSheet open onClose={close} title={roles[paying.phones.role].title}>
+          {paying.targets ? (
+            <PaymentForm
+              party={party}
+              direction={roles[paying.phones.role].direction}
+              allocations={paying.targets}
+              onDone={close}
+            />
+          ) : (
+            <LoadState error={paying.error} retry={() => pay(paying.phones)} />
+          )}
         </BottomSheet>
       )}
     </Section>
   )
 }
 
-function Totals({ bought, sold }: ReturnType<typeof phoneTotals>) {
+function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneTotals>) {
   const { pick } = useUiLanguage()
   const seesBuying = useIsOwnerOrManager()
   const counted = (count: number, agreed: number | false) =>

@@ -1,59 +1,50 @@
 import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
+import type { PartyModel } from '../../../contract/reports/parties.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import { ChipButton, Facts } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { sumRupees } from '../payments/billTargets.ts'
 import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
-import {
-  byBrand,
-  byModel,
-  openAmount,
-  openRows,
-  type PhoneRole,
-  type Phones,
-  phoneTotals,
-  roles,
-} from './phones.ts'
+import { byBrand, byModel, type PhoneRole, phoneTotals, roles } from './phones.ts'
 
 /** Brands that open into models, and models into phones: one of each at a time. */
-export function PhonesByBrand({ party, phones, onPay }: PhonesProps) {
+export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: PartyModel[] }) {
   const [openBrand, setOpenBrand] = useState<string>()
   const [openModel, setOpenModel] = useState<string>()
-  const brands = byBrand(phones)
+  const brands = byBrand(models)
   const isOneBrand = brands.length === 1
-  const isOneModel = isOneBrand && byModel(phones).length === 1
+  const isOneModel = isOneBrand && byModel(models).length === 1
   return brands.map((brand) => (
     <Group
       key={brand.key}
       badge={brand.name.slice(0, 2).toUpperCase()}
       title={brand.name}
-      phones={brand}
-      onPay={onPay}
+      models={brand.models}
+      onPay={(role) => onPay({ role, brand_id: brand.key })}
       isOpen={isOneBrand || brand.key === openBrand}
       onToggle={() => setOpenBrand(brand.key === openBrand ? undefined : brand.key)}
     >
-      {byModel(brand).map((model) => (
+      {byModel(brand.models).map((model) => (
         <Group
           key={model.key}
-          title={`${model.name} × ${countOf(model)}`}
-          phones={model}
-          onPay={onPay}
+          title={`${model.name} × ${sumRupees(model.models.map(({ count }) => count))}`}
+          models={model.models}
+          onPay={(role) => onPay({ role, model_id: model.key })}
           isOpen={isOneModel || model.key === openModel}
           onToggle={() => setOpenModel(model.key === openModel ? undefined : model.key)}
         >
-          <PhoneRows party={party} phones={model} model={model.key} onPay={onPay} />
+          <PhoneRows party={party} model={model.key} onPay={onPay} />
         </Group>
       ))}
     </Group>
   ))
 }
 
-const countOf = (phones: Phones) => sumRupees(phones.models.map(({ count }) => count))
-
-interface GroupProps extends Omit<PhonesProps, 'party'> {
+interface GroupProps {
+  models: PartyModel[]
+  onPay: (role: PhoneRole) => void
   /** Of a brand. */
   badge?: string
   title: string
@@ -62,7 +53,7 @@ interface GroupProps extends Omit<PhonesProps, 'party'> {
   children: ReactNode
 }
 
-function Group({ badge, title, phones, onPay, isOpen, onToggle, children }: GroupProps) {
+function Group({ badge, title, models, onPay, isOpen, onToggle, children }: GroupProps) {
   const seesBuying = useIsOwnerOrManager()
   return (
     <div className={badge ? 'card overflow-hidden' : 'border-t border-line'}>
@@ -82,7 +73,7 @@ function Group({ badge, title, phones, onPay, isOpen, onToggle, children }: Grou
         )}
         <span className="min-w-0 flex-1">
           <bdi className="font-semibold">{title}</bdi>
-          <CountsLine phones={phones} />
+          <CountsLine models={models} />
         </span>
         <ChevronDown
           size={18}
@@ -92,8 +83,8 @@ function Group({ badge, title, phones, onPay, isOpen, onToggle, children }: Grou
       {isOpen && (
         <>
           <div className="flex flex-wrap gap-2 px-3 pb-3 empty:hidden">
-            {seesBuying && <PayButton side="bought_from" rows={phones.rows} onPay={onPay} />}
-            <PayButton side="sold_to" rows={phones.rows} onPay={onPay} />
+            {seesBuying && <PayButton side="bought_from" models={models} onPay={onPay} />}
+            <PayButton side="sold_to" models={models} onPay={onPay} />
           </div>
           <div className={badge ? '' : 'bg-ground p-2'}>{children}</div>
         </>
@@ -102,9 +93,9 @@ function Group({ badge, title, phones, onPay, isOpen, onToggle, children }: Grou
   )
 }
 
-function CountsLine({ phones }: { phones: Phones }) {
+function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   const { pick, cls } = useUiLanguage()
-  const { bought, sold } = phoneTotals(phones)
+  const { bought_from: bought, sold_to: sold } = phoneTotals(models)
   const [give, get] = [bought.open, sold.open]
   const seesBuying = useIsOwnerOrManager()
   const showsGive = seesBuying && give > 0
@@ -127,23 +118,19 @@ function CountsLine({ phones }: { phones: Phones }) {
   )
 }
 
-function PayButton({
-  side,
-  rows,
-  onPay,
-}: Pick<PhonesProps, 'onPay'> & { side: PhoneRole; rows: PartyUnitRow[] }) {
+function PayButton({ side, models, onPay }: Pick<GroupProps, 'models' | 'onPay'> & { side: PhoneRole }) {
   const { pick } = useUiLanguage()
-  const open = openRows(rows, side)
-  if (!open.length) return null
+  const { open } = phoneTotals(models)[side]
+  if (!open) return null
   return (
     <ChipButton
-      text={{ en: `${pick(roles[side].action)} ${formatWhole(sumRupees(open.map(openAmount)))}` }}
+      text={{ en: `${pick(roles[side].action)} ${formatWhole(open)}` }}
       tone={
         side === 'sold_to'
           ? 'border-transparent bg-emerald text-white'
           : 'border-payable bg-surface text-payable'
       }
-      onClick={() => onPay(open)}
+      onClick={() => onPay(side)}
     />
   )
 }

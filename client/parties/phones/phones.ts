@@ -1,6 +1,6 @@
-import type { PartyUnitRow, PartyUnits } from '../../../contract/reports/parties.ts'
+import type { PartyModel, PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { type BillTarget, sumRupees } from '../payments/billTargets.ts'
+import { sumRupees } from '../payments/billTargets.ts'
 
 export const usePartyUnitsQuery = (id?: string) => useShopQuery(id ? `/api/v1/parties/${id}/units` : null)
 
@@ -32,56 +32,30 @@ export const roles = {
 
 export const openAmount = (row: PartyUnitRow) => (row.returned_at ? 0 : Math.max(0, row.remaining ?? 0))
 
-/** Of a party, a brand or a model: how many there ever were, and the phones of bills that are still due. */
-export type Phones = Pick<PartyUnits, 'models' | 'rows'>
-
-export function phoneTotals({ models, rows }: Phones) {
+export function phoneTotals(models: PartyModel[]) {
   const of = (role: PhoneRole) => {
     const his = models.filter((model) => model.role === role)
     return {
       count: sumRupees(his.map(({ count }) => count)),
       returned: sumRupees(his.map(({ returned }) => returned)),
       agreed: sumRupees(his.map(({ agreed = 0 }) => agreed)),
-      open: sumRupees(rows.filter((row) => row.role === role).map(openAmount)),
+      open: sumRupees(his.map(({ open = 0 }) => open)),
     }
   }
-  return { bought: of('bought_from'), sold: of('sold_to') }
+  return { bought_from: of('bought_from'), sold_to: of('sold_to') }
 }
 
-/** Oldest first: the order in which money pays them. */
-export const openRows = (rows: PartyUnitRow[], role: PhoneRole) =>
-  rows.filter((row) => row.role === role && openAmount(row) > 0).sort((a, b) => a.date.localeCompare(b.date))
-
-/** Where a bill has other open phones, the money names its phone: else it would lower all of them alike. */
-export function targetsOf(paid: PartyUnitRow[], all: PartyUnitRow[]): BillTarget[] {
-  const chosen = new Set(paid)
-  const shared = new Set(
-    all.filter((row) => !chosen.has(row) && openAmount(row) > 0).map((row) => row.doc_id),
-  )
-  return paid.map((row) => ({
-    document_type: row.doc_type,
-    document_id: row.doc_id,
-    document_no: row.no,
-    remaining: openAmount(row),
-    ...(shared.has(row.doc_id) && { device_id: row.device_id }),
-  }))
-}
-
-export interface PhoneGroup extends Phones {
+export interface PhoneGroup {
   key: string
   name: string
+  models: PartyModel[]
 }
 
 const groupBy =
   (key: 'brand_id' | 'model_id', name: 'brand_name' | 'model_name') =>
-  ({ models, rows }: Phones): PhoneGroup[] =>
+  (models: PartyModel[]): PhoneGroup[] =>
     [...new Map(models.map((model) => [model[key], model[name]]))]
-      .map(([id, name]) => ({
-        key: id,
-        name,
-        models: models.filter((model) => model[key] === id),
-        rows: rows.filter((row) => row[key] === id),
-      }))
+      .map(([id, name]) => ({ key: id, name, models: models.filter((model) => model[key] === id) }))
       .sort((a, b) => a.name.localeCompare(b.name))
 
 export const byBrand = groupBy('brand_id', 'brand_name')

@@ -79,12 +79,12 @@ export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup |
 export const isHeld = (lookup?: ImeiLookup) => Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
 
 const inBranch = {
-  en: 'In stock at {{shop}}: it is sent from there, not bought',
-  roman: '{{shop}} ke stock mein hai: wahan se bhijwayein, khareedein nahi',
-  ur: '{{shop}} کے اسٹاک میں ہے: وہاں سے بھجوائیں، خریدیں نہیں',
+  en: 'In stock at {{shop}}',
+  roman: '{{shop}} ke stock mein hai',
+  ur: '{{shop}} کے اسٹاک میں ہے',
 }
 
-/** No refusal: the phone may be here, and only the other branch's list wrong. */
+/** It is sent from there, not bought. No refusal: the phone may be here, and only the other branch's list wrong. */
 export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
   const { pick } = useUiLanguage()
   const shop = lookup?.in_branch

@@ -184,7 +184,7 @@ test('len-den that is set against a bill pays its phone, and holds the bill unti
   expect(await openWith(owner, ali)).toEqual({ invoice: 8_000, lending: -5_000 })
   expect(await adjust()).toEqual({ total: 5_000 })
   expect(await openWith(owner, ali)).toEqual({ invoice: 3_000 })
-  expect((await owner.get(`/parties/${ali.id}/units`)).body.rows).toMatchObject([
+  expect((await owner.get(`/parties/${ali.id}/units/rows`)).body).toMatchObject([
     { paid: 45_000, remaining: 3_000 },
   ])
   expect((await owner.get(`/delete-check/sale/${bill.id}`)).body.blockers).toMatchObject([
@@ -203,23 +203,28 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   await pay(owner, ali, 'out', 3_000, { purpose: 'lending' })
   await takeBack(owner, sale, 'credit')
   const units = (user: TestUser) => saved<PartyUnits>(user.get(`/parties/${ali.id}/units`))
-  const settled = (user: TestUser) => saved<PartyUnitRow[]>(user.get(`/parties/${ali.id}/units/settled`))
-  const { rows, models, ...split } = await units(owner)
+  const rows = (user: TestUser) => saved<PartyUnitRow[]>(user.get(`/parties/${ali.id}/units/rows`))
+  const { models, ...split } = await units(owner)
   expect(split).toEqual({ receivable: 10_000, payable: 25_000, other: 3_000 })
-  expect(rows.filter((row) => row.returned_at)).toMatchObject([{ role: 'sold_to', remaining: 0 }])
-  expect(models.map(({ role, count, returned, agreed }) => [role, count, returned, agreed]).sort()).toEqual([
-    ['bought_from', 1, 0, 31_111],
-    ['sold_to', 2, 1, 100_000],
+  expect((await rows(owner)).filter((row) => row.returned_at)).toMatchObject([
+    { role: 'sold_to', remaining: 0 },
   ])
-  expect(await settled(owner)).toEqual([])
+  expect(
+    models.map(({ role, count, returned, agreed, open }) => [role, count, returned, agreed, open]).sort(),
+  ).toEqual([
+    ['bought_from', 1, 0, 31_111, 25_000],
+    ['sold_to', 2, 1, 100_000, 10_000],
+  ])
 
   const salesman = await hire('salesman')
   const his = await units(salesman)
   expect(his).toMatchObject({ receivable: 10_000, payable: null, other: null })
-  expect(his.rows.map((row) => row.agreed)).toEqual([50_000, 50_000])
-  // Not among the open ones: that would tell him that the shop still owes something on it.
-  expect(await settled(salesman)).toMatchObject([{ role: 'bought_from', imei1: imei }])
-  expect(JSON.stringify([his.models, await settled(salesman)])).not.toContain('31111')
+  expect((await rows(salesman)).map((row) => row.agreed)).toEqual([50_000, 50_000, undefined])
+  const due = (user: TestUser, role = 'bought_from') =>
+    saved(user.get(`/parties/${ali.id}/units/due?role=${role}`))
+  expect([await due(owner), await due(salesman)]).toMatchObject([[{ remaining: 25_000 }], []])
+  // Nothing on the phone that came back.
+  expect(await due(salesman, 'sold_to')).toMatchObject([{ document_id: sale.id, remaining: 10_000 }])
 
   for (const [party_owes, description, rate] of [
     [true, 'Old sale', 7_300],
@@ -241,6 +246,42 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   expect(shown.match(/1 × 50,000/g)).toHaveLength(2)
   expect(shown).toContain('2 × 7,300 · Old sale')
   expect(shown).toContain('2 × Old purchase')
+})
+
+test('money for some phones of a party pays the oldest bill first, and names a phone where others of its bill are open', async () => {
+  const { owner } = await startShop()
+  const ali = await addParty(owner)
+  const sellTwo = async () => {
+    const phones = [await enterPhone(owner), await enterPhone(owner)]
+    return sell(owner, { party_id: ali.id, devices: phones.map((phone) => unitAt(phone, 45_000)), paid: 0 })
+  }
+  const [first, second] = [await sellTwo(), await sellTwo()]
+  const due = (query = '') => saved(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))
+  const whole = (id: string) => ({
+    document_type: 'invoice',
+    document_id: id,
+    document_no: expect.any(String),
+    remaining: 90_000,
+  })
+  expect(await due()).toEqual([whole(first.id), whole(second.id)])
+  const [, line] = second.lines
+  expect(await due(`&line_id=${line!.id}`)).toEqual([
+    { ...whole(second.id), device_id: line!.device_id, remaining: 45_000 },
+  ])
+
+  // What is still due comes first, whichever bill is newer.
+  await saved(
+    owner.post('/payments', {
+      party_id: ali.id,
+      direction: 'in',
+      amount: 90_000,
+      allocations: [{ document_type: 'invoice', document_id: second.id, amount: 90_000 }],
+    }),
+  )
+  const rows = await saved<PartyUnitRow[]>(owner.get(`/parties/${ali.id}/units/rows`))
+  expect(rows.map(({ doc_id }) => doc_id)).toEqual([first.id, first.id, second.id, second.id])
+  const rest = await saved<PartyUnitRow[]>(owner.get(`/parties/${ali.id}/units/rows?before=${rows[1]!.id}`))
+  expect(rest).toEqual(rows.slice(2))
 })
 
 test('the journey tells how things stood on a day: a later return has not happened yet', async () => {

@@ -1,6 +1,6 @@
 import { rowsAtOnce } from '../../../contract/long-lists.ts'
-import { sumOf, toRupees } from '../../../contract/money.ts'
-import type { PartyModel, PartyUnitRow, PartyUnits } from '../../../contract/reports/parties.ts'
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import type { PartyModel, PartyUnitDue, PartyUnitRow, PartyUnits } from '../../../contract/reports/parties.ts'
 import { readKhata } from '../../books/khata.ts'
 import { listLong, noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
@@ -8,52 +8,101 @@ import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../..
 import { withNames } from '../../stock/unit-sql.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
-/** The phones that were bought from a party or sold to him: first those on which money is open, the others as they are asked for. */
+/** The phones that were bought from a party or sold to him: how many of each model, and one by one as the list is scrolled. */
 export const partyPhones = subject((on) => {
   on.get('/parties/:id/units', { who: shopStaff }, readPartyUnits)
-  on.get('/parties/:id/units/settled', { who: shopStaff }, listSettled)
+  on.get('/parties/:id/units/rows', { who: shopStaff }, listRows)
+  on.get('/parties/:id/units/due', { who: shopStaff }, listDue)
 })
 
 const isDue = sql`coalesce(debt.due_paisa, 0) > 0`
+const roles = { purchase: 'bought_from', invoice: 'sold_to' } as const
 
 async function readPartyUnits(
   tx: Transaction,
-  asker: Asker,
+  { shop }: Asker,
   { id }: RequestTo<'GET /parties/:id/units'>,
 ): Promise<PartyUnits> {
-  const { shop } = asker
   const { balance_paisa } = await readKhata(tx, shop, id)
-  const open = sql`bill.party_id = ${id} and ${isDue}`
-  const bought = await listUnitDeals(tx, shop, 'purchase', open)
-  const sold = await listUnitDeals(tx, shop, 'sale', open)
+  const bought = await listOpen(tx, shop, id, 'bought_from')
+  const sold = await listOpen(tx, shop, id, 'sold_to')
   const receivable = sumOf(sold, (deal) => deal.remaining_paisa)
   const payable = sumOf(bought, (deal) => deal.remaining_paisa)
-  const shown = mayManage(asker) ? [...bought, ...sold] : sold
+  const open = new Map<string, Paisa>()
+  for (const { bill, model_id, remaining_paisa } of [...bought, ...sold]) {
+    const model = roles[bill.type] + model_id
+    open.set(model, (open.get(model) ?? 0) + remaining_paisa)
+  }
+  const models = await listModels(tx, shop, id)
   return {
-    rows: await describe(tx, shop, shown.sort((a, b) => a.bill.day.localeCompare(b.bill.day)).reverse()),
-    models: await listModels(tx, shop, id),
+    models: models.map((model) => ({ ...model, open: toRupees(open.get(model.role + model.model_id) ?? 0) })),
     receivable: toRupees(receivable),
     payable: toRupees(payable),
     other: toRupees(balance_paisa - receivable + payable),
   }
 }
 
-/** Newest first. Whose bill is still due stands in the answer above; but that would tell a salesman what the shop owes. */
-async function listSettled(
+/** The phones on which money is still owed, oldest bill first. */
+async function listOpen(tx: Transaction, shop: string, party: string, role: PartyUnitRow['role']) {
+  const side = role === 'sold_to' ? 'sale' : 'purchase'
+  const deals = (await listUnitDeals(tx, shop, side, sql`bill.party_id = ${party} and ${isDue}`)).filter(
+    (deal) => deal.remaining_paisa > 0,
+  )
+  const units = await listLong<{ id: string; brand_id: string; model_id: string }>(
+    tx,
+    sql`
+    select id, brand_id, model_id from device
+    where shop_id = ${shop} and id = any(${deals.map((deal) => deal.device_id)}::uuid[])`,
+  )
+  const byId = new Map(units.map((unit) => [unit.id, unit]))
+  return deals.map((deal) => ({ ...byId.get(deal.device_id)!, ...deal }))
+}
+
+async function listDue(
   tx: Transaction,
   asker: Asker,
-  { id, model_id, before }: RequestTo<'GET /parties/:id/units/settled'>,
+  { id, role, brand_id, model_id, line_id }: RequestTo<'GET /parties/:id/units/due'>,
+): Promise<PartyUnitDue[]> {
+  if (role === 'bought_from' && !mayManage(asker)) return []
+  const open = await listOpen(tx, asker.shop, id, role)
+  const isChosen = (deal: (typeof open)[number]) =>
+    (!brand_id || deal.brand_id === brand_id) &&
+    (!model_id || deal.model_id === model_id) &&
+    (!line_id || deal.line_id === line_id)
+  const shared = new Set(open.filter((deal) => !isChosen(deal)).map(({ bill }) => bill.id))
+  const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
+  for (const { bill, device_id, remaining_paisa } of open.filter(isChosen)) {
+    // Else the money would lower the other phones of the bill alike.
+    const named = shared.has(bill.id) && { device_id }
+    const key = named ? bill.id + device_id : bill.id
+    dues.set(key, {
+      document_type: bill.type,
+      document_id: bill.id,
+      document_no: bill.no,
+      ...named,
+      paisa: (dues.get(key)?.paisa ?? 0) + remaining_paisa,
+    })
+  }
+  return [...dues.values()].map(({ paisa, ...due }) => ({ ...due, remaining: toRupees(paisa) }))
+}
+
+async function listRows(
+  tx: Transaction,
+  asker: Asker,
+  { id, model_id, before }: RequestTo<'GET /parties/:id/units/rows'>,
 ): Promise<PartyUnitRow[]> {
   const { shop } = asker
-  const place = sql`day, created_at, bill_id, -position, id`
+  // The order alone would tell a salesman what the shop still owes.
+  const isFirst = mayManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
+  const place = sql`${isFirst}, day, created_at, bill_id, -position, id`
   const last = sql`select ${place} from (${hisLines(shop, id)}) line where id = ${before}`
   if (before && !(await tx.find(last))) throw new Refusal('not_found')
   const lines = await tx.list<{ id: string; bill_id: string }>(sql`
     select line.id, bill_id from (${hisLines(shop, id)}) line
-    where not (is_due ${mayManage(asker) ? noSql : sql`and role = 'sold_to'`})
+    where true
       ${model_id ? sql`and (select model_id from device where shop_id = ${shop} and id = device_id) = ${model_id}` : noSql}
       ${before ? sql`and (${place}) < (${last})` : noSql}
-    order by day desc, created_at desc, bill_id desc, position, id desc limit ${rowsAtOnce}`)
+    order by ${isFirst} desc, day desc, created_at desc, bill_id desc, position, id desc limit ${rowsAtOnce}`)
   const theirBills = sql`bill.id = any(${[...new Set(lines.map((line) => line.bill_id))]}::uuid[])`
   const deals = [
     ...(await listUnitDeals(tx, shop, 'purchase', theirBills)),
@@ -80,7 +129,7 @@ const hisLines = (shop: string, party: string) => {
 }
 
 const listModels = (tx: Transaction, shop: string, party: string) =>
-  tx.list<PartyModel>(sql`
+  tx.list<Omit<PartyModel, 'open'>>(sql`
     with model_of as materialized (
       select role, model_id, count(*)::int as count, count(*) filter (where is_back)::int as returned, sum(agreed_paisa) as paisa
       from (${hisLines(shop, party)}) line join device on device.shop_id = ${shop} and device.id = device_id
@@ -107,7 +156,7 @@ async function describe(tx: Transaction, shop: string, deals: UnitDeal[]): Promi
   return deals.map(({ bill, ...deal }) => ({
     ...byId.get(deal.device_id)!,
     id: deal.line_id,
-    role: bill.type === 'purchase' ? 'bought_from' : 'sold_to',
+    role: roles[bill.type],
     doc_type: bill.type,
     doc_id: bill.id,
     no: bill.no,
