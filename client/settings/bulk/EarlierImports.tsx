@@ -94,7 +94,7 @@ function Import({ record, onTakeBack }: { record: BulkImportRecord; onTakeBack: 
               formatDateTime(at),
               by,
               createdText(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
-              taken_back_at && `${pick(takenBack)} ${formatDateTime(taken_back_at)}`,
+              taken_back_at && `${pick(takenBack)} \u2068${formatDateTime(taken_back_at)}\u2069`,
             ]}
           </Facts>
           {is_cut_off && <Text text={cutOff} size="sm" tone="payable" />}
