@@ -28,7 +28,7 @@ export const repairRefusals = {
   repair_not_given_back: {
     status: 409,
     en: '{{no}} has not been given back, so there is nothing to undo.',
-    ur: '{{no}} کا موبائل ابھی واپس نہیں دیا گیا، اس لیے واپس لینے کو کچھ نہیں۔',
+    ur: '{{no}} کا موبائل ابھی واپس نہیں دیا گیا، اس لیے منسوخ کرنے کو کچھ نہیں۔',
   },
   repair_at_lab: {
     status: 409,

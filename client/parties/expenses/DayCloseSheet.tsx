@@ -113,13 +113,13 @@ const words = {
   },
   addShort: {
     en: 'It comes back every day until you put it right: enter it as an expense under "Other".',
-    roman: 'Jab tak theek na karein, roz aaye ga: isay kharchon mein "Other" mein likhein.',
+    roman: 'Jab tak theek na karein, roz aayega: isay kharchon mein "Other" mein likhein.',
     ur: 'جب تک ٹھیک نہ کریں، روز آئے گا: اسے خرچوں میں "دیگر" میں لکھیں۔',
   },
   addOver: {
     en: 'It comes back every day until you put it right: make a cash bill with one typed line of this amount.',
     roman:
-      'Jab tak theek na karein, roz aaye ga: itni raqam ka cash bill banayein, ek line haath se likh kar.',
+      'Jab tak theek na karein, roz aayega: itni raqam ka cash bill banayein, ek line haath se likh kar.',
     ur: 'جب تک ٹھیک نہ کریں، روز آئے گا: اتنی رقم کا نقد بل بنائیں، ایک لائن ہاتھ سے لکھ کر۔',
   },
 }

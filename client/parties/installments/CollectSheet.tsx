@@ -26,14 +26,14 @@ interface Props {
 }
 
 const holdsHisMoney = {
-  en: 'Rs. {{held}} of his is with you already, for example as an advance. In all he owes only Rs. {{owed}}.',
+  en: 'You already hold Rs. {{held}} of his money, for example an advance. In all he owes only Rs. {{owed}}.',
   roman: 'Is ke Rs. {{held}} pehle se aap ke paas hain, maslan advance. Kul baqi sirf Rs. {{owed}} hain.',
   ur: 'اس کے Rs. {{held}} پہلے سے آپ کے پاس ہیں، مثلاً ایڈوانس۔ کل باقی صرف Rs. {{owed}} ہیں۔',
 }
 const toHisKhata = {
-  en: 'Adjust it on his khata',
-  roman: 'Khate mein adjust karein',
-  ur: 'کھاتے میں ایڈجسٹ کریں',
+  en: 'Open his khata to adjust it',
+  roman: 'Adjust karne ke liye khata kholein',
+  ur: 'ایڈجسٹ کرنے کے لیے کھاتہ کھولیں',
 }
 
 export function CollectSheet({ plan, onDone, onClose }: Props) {

@@ -59,7 +59,7 @@ test('who collects sees the money that the customer has with the shop, and asks 
   await openPlan()
   await tap(button('Take installment'))
   screen.getByDisplayValue('3,000')
-  screen.getByText(/Rs. 17,000 of his is with you .* only Rs. 3,000/)
+  screen.getByText(/You already hold Rs. 17,000 .* only Rs. 3,000/)
 })
 
 test('a reminder asks for its window within the tap, and offers the link where none opens', async () => {

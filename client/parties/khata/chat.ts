@@ -60,7 +60,7 @@ export async function openWaiting(tap: MouseEvent, { id }: NotificationMessage):
 
 export const noLongerSo = {
   en: 'This message is not needed any more: it has gone already, or the khata has changed since.',
-  roman: 'Is paigham ki ab zaroorat nahi: yeh ja chuka hai, ya khata badal gaya hai.',
+  roman: 'Is paighaam ki ab zaroorat nahi: yeh ja chuka hai, ya khata badal gaya hai.',
   ur: 'اس پیغام کی اب ضرورت نہیں: یہ جا چکا ہے، یا کھاتہ بدل گیا ہے۔',
 }
 

@@ -49,7 +49,7 @@ const fetchesLater = {
   ur: 'نہیں، بعد میں لے جائے گا',
 }
 const staysOpen = {
-  en: 'Then the job stays open, and a message asks him to fetch the phone.',
-  roman: 'Phir repair khuli rahegi, aur use phone le jane ka message jayega.',
-  ur: 'پھر مرمت کھلی رہے گی، اور اسے موبائل لے جانے کا پیغام جائے گا۔',
+  en: 'Then the repair stays open, and a message is written that asks him to fetch the phone.',
+  roman: 'Phir repair khuli rahegi, aur us ke liye phone le jane ka paighaam ban jayega.',
+  ur: 'پھر مرمت کھلی رہے گی، اور اس کے لیے موبائل لے جانے کا پیغام بن جائے گا۔',
 }

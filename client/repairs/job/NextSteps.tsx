@@ -163,13 +163,13 @@ const undoGivingBack = {
   ur: 'واپس دینا منسوخ کریں',
 }
 const undoneForCustomer = {
-  en: 'The repair is open again, and its bill can be corrected. What was taken when it was given back is out of the galla until you give it back anew: that amount then stands there again. Correct it if he has paid another.',
+  en: 'The repair opens again, and its bill can be corrected. The money taken when you gave the phone back leaves the galla. Give the phone back again, and that amount is already filled in: change it if he paid more or less.',
   roman:
-    'Repair dobara khul jayegi aur us ka bill theek ho sakega. Wapas dete waqt jo paise liye thay woh galle se nikal jayenge jab tak aap phone dobara wapas na dein: tab wohi raqam likhi hogi. Agar us ne kuch aur diya ho to theek kar dein.',
-  ur: 'مرمت دوبارہ کھل جائے گی اور اس کا بل درست ہو سکے گا۔ واپس دیتے وقت جو پیسے لیے تھے وہ گلے سے نکل جائیں گے جب تک آپ موبائل دوبارہ واپس نہ دیں: تب وہی رقم لکھی ہوگی۔ اگر اس نے کچھ اور دیا ہو تو درست کر دیں۔',
+    'Repair dobara khul jayegi aur us ka bill theek ho sakega. Phone dete waqt jo paise liye thay woh galle se nikal jayenge. Phone dobara wapas dein to wohi raqam pehle se likhi hogi: kam ya zyada mili ho to badal dein.',
+  ur: 'مرمت دوبارہ کھل جائے گی اور اس کا بل درست ہو سکے گا۔ موبائل دیتے وقت جو پیسے لیے تھے وہ گلے سے نکل جائیں گے۔ موبائل دوبارہ واپس دیں تو وہی رقم پہلے سے لکھی ہوگی: کم یا زیادہ ملی ہو تو بدل دیں۔',
 }
 const undoneForShop = {
-  en: 'The repair is open again, and the phone is off the shelf until you take it back anew.',
-  roman: 'Repair dobara khul jayegi, aur phone shelf par nahi hoga jab tak aap use dobara wapas na lein.',
+  en: 'The repair opens again, and the phone is off the shelf until you take it back again.',
+  roman: 'Repair dobara khul jayegi, aur phone shelf par nahi hoga jab tak aap usay dobara wapas na lein.',
   ur: 'مرمت دوبارہ کھل جائے گی، اور موبائل شیلف پر نہیں ہوگا جب تک آپ اسے دوبارہ واپس نہ لیں۔',
 }

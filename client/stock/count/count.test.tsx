@@ -80,7 +80,7 @@ test('what differs stands first and leads to its item; parts of repaired phones 
   await tap(screen.getByRole('button', { name: 'Check against stock' }))
   const rows = screen.getAllByRole('button', { name: /scanned \d of/ })
   expect(rows.map((row) => row.textContent).join('|')).toMatch(
-    /^Charger.*0 of 6.*differs\|Cable.*matches\|Panel.*2 in phones being repaired.*matches$/,
+    /^Charger.*0 of 6.*differs\|Cable.*matches\|Panel.*2 in repaired phones.*matches$/,
   )
   expect(screen.getByTestId('count.itemsDiffer').textContent).toContain('1')
   await tap(rows[0]!)

@@ -73,9 +73,9 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
 }
 
 const costInProfit = {
-  en: 'What it cost is in the profit report. Its history says why.',
-  roman: 'Jitne ka tha woh profit report mein hai. Wajah is ki history mein hai.',
-  ur: 'جتنے کا تھا وہ منافع کی رپورٹ میں ہے۔ وجہ اس کی ہسٹری میں ہے۔',
+  en: 'Its loss is in the profit report. Its history says why.',
+  roman: 'Is ka nuqsan profit report mein hai. Wajah is ki history mein hai.',
+  ur: 'اس کا نقصان منافع کی رپورٹ میں ہے۔ وجہ اس کی ہسٹری میں ہے۔',
 }
 
 function PartsSheet({ d, onClose }: SheetProps) {

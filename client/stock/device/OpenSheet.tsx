@@ -137,10 +137,10 @@ function WriteOffSheet({ d, onClose }: SheetProps) {
 }
 
 const itsCostIsLost = {
-  en: 'For a phone that is lost or stolen. It leaves the stock, its history stays, and what it cost is a loss that the owner sees with your reason. Should it turn up, its page takes it back into stock.',
+  en: 'For a phone that is lost or stolen. It leaves the stock, and its history stays. What it cost is a loss, which the owner sees with your reason. If it turns up, take it back into stock on its page.',
   roman:
-    'Us phone ke liye jo gum ya chori ho gaya. Woh stock se nikal jata hai, us ki history rehti hai, aur jitne ka tha woh nuqsan maalik ko aap ki wajah ke sath nazar aata hai. Mil jaye to us ke page se dobara stock mein aa jata hai.',
-  ur: 'اس موبائل کے لیے جو گم یا چوری ہو گیا۔ وہ اسٹاک سے نکل جاتا ہے، اس کی ہسٹری رہتی ہے، اور جتنے کا تھا وہ نقصان مالک کو آپ کی وجہ کے ساتھ نظر آتا ہے۔ مل جائے تو اس کے صفحے سے دوبارہ اسٹاک میں آ جاتا ہے۔',
+    'Us phone ke liye jo gum ya chori ho gaya. Woh stock se nikal jata hai, us ki history rehti hai. Us ki laagat nuqsan mein jati hai, jo maalik ko aap ki wajah ke sath nazar aata hai. Mil jaye to us ke page se dobara stock mein le lein.',
+  ur: 'اس موبائل کے لیے جو گم یا چوری ہو گیا۔ وہ اسٹاک سے نکل جاتا ہے، اس کی ہسٹری رہتی ہے۔ اس کی لاگت نقصان میں جاتی ہے، جو مالک کو آپ کی وجہ کے ساتھ نظر آتا ہے۔ مل جائے تو اس کے صفحے سے دوبارہ اسٹاک میں لے لیں۔',
 }
 
 function TurnedUpSheet({ d, onClose }: SheetProps) {

@@ -33,7 +33,7 @@ export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
 
 /** Pieces of an item that no shelf has, though they are in stock: the phones wait for their owners. */
 export const fittedWords = (pieces: number) => ({
-  en: `${pieces} in phones being repaired`,
+  en: `${pieces} in repaired phones`,
   roman: `${pieces} repair wale phone mein`,
   ur: `${pieces} مرمت والے موبائلوں میں`,
 })

@@ -198,14 +198,14 @@ const restToKhata = {
 
 const unpaid = {
   en: 'Only the owner or a manager can send this back without its money.',
-  roman: 'Paise liye baghair ise sirf malik ya manager wapas kar sakta hai.',
+  roman: 'Paise liye baghair isay sirf maalik ya manager wapas kar sakta hai.',
   ur: 'رقم لیے بغیر اسے صرف مالک یا منیجر واپس کر سکتا ہے۔',
 }
 
 const allToKhata = {
   en: 'Its price goes to the seller’s khata. For a cut or money back now, ask the owner or a manager.',
   roman:
-    'Is ki qeemat bechne wale ke khate mein jayegi. Katauti ya abhi paise lene ke liye malik ya manager se kahein.',
+    'Is ki qeemat bechne wale ke khate mein jayegi. Katauti ya abhi paise lene ke liye maalik ya manager se kahein.',
   ur: 'اس کی قیمت بیچنے والے کے کھاتے میں جائے گی۔ کٹوتی یا ابھی پیسے لینے کے لیے مالک یا منیجر سے کہیں۔',
 }
 
