@@ -134,43 +134,46 @@ export function InvoicesPage() {
           ) : (
             <PeriodPicker size="sm" value={period} onChange={setPeriod} />
           )}
-          <div role="group" aria-label={pick('inv.type')}>
-            <Tabs
-              help="invoices.kind"
-              options={chips(
-                'inv.kinds.',
-                kinds.filter((one) => seesPurchases || one !== 'purchase'),
-              )}
-              value={kind}
-              onChange={setKind}
-            />
-          </div>
-          <div role="group" aria-label={pick('inv.stateLabel')}>
-            <Tabs
-              help="invoices.state"
-              options={chips('inv.state.', Object.keys(invoiceStateTones))}
-              value={state}
-              onChange={setState}
-            />
-          </div>
-          {data && data.to_get + data.to_give > 0 && (
-            <Figures columns={2}>
-              <Figure
-                label="inv.toGet"
-                help="invoices.toGet"
-                tone="receivable"
-                value={formatMoney(data.to_get)}
+          {/* On a phone what was searched for comes before them. */}
+          <div className={`space-y-2.5 @3xl:space-y-4 ${q ? '@max-3xl:order-last' : ''}`}>
+            <div role="group" aria-label={pick('inv.type')}>
+              <Tabs
+                help="invoices.kind"
+                options={chips(
+                  'inv.kinds.',
+                  kinds.filter((one) => seesPurchases || one !== 'purchase'),
+                )}
+                value={kind}
+                onChange={setKind}
               />
-              {seesPurchases && (
+            </div>
+            <div role="group" aria-label={pick('inv.stateLabel')}>
+              <Tabs
+                help="invoices.state"
+                options={chips('inv.state.', Object.keys(invoiceStateTones))}
+                value={state}
+                onChange={setState}
+              />
+            </div>
+            {data && data.to_get + data.to_give > 0 && (
+              <Figures columns={2}>
                 <Figure
-                  label="inv.toGive"
-                  help="invoices.toGive"
-                  tone="payable"
-                  value={formatMoney(data.to_give)}
+                  label="inv.toGet"
+                  help="invoices.toGet"
+                  tone="receivable"
+                  value={formatMoney(data.to_get)}
                 />
-              )}
-            </Figures>
-          )}
+                {seesPurchases && (
+                  <Figure
+                    label="inv.toGive"
+                    help="invoices.toGive"
+                    tone="payable"
+                    value={formatMoney(data.to_give)}
+                  />
+                )}
+              </Figures>
+            )}
+          </div>
         </Column>
         <Column>
           {rows && (
