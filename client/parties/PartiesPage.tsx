@@ -2,7 +2,7 @@ import { UserPlus } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Party, PartyFilter } from '../../contract/parties.ts'
-import { usePartiesQuery } from '../foundation/connection/reads.ts'
+import { areAnswered, usePartiesQuery } from '../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { RowActions } from '../foundation/corrections/index.ts'
@@ -49,7 +49,7 @@ export function PartiesPage() {
   const takeOnly = useOnlyMatch({
     typed: search,
     rows: parties.data,
-    isSettled: q === search && !parties.isPlaceholderData,
+    isSettled: q === search && areAnswered(parties),
     onTake: ({ id }) => navigate(`/parties/${id}`),
   })
   const mayDelete = useIsOwnerOrManager()

@@ -6,7 +6,7 @@ import { aParty } from '../../testing/records.ts'
 import { signIn } from '../../testing/server.ts'
 import { useOutbox } from './outbox.ts'
 import { queryCache } from './queryCache.ts'
-import { usePartiesQuery } from './reads.ts'
+import { areAnswered, usePartiesQuery } from './reads.ts'
 
 const asif = aParty({ name: 'M. Asif Ali', city: 'Multan', name_ur: 'آصف', phone: '0300-1234567' })
 const nadeem = aParty({ id: 'nadeem', name: 'Nadeem Traders', phone: null, kinds: ['supplier'] })
@@ -28,4 +28,6 @@ test.each<{ asked: PartyFilter; found: Party[] }>([
     wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,
   })
   expect(result.current.data).toEqual(found)
+  // Or Enter would wait for the connection.
+  expect(areAnswered(result.current)).toBe(true)
 })

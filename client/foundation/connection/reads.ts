@@ -51,12 +51,15 @@ async function done<Answer>(edit: Promise<Answer>) {
   return answer
 }
 
-export const usePartiesQuery = (filters: PartyFilter = {}) =>
-  useShopQuery(`/api/v1/parties${queryString(filters)}`, {
-    search: Boolean(filters.q),
+export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
+  useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
+    search: Boolean(filters?.q),
     // Not while the server answers: its order is another one, and the row under a thumb would change.
-    known: () => (onlineManager.isOnline() ? undefined : findKnownParties(filters)),
+    known: () => (onlineManager.isOnline() || !filters ? undefined : findKnownParties(filters)),
   })
+/** They are who was asked for, not who stood there before. Without a connection those whom the device knows are the answer. */
+export const areAnswered = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
+  !isPlaceholderData || fetchStatus === 'paused'
 export const usePartyQuery = (id?: string | null) =>
   useShopQuery(id ? `/api/v1/parties/${id}` : null, {
     known: () => findKnownParties()?.find((party) => party.id === id),

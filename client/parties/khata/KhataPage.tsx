@@ -3,7 +3,7 @@ import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction } from '../../../contract/payments.ts'
-import { useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { areAnswered, useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
@@ -55,7 +55,7 @@ export function KhataPage() {
   const takeOnly = useOnlyMatch({
     typed: search,
     rows: shown,
-    isSettled: q === search && !parties.isPlaceholderData,
+    isSettled: q === search && areAnswered(parties),
     onTake: ({ id }) => navigate(`/parties/${id}`),
   })
   return (

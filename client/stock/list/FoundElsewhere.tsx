@@ -1,7 +1,7 @@
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
-import { useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { areAnswered, useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
 import {
   CardList,
@@ -24,12 +24,9 @@ const namesSomebody = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >=
 /** Who is named by what was typed. */
 export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean } {
   const asks = namesSomebody(q)
-  const { data, error, isPlaceholderData } = useShopQuery(
-    asks ? `/api/v1/parties${queryString({ q })}` : null,
-    { search: true },
-  )
+  const people = usePartiesQuery(asks ? { q } : null)
   if (!asks) return { found: [], isSettled: true }
-  return { found: data ?? [], isSettled: Boolean(data || error) && !isPlaceholderData }
+  return { found: people.data ?? [], isSettled: Boolean(people.data || people.error) && areAnswered(people) }
 }
 
 /** Who looks for Rana must not end at five hundred phones that were bought from him: these stand before the goods. */
