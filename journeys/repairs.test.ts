@@ -142,7 +142,10 @@ test('the price that the customer was told is what he is asked for, and a wrong 
   await tap('common.save', sheet)
   await sheet.waitFor({ state: 'detached' })
   await tap('counter.giveBackCustomer')
-  await holds('counter.takeNow', '2,300')
+  // What he has paid is in the drawer: he is owed the difference, unless it is handed back now.
+  await holds('counter.takeNow', '2,500')
+  await sheet.getByText(/owes the customer .*200/).waitFor()
+  await write('counter.takeNow', '2300')
   await tap('counter.giveBackCustomer', sheet)
   await undo.waitFor()
   expect([await inDrawer(), (await ask('GET', `/accessories/${item}`)).qty]).toEqual([2_800, 1])
