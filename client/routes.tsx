@@ -1,6 +1,7 @@
 import { Suspense, useEffect } from 'react'
 import { Navigate, Outlet, type RouteObject, useLocation, useRoutes } from 'react-router'
 import { landingTopics, topicPaths } from '../contract/site-pages.ts'
+import { useFocusPlaces } from './focusPlaces.ts'
 import { useHasGoods } from './foundation/connection/reads.ts'
 import { useSession } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
@@ -149,6 +150,7 @@ const routeTable: RouteObject[] = [
 
 export function Screens() {
   useScrollPlaces()
+  useFocusPlaces()
   return useRoutes(routeTable)
 }
 

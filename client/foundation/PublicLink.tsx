@@ -3,6 +3,7 @@ import { useParams } from 'react-router'
 import type { PublicBill } from '../../contract/trade/bills.ts'
 import { ApiError } from './connection/requests.ts'
 import { Alert, LoadState, SegmentedChoice, Text } from './kit/index.ts'
+import { usePageTitle } from './pageTitle.ts'
 import {
   languageNames,
   nameOf,
@@ -17,13 +18,20 @@ type PublicShop = PublicBill['shop']
 interface Props<Answer> {
   /** The same function at every drawing. */
   read: (token: string) => Promise<Answer>
+  /** What it is to him: "Your bill". */
+  title: TextValue
   /** Said of a link that the server doesn't know. A bad connection is told as what it is. */
   gone: TextValue
   children: (answer: Answer) => ReactNode
 }
 
 /** A page that a customer opens by a link, without a sign-in, under the shop's name. Nothing of it is kept on the device. */
-export function PublicLink<Answer extends { shop: PublicShop }>({ read, gone, children }: Props<Answer>) {
+export function PublicLink<Answer extends { shop: PublicShop }>({
+  read,
+  title,
+  gone,
+  children,
+}: Props<Answer>) {
   const { token = '' } = useParams()
   const language = useLanguage()
   const [answer, setAnswer] = useState<Answer>()
@@ -51,6 +59,7 @@ export function PublicLink<Answer extends { shop: PublicShop }>({ read, gone, ch
     document.addEventListener('visibilitychange', readAgain)
     return () => document.removeEventListener('visibilitychange', readAgain)
   }, [])
+  usePageTitle(title, answer ? nameOf(answer.shop) : 'app.name')
   const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
   return (
     <main className="mx-auto max-w-md space-y-4 p-4">

@@ -67,7 +67,7 @@ export function PartyDetailPage() {
         <div className={unplaced}>
           <Column>
             <PartyLedgerExport party={party} />
-            <div ref={entries} className="scroll-mt-[calc(var(--bar)+0.5rem)]">
+            <div ref={entries} className="scroll-mt-[calc(var(--bar)-var(--head)+0.5rem)]">
               <KhataHistory party={party} />
             </div>
           </Column>

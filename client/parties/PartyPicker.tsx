@@ -1,5 +1,5 @@
 import { UserPlus } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { usePartiesQuery } from '../foundation/connection/reads.ts'
 import {
@@ -18,6 +18,7 @@ import {
   Text,
 } from '../foundation/kit/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
+import { useSpoken } from '../foundation/text/spoken.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
@@ -69,7 +70,7 @@ function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
     if (isPicked) card.current!.scrollIntoView?.({ block: 'nearest' })
   }, [isPicked])
   return (
-    <div ref={card} className="card scroll-mt-24 px-4 py-2.5">
+    <div ref={card} className="card scroll-mt-8 px-4 py-2.5">
       <div className="flex items-center justify-between gap-3">
         {/* Never cut: half of a khata begins with Muhammad. */}
         <bdi className={`min-w-0 font-semibold ${cls('lg')}`}>{party.name}</bdi>
@@ -86,6 +87,11 @@ function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
 /** Of thousands the rest comes as the list is scrolled. It scrolls in itself: what stands under it stays in reach. */
 const rowsAtOnce = 8
 
+const NothingFound = () => {
+  useSpoken('common.nothingFound')
+  return <Text text="common.nothingFound" tone="muted" />
+}
+
 interface SearchProps extends Omit<Props, 'value' | 'wanted'> {
   search: string
   newParty: NewParty
@@ -94,6 +100,7 @@ interface SearchProps extends Omit<Props, 'value' | 'wanted'> {
 
 function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, none }: SearchProps) {
   const [adding, setAdding] = useState(false)
+  const labelId = useId()
   const q = useSettledText(search)
   // A dealer buys too, and a search that hid him would make a second one of him. Only a lab can be sent a repair.
   const only = q && kind !== 'technician' ? 'first' : 'kind'
@@ -103,10 +110,15 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   return (
     <div className="space-y-3">
       <div>
-        <FieldLabel label={label} help={help ?? 'picker.party'} />
+        <FieldLabel id={labelId} label={label} help={help ?? 'picker.party'} />
         <div className="flex items-center gap-2">
           <div data-beside className="min-w-0 flex-1">
-            <SearchBox value={search} onChange={onSearch} placeholder="party.searchPlaceholder" />
+            <SearchBox
+              value={search}
+              onChange={onSearch}
+              placeholder="party.searchPlaceholder"
+              labelId={labelId}
+            />
           </div>
           <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />
         </div>
@@ -116,7 +128,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
       )}
       {/* As tall as the people who are coming: the sheet must not grow under the thumb. */}
       {!parties && (error ? <LoadState error={error} retry={refetch} /> : <LoadingRows rows={8} />)}
-      {parties?.length === 0 && q && <Text text="common.nothingFound" tone="muted" />}
+      {parties?.length === 0 && q && <NothingFound />}
       {Boolean(parties?.length) && (
         <div key={q} className="max-h-[min(33rem,60dvh)] overflow-y-auto rounded-card">
           <CardList>

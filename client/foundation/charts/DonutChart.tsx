@@ -115,7 +115,7 @@ export function DonutChart<Item extends Slice>({
           {caption && (
             <span
               dir="auto"
-              className={`line-clamp-3 text-[10px] text-muted ${ur ? 'urdu leading-[1.8]' : 'leading-tight'}`}
+              className={`line-clamp-3 text-[0.625rem] text-muted ${ur ? 'urdu leading-[1.8]' : 'leading-tight'}`}
             >
               {caption}
             </span>

@@ -39,7 +39,7 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
           return (
             <span
               key={value}
-              className="number absolute end-1.5 -translate-y-1/2 text-[10px] leading-none whitespace-nowrap text-muted"
+              className="number absolute end-1.5 -translate-y-1/2 text-[0.625rem] leading-none whitespace-nowrap text-muted"
               style={{ top: y }}
             >
               {text}
@@ -99,8 +99,8 @@ function withinPlot({ centre, width }: Stretch) {
   return { start, width: Math.min(100, centre + width / 2) - start }
 }
 
-/** Of one sign of a label, in pixels. */
-const signWidth = 6
+/** Of one sign of a label, in rem: labels grow with the user's letters. */
+const signWidth = 0.375
 
 /** Where the plot is too narrow for one row of them, every second label steps down into another. */
 function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) {
@@ -118,19 +118,19 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
       ),
     )
   const oneRow = Math.max(
-    ...shown.map(({ text }, i) => ((text.length * signWidth + 4) * 100) / distance(i, 1)),
+    ...shown.map(({ text }, i) => ((text.length * signWidth + 0.25) * 100) / distance(i, 1)),
   )
-  const row = ur ? 24 : 16
+  const row = ur ? 1.5 : 1
   // Nothing while the plot is wide enough, else a row: the browser decides, at whatever width it draws or prints.
-  const stepDown = `clamp(0px, (${Math.ceil(oneRow)}px - 100cqw) * 1000, ${row * 0.75}px)`
+  const stepDown = `clamp(0px, (${oneRow.toFixed(2)}rem - 100cqw) * 1000, ${row * 0.75}rem)`
   return (
     <div aria-hidden className="@container">
-      <div className="relative" style={{ height: `calc(${row}px + ${stepDown})` }}>
+      <div className="relative" style={{ height: `calc(${row}rem + ${stepDown})` }}>
         {shown.map(({ index, text, centre }, i) => (
           <span
             key={index}
             dir="auto"
-            className={`absolute w-max -translate-x-1/2 one-line text-[10px] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
+            className={`absolute w-max -translate-x-1/2 one-line text-[0.625rem] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
             style={{
               // biome-ignore lint/plugin: an Urdu label begins at the right, the plot never does
               left: `${centre}%`,

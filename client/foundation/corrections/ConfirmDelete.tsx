@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { type ReactNode, useState } from 'react'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../kit/index.ts'
+import { speak } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
@@ -34,7 +35,14 @@ function ConfirmSheet({
   const { ur } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const reason = typed.trim()
-  const confirm = useMutation({ mutationFn: () => onConfirm(reason), onSuccess: onClose })
+  const confirm = useMutation({
+    mutationFn: () => onConfirm(reason),
+    onSuccess() {
+      // Others are undone by it: that was saved.
+      if (warn || title === 'crud.delete') speak('del.deleted')
+      onClose()
+    },
+  })
   return (
     <BottomSheet open onClose={onClose} title={title}>
       <Form onSubmit={() => confirm.mutate()}>

@@ -32,7 +32,7 @@ export function DocLanguageToggle({ path }: { path: FilePath }) {
             lang={code}
             aria-pressed={code === lang}
             onClick={() => languages.set(code)}
-            className={`choice min-h-11 min-w-14 border-0 text-muted rounded-[calc(var(--corner)-4px)] px-2 wide:px-3 font-semibold ${code === 'ur' ? 'urdu text-[15px] leading-[1.7]' : 'text-[13px]'}`}
+            className={`choice min-h-11 min-w-14 border-0 text-muted rounded-[calc(var(--corner)-4px)] px-2 wide:px-3 font-semibold ${code === 'ur' ? 'urdu text-[0.9375rem] leading-[1.7]' : 'text-[0.8125rem]'}`}
           >
             {name}
           </button>

@@ -19,6 +19,7 @@ import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '.
 import { partOfDay } from '../format/dates.ts'
 import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
+import { usePageTitle } from '../pageTitle.ts'
 import { type DateRange, PeriodPicker, rangeOfPreset } from '../periods.tsx'
 import { lookupBarcode, ScanButton } from '../scan/index.ts'
 import { jobsFor } from '../shell/jobs.ts'
@@ -128,6 +129,7 @@ function Greeting() {
     ?.trim()
     .split(/\s+/)[0]
   const greeting = pick(`home.greet.${partOfDay()}`)
+  usePageTitle('nav.home')
   return (
     <header className="@container">
       <div className="flex items-center gap-0.5">

@@ -1,3 +1,5 @@
+import { useEffect } from 'react'
+import { hush } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
@@ -9,6 +11,7 @@ const kinds = {
 
 export function Alert({ text, kind = 'error' }: { text: TextValue; kind?: keyof typeof kinds }) {
   const { pick, cls, dir } = useUiLanguage()
+  useEffect(hush, [])
   return (
     <div role="alert" dir={dir} className={`rounded-control border px-4 py-3 ${cls('md')} ${kinds[kind]}`}>
       {pick(text)}

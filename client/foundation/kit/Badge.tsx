@@ -18,7 +18,7 @@ export function Badge({ text, tone = 'muted' }: { text: TextValue; tone?: BadgeT
   return (
     <span
       dir={dir}
-      className={`inline-block shrink-0 rounded-full border px-2.5 text-[11px] font-bold ${ur ? 'urdu leading-[2.4]' : 'py-0.5 leading-4'} ${tones[tone]}`}
+      className={`inline-block shrink-0 rounded-full border px-2.5 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2.4]' : 'py-0.5 leading-4'} ${tones[tone]}`}
     >
       <GlossText text={pick(text)} />
     </span>

@@ -4,7 +4,7 @@ import { createPortal } from 'react-dom'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { IconCaption, spokenName } from './Button.tsx'
-import { focusFirstField } from './firstField.ts'
+import { focusFirstField, isIdle } from './firstField.ts'
 import { stackSheet } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 
@@ -141,7 +141,7 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
     }
     return () => {
       leave()
-      const isLost = () => !document.activeElement || document.activeElement === document.body
+      const isLost = () => isIdle(document.activeElement)
       if (isLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
       // It is gone with its form: after a sale Enter prints the receipt, which could not take the focus under the sheet.
       if (isLost()) document.querySelector<HTMLElement>('[data-begins]')?.focus({ preventScroll: true })

@@ -3,6 +3,7 @@ import {
   type ButtonHTMLAttributes,
   type MouseEvent,
   type ReactNode,
+  useContext,
   useEffect,
   useLayoutEffect,
   useRef,
@@ -11,6 +12,7 @@ import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
 import { leadTo } from './missing.ts'
+import { RowName } from './rowName.ts'
 
 const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
@@ -226,10 +228,12 @@ interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {
 /** A quiet action at the end of a row: edit, print, delete. */
 export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled, testid }: IconProps) {
   const name = useUiLanguage().pick(label)
+  const row = useContext(RowName)
   return (
     <button
       type="button"
       aria-label={name}
+      aria-describedby={row}
       title={name}
       disabled={disabled}
       data-testid={testid}
@@ -246,7 +250,7 @@ export function IconCaption({ k }: { k: TextValue }) {
   const { ur, pick } = useUiLanguage()
   return (
     <span
-      className={`block max-w-21 text-center ${ur ? 'urdu text-xs leading-[1.6]' : 'text-[11px] leading-tight font-bold'}`}
+      className={`block max-w-21 text-center ${ur ? 'urdu text-xs leading-[1.6]' : 'text-[0.6875rem] leading-tight font-bold'}`}
     >
       {pick(k)}
     </span>

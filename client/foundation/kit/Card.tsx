@@ -1,6 +1,7 @@
 import { Check, type LucideIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
+import { hush } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
@@ -82,6 +83,7 @@ interface DoneProps {
 /** A finished job: a sale, a payment, a closed day. */
 export function DonePanel({ title, figure, note, tone = 'ok', icon: Icon = Check, children }: DoneProps) {
   const { cls } = useUiLanguage()
+  useEffect(hush, [])
   return (
     <div className="mx-auto w-full max-w-md space-y-3">
       <div

@@ -88,6 +88,7 @@ function Table<Row>(table: Props<Row> & { rows: Row[] }) {
                 ref={tall ? measure : null}
                 row={rows[i]!}
                 index={i}
+                id={keyOf(rows[i]!, i)}
                 columns={columns}
                 onOpen={onOpen}
                 picked={isPicked?.(rows[i]!) ?? false}
@@ -146,14 +147,16 @@ interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'onOpen'> {
   ref: Ref<HTMLTableRowElement>
   row: Row
   index: number
+  id: string | number
   picked: boolean
 }
 
-function TableRow<Row>({ ref, row, index, columns, onOpen, picked }: RowProps<Row>) {
+function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProps<Row>) {
   return (
     <tr
       ref={ref}
       data-index={index}
+      data-key={id}
       tabIndex={onOpen && 0}
       onClick={({ target }) => (target as Element).closest('a, button, input, label') || onOpen?.(row)}
       onKeyDown={({ key, target, currentTarget }) =>

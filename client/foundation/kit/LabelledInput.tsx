@@ -49,7 +49,7 @@ export function LabelledInput({
   const box = fieldBox(Boolean(wrong))
   const hasUnit = Boolean(prefix || suffix)
   // Two dates or times stand side by side on a phone.
-  const room = input.type === 'date' || input.type === 'time' ? 'px-3 text-[15px]!' : 'px-4'
+  const room = input.type === 'date' || input.type === 'time' ? 'px-3 text-[0.9375rem]!' : 'px-4'
   const field = (
     <input
       dir="ltr"

@@ -58,17 +58,22 @@ function useRoomFor(bar: RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {
     const box = bar.current!
     const screen = window.visualViewport ?? window
+    const { style } = document.documentElement
+    const isOfPage = !box.closest('[data-sheet]')
     const measure = () => {
       const height = window.visualViewport
         ? window.visualViewport.height * window.visualViewport.scale
         : window.innerHeight
-      setRoom(box.offsetHeight <= height / 5)
+      const stays = box.offsetHeight <= height / 5
+      setRoom(stays)
+      if (isOfPage) style.setProperty('--foot', stays ? `${box.offsetHeight}px` : '0px')
     }
     const size = new ResizeObserver(measure)
     size.observe(box)
     screen.addEventListener('resize', measure)
     return () => {
       size.disconnect()
+      if (isOfPage) style.removeProperty('--foot')
       screen.removeEventListener('resize', measure)
     }
   }, [bar])

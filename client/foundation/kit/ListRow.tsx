@@ -1,7 +1,8 @@
-import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactNode } from 'react'
+import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactNode, useId } from 'react'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DirChevron } from './Button.tsx'
 import { Facts } from './Facts.tsx'
+import { RowName } from './rowName.ts'
 
 interface Props {
   /** Shown as given: a name, or a text that is already picked. */
@@ -40,6 +41,7 @@ export function ListRow({
   pressed,
 }: Props) {
   const { dir } = useUiLanguage()
+  const nameId = useId()
   const Body = onClick ? 'button' : 'div'
   return (
     <div
@@ -62,6 +64,7 @@ export function ListRow({
           className={`w-0 flex-1 items-center gap-4 @max-[13rem]/list:basis-full @2xl/list:grid ${across ? '@max-xl/list:contents' : ''} ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
         >
           <Line
+            id={nameId}
             whole={whole}
             className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1 @max-[13rem]/list:basis-full' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
@@ -96,13 +99,14 @@ export function ListRow({
         data-actions={actions ? '' : undefined}
         className={`min-w-12 shrink-0 flex-col items-center justify-center px-1 @max-xl/list:*:flex-col @max-xl/list:*:gap-0 @xl/list:min-w-23 @xl/list:flex-row @xl/list:justify-end @xl/list:pe-2 ${actions ? 'flex' : 'hidden group-has-data-actions/list:flex'}`}
       >
-        {actions}
+        <RowName value={nameId}>{actions}</RowName>
       </div>
     </div>
   )
 }
 
 interface LineProps {
+  id?: string
   whole: boolean
   className: string
   children: ReactNode
@@ -113,21 +117,21 @@ const holdsFacts = (line: ReactNode): boolean =>
   (line.type === Facts || (line.type === Fragment && Children.toArray(line.props.children).some(holdsFacts)))
 
 /** In the direction of its own words, at the side where the screen's language begins. */
-function Line({ whole, className, children }: LineProps) {
+function Line({ id, whole, className, children }: LineProps) {
   const { ur, dir } = useUiLanguage()
   // Each of its facts keeps its direction to itself, and a browser would run the whole from left to right.
   const runs = holdsFacts(children) ? dir : 'auto'
   const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (whole) {
     return (
-      <span className={`block text-start break-words ${face}`}>
+      <span id={id} className={`block text-start break-words ${face}`}>
         <bdi dir={runs}>{children}</bdi>
       </span>
     )
   }
   return (
     <span className="flex min-w-0">
-      <span dir={runs} className={`min-w-0 one-line ${face}`}>
+      <span id={id} dir={runs} className={`min-w-0 one-line ${face}`}>
         {children}
       </span>
     </span>
@@ -137,7 +141,8 @@ function Line({ whole, className, children }: LineProps) {
 /** A card of `ListRow`s with lines between them. */
 export function CardList({ children }: { children: ReactNode }) {
   return (
-    <div className="card group/list @container/list w-full divide-y divide-line overflow-hidden">
+    // A search may stay above its rows: going backwards, the focus must not come to lie under it.
+    <div className="card group/list @container/list max-wide:**:scroll-mt-16 w-full divide-y divide-line overflow-hidden">
       {children}
     </div>
   )

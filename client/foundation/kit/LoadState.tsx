@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import { useIsOutdated } from '../connection/newRelease.ts'
 import { useOutbox } from '../connection/outbox.ts'
 import { ApiError } from '../connection/requests.ts'
+import { useSpoken } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
@@ -58,13 +59,16 @@ export const EmptyNote = ({
   text: TextValue
   icon?: ReactNode
   way?: WayOn | false | undefined
-}) => (
-  <div className="flex flex-col items-center gap-3 px-4 py-12">
-    <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
-    <Text text={text} align="center" tone="muted" />
-    {way && <WayButton {...way} />}
-  </div>
-)
+}) => {
+  useSpoken(text)
+  return (
+    <div className="flex flex-col items-center gap-3 px-4 py-12">
+      <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
+      <Text text={text} align="center" tone="muted" />
+      {way && <WayButton {...way} />}
+    </div>
+  )
+}
 
 function WayButton({ to, label }: WayOn) {
   const navigate = useNavigate()

@@ -1,5 +1,6 @@
 import { formatMoney } from '../format/money.ts'
 import { type Amount, toNumber } from '../format/numbers.ts'
+import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 const sizes = { sm: 'text-sm', md: 'text-base', lg: 'text-2xl' }
@@ -12,7 +13,7 @@ interface Props {
   value: Amount
   /** A fixed colour; without one, the colour says who owes whom. */
   tone?: 'ink' | 'muted' | 'auto'
-  size?: keyof typeof sizes
+  size?: keyof typeof sizes | undefined
   /** Writes the minus sign, where the colour alone doesn't say enough. */
   signed?: boolean
 }
@@ -27,14 +28,17 @@ export function MoneyAmount({ value, tone = 'auto', size = 'md', signed = false 
   )
 }
 
-/** What a party owes the shop, or the shop him, in figures and words. */
-export function PartyBalance({ value }: { value: Amount }) {
+/** An amount and which way it goes, which a colour alone doesn't tell everybody. */
+export function DirectedAmount({
+  value,
+  caption,
+  size,
+}: Pick<Props, 'value' | 'size'> & { caption: TextValue }) {
   const { ur, pick, dir } = useUiLanguage()
   const amount = toNumber(value)
-  const caption = amount > 0 ? 'party.receivable' : amount < 0 ? 'party.payable' : 'party.clear'
   return (
     <span className="flex shrink-0 flex-col items-end">
-      <MoneyAmount value={amount} />
+      <MoneyAmount value={amount} size={size} />
       <span
         dir={dir}
         className={`max-w-24 @xl/list:max-w-none text-end text-balance text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : 'leading-tight'} ${balanceTone(amount)}`}
@@ -43,4 +47,11 @@ export function PartyBalance({ value }: { value: Amount }) {
       </span>
     </span>
   )
+}
+
+/** What a party owes the shop, or the shop him. */
+export function PartyBalance({ value }: { value: Amount }) {
+  const amount = toNumber(value)
+  const caption = amount > 0 ? 'party.receivable' : amount < 0 ? 'party.payable' : 'party.clear'
+  return <DirectedAmount value={amount} caption={caption} />
 }

@@ -27,13 +27,16 @@ export function OnOff({ text, hint, help, value, onChange, box = false }: Props)
     >
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-1.5">
-          <Text text={text} bold />
+          <span id={`${id}text`}>
+            <Text text={text} bold />
+          </span>
           {help && <HelpButton term={help} size="sm" />}
         </span>
         {hint && <Text text={hint} size="sm" tone="muted" className="mt-0.5" />}
       </span>
       <input
         id={id}
+        aria-labelledby={`${id}text`}
         type="checkbox"
         role={box ? undefined : 'switch'}
         checked={value}

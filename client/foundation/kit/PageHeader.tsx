@@ -1,6 +1,7 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Help } from '../../help/terms.ts'
+import { usePageTitle } from '../pageTitle.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { SquareButton } from './Button.tsx'
@@ -20,6 +21,7 @@ interface Props {
 
 export function PageHeader({ title, back = true, onBack, help, right }: Props) {
   const { ur, dir } = useUiLanguage()
+  usePageTitle(title)
   const Arrow = ur ? ArrowRight : ArrowLeft
   return (
     <header dir={dir} className="flex flex-wrap items-center gap-2 max-wide:mb-2 wide:gap-x-3 wide:py-3">

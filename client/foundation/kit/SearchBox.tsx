@@ -1,4 +1,5 @@
 import { Search, X } from 'lucide-react'
+import { useId } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
 import { isWideScreen } from '../look/wideScreen.ts'
 import { ScanButton } from '../scan/index.ts'
@@ -15,14 +16,17 @@ interface Props {
   scan?: boolean | 'items'
   /** A help term. */
   help?: HelpTerm
+  /** Of a label that says whom or what it chooses. */
+  labelId?: string
   /** Enter takes what was found. */
   onTake?: () => void
 }
 
 /** The search field above lists. On a phone it stays at the top while its list scrolls, but not in a sheet, on a card or beside a button. */
-export function SearchBox({ value, onChange, placeholder, scan = false, help, onTake }: Props) {
+export function SearchBox({ value, onChange, placeholder, scan = false, help, labelId, onTake }: Props) {
   // An Urdu hint is half as long again as the same in English, and would lose its last words on a phone.
   const { ur, pick, cls, dir } = useUiLanguage()
+  const id = useId()
   return (
     <div dir={dir} className="stays-on-top flex flex-wrap items-center gap-1.5">
       <div className="relative min-w-0 flex-1 basis-40">
@@ -31,6 +35,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, on
           className="pointer-events-none absolute start-4 top-1/2 -translate-y-1/2 text-muted"
         />
         <input
+          id={id}
           type="text"
           inputMode="search"
           enterKeyHint="search"
@@ -38,13 +43,14 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, on
           value={value}
           placeholder={pick(placeholder)}
           aria-label={pick(placeholder)}
+          aria-labelledby={labelId && `${labelId} ${id}`}
           onChange={({ target }) => {
             // What it finds would stand behind the phone's keyboard.
             if (!value && !isWideScreen()) target.scrollIntoView?.({ block: 'start' })
             onChange(target.value)
           }}
           onKeyDown={onTake && onEnter(onTake)}
-          className={`min-h-12 w-full scroll-mt-[calc(var(--bar)+0.75rem)]! rounded-control border border-edge bg-surface text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-2'} ${cls('lg')} ${ur ? 'ps-11 placeholder:text-[0.78em]' : 'ps-12'}`}
+          className={`min-h-12 w-full scroll-mt-[calc(var(--bar)-var(--head)+0.75rem)]! rounded-control border border-edge bg-surface text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-2'} ${cls('lg')} ${ur ? 'ps-11 placeholder:text-[0.78em]' : 'ps-12'}`}
         />
         {value && (
           <button

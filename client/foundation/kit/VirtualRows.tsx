@@ -106,7 +106,9 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
           {(line) => (
             <div className="grid" style={{ gap, gridTemplateColumns: `repeat(${across}, minmax(0, 1fr))` }}>
               {line.map((row, i) => (
-                <div key={keyOf(row, i)}>{children(row)}</div>
+                <div key={keyOf(row, i)} data-key={keyOf(row, i)} className="max-wide:**:scroll-mt-16">
+                  {children(row)}
+                </div>
               ))}
             </div>
           )}
@@ -159,6 +161,7 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
           key={key}
           ref={drawn.measureElement}
           data-index={index}
+          data-key={key}
           className={`isolate contain-layout ${index ? between : ''}`}
         >
           <KeptRow row={rows[index]!} draw={children} />

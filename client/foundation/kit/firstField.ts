@@ -4,6 +4,10 @@ const fields =
 /** With a mouse comes a keyboard that covers nothing. */
 export const isAtDesk = () => Boolean(globalThis.matchMedia?.('(pointer: fine)').matches)
 
+/** Nobody chose it: after a move the page's heading has the focus, only to be heard. */
+export const isIdle = (focused: EventTarget | null) =>
+  !focused || focused === document.body || (focused instanceof HTMLElement && focused.matches('h1'))
+
 /** At a desk typing can begin at once. On a phone the keyboard would cover what was just opened. */
 export function focusFirstField(box: HTMLElement) {
   if (!isAtDesk() || document.activeElement?.matches(fields)) return

@@ -72,7 +72,9 @@ function ScanMissNotice({ code, onAdd, onClose }: NoticeProps) {
       <TriangleAlert size={24} className="shrink-0 text-payable" />
       <div className="min-w-0 flex-1">
         <Text text="barcode.notFound" bold />
-        <div className={`number truncate text-[13px] text-muted ${ur ? 'mt-1 text-end' : ''}`}>{code}</div>
+        <div className={`number truncate text-[0.8125rem] text-muted ${ur ? 'mt-1 text-end' : ''}`}>
+          {code}
+        </div>
       </div>
       <ChipButton
         text="barcode.addIt"

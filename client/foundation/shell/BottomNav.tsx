@@ -32,7 +32,7 @@ export function BottomNav() {
             </span>
             <span
               className={`font-medium text-muted group-aria-[current=page]:font-bold group-aria-[current=page]:text-ink ${
-                ur ? 'urdu text-[13px] leading-[1.8]' : 'mt-0.5 text-[min(0.75rem,3.5vw)] leading-4'
+                ur ? 'urdu text-[0.8125rem] leading-[1.8]' : 'mt-0.5 text-[min(0.75rem,4.2vw)] leading-4'
               }`}
             >
               {pick(label)}

@@ -30,7 +30,7 @@ export function ProfileMenu() {
         onClick={() => setOpen(!open)}
         className={`${barItem} w-full`}
       >
-        <Initials user={user} className="size-[26px] text-[11px]" />
+        <Initials user={user} className="size-[1.625rem] text-[0.6875rem]" />
         <IconCaption k="profile.short" />
       </button>
       {open && <Menu user={user} close={() => setOpen(false)} />}

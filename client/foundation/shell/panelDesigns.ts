@@ -22,7 +22,7 @@ interface PanelDesign {
 
 const row = 'flex items-center gap-2.5 rounded-control'
 const well = 'grid size-8 shrink-0 place-items-center rounded-[calc(var(--corner)*0.7)]'
-const keyCap = 'font-number ms-auto rounded-md border px-1.5 py-0.5 text-[11px] leading-none font-bold'
+const keyCap = 'font-number ms-auto rounded-md border px-1.5 py-0.5 text-[0.6875rem] leading-none font-bold'
 const pageTile =
   'flex min-w-0 flex-col items-center justify-center gap-0.5 rounded-control border px-1 py-1 text-center'
 const outlined = 'transition hover:shade ring-inset aria-[current=page]:ring-2'
@@ -51,7 +51,7 @@ const tiles: PanelDesign = {
   job: ({ tile }) =>
     `relative flex min-h-15 min-w-0 flex-col items-start justify-between gap-1 rounded-control p-2 ring-current ${outlined} ${tile}`,
   jobLabel: 'w-full one-line',
-  key: 'font-number absolute end-2 top-2 text-[11px] leading-none font-bold',
+  key: 'font-number absolute end-2 top-2 text-[0.6875rem] leading-none font-bold',
   pages: 'grid grid-cols-3 gap-1.5',
   pageLabel: 'w-full',
   allOptions: `${pageTile} border-line bg-surface ring-emerald ${outlined}`,
@@ -69,7 +69,7 @@ const simple: PanelDesign = {
   job: () => `group ${plainRow}`,
   jobIcon: ({ icon }) => `${icon} group-aria-[current=page]:text-inherit`,
   jobLabel: 'one-line',
-  key: 'font-number ms-auto text-[11px] text-muted',
+  key: 'font-number ms-auto text-[0.6875rem] text-muted',
   heading: 'mt-2 border-t border-line ps-3.5 pt-2 text-muted',
   pages: 'flex flex-col gap-0.5',
   page: `${plainRow} [&>svg]:text-muted`,

@@ -5,7 +5,7 @@ const slack = 24
 
 /**
  * On a phone the top bar leaves while the user reads on, and comes back as soon as he scrolls up a little. `--bar` says
- * how much of the screen's top it covers, for what stays below it.
+ * how much of the screen's top it covers, for what stays below it, and `--head` how much it covers when it is there.
  */
 export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
   useEffect(() => {
@@ -19,6 +19,7 @@ export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
     const show = () => {
       box.toggleAttribute('data-away', isAway)
       style.setProperty('--bar', isAway ? '0px' : `${box.offsetHeight}px`)
+      style.setProperty('--head', `${box.offsetHeight}px`)
     }
     const follow = () => {
       const place = window.scrollY
@@ -36,6 +37,7 @@ export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
       size.disconnect()
       window.removeEventListener('scroll', follow)
       style.removeProperty('--bar')
+      style.removeProperty('--head')
     }
   }, [bar])
 }

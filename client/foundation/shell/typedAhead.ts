@@ -1,4 +1,4 @@
-import { focusFirstField } from '../kit/index.ts'
+import { focusFirstField, isIdle } from '../kit/index.ts'
 import { awaitScreen } from '../scan/index.ts'
 
 /** Longer than a screen takes on a slow line: whoever still types then means something else. */
@@ -12,7 +12,8 @@ let stopEarlier = () => {}
 /** Typing can begin at once; where a screen has nothing to type, Enter presses its first button (`data-begins`). */
 export function beginAt(main: HTMLElement) {
   focusFirstField(main)
-  if (!main.contains(document.activeElement)) main.querySelector<HTMLElement>('[data-begins]')?.focus()
+  const focused = document.activeElement
+  if (!main.contains(focused) || isIdle(focused)) main.querySelector<HTMLElement>('[data-begins]')?.focus()
 }
 
 /**
@@ -26,7 +27,7 @@ export function typeAhead(main: HTMLElement, to: string) {
   let typed = ''
   let [first, last] = [0, 0]
   const keep = (event: KeyboardEvent) => {
-    if (event.target !== document.body || event.ctrlKey || event.metaKey || event.altKey) return
+    if (!isIdle(event.target) || event.ctrlKey || event.metaKey || event.altKey) return
     if (event.key === 'Backspace') typed = typed.slice(0, -1)
     if (event.key.length !== 1) return
     if (!typed) first = event.timeStamp

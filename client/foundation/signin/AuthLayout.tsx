@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { providerContact } from '../format/provider.ts'
 import { Text } from '../kit/index.ts'
+import { usePageTitle } from '../pageTitle.ts'
 import { languageNames, switchLanguage, uiLanguages, useLanguage } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AppMark } from './AppMark.tsx'
@@ -10,6 +11,7 @@ import { AppMark } from './AppMark.tsx'
 /** The frame of the sign-in and sign-up screens: who we are, the screen's card, and whom to call. */
 export function AuthLayout({ title, children }: { title: TextKey; children: ReactNode }) {
   const { pick, cls, ur } = useUiLanguage()
+  usePageTitle(title)
   return (
     <main className="flex min-h-dvh flex-col">
       <header className="relative isolate overflow-hidden bg-emerald px-4 pt-3 pb-15 text-white wide:pb-32">

@@ -44,7 +44,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
     if (messages.length && !isSeen) box.current?.scrollIntoView()
   }, [messages, isSeen])
   return (
-    <div ref={box} className="scroll-mt-32 space-y-2">
+    <div ref={box} className="scroll-mt-16 space-y-2">
       <Alert
         kind="success"
         text={

@@ -7,10 +7,10 @@ import { BillActions, PaymentEditSheet } from '../../foundation/corrections/inde
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   Badge,
+  DirectedAmount,
   Facts,
   FilterChip,
   ListRow,
-  MoneyAmount,
   PageHeader,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
@@ -63,7 +63,13 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
           {status === 'voided' && <Badge text="sale.status.void" />}
         </Facts>
       }
-      right={<MoneyAmount value={direction === 'in' ? amount : -amount} />}
+      right={
+        direction === 'in' ? (
+          <DirectedAmount value={amount} caption="wa.kind.received" />
+        ) : (
+          <DirectedAmount value={-amount} caption="wa.kind.paid" />
+        )
+      }
       onClick={() => navigate(partyPage)}
       actions={
         status !== 'voided' && (

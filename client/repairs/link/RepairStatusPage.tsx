@@ -11,9 +11,11 @@ import { Code, FaultChips, statusLabel } from '../record.tsx'
 const read = (token: string) =>
   apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
 
+const title = { en: 'Your repair', roman: 'Aap ki repair', ur: 'آپ کی مرمت' }
+
 /** Where the customer's link leads: how far his phone is, and what is left to pay. */
 export const RepairStatusPage = () => (
-  <PublicLink read={read} gone="rstatus.gone">
+  <PublicLink read={read} title={title} gone="rstatus.gone">
     {(repair) => <Progress repair={repair} />}
   </PublicLink>
 )

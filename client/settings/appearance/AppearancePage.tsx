@@ -2,12 +2,14 @@ import { Check, Monitor, Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button, HelpButton, Section, Text } from '../../foundation/kit/index.ts'
 import { accents, appearanceDefaults, type Look, useAppearance } from '../../foundation/look/appearance.ts'
+import { usePageTitle } from '../../foundation/pageTitle.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DesignPreview } from './DesignPreview.tsx'
 
 /** How the app looks on this device. Every choice shows at once, on this page too. */
 export function AppearancePage() {
+  usePageTitle('look.title')
   const look = useAppearance()
   const isChanged = Object.entries(appearanceDefaults).some(
     ([field, value]) => look[field as keyof Look] !== value,

@@ -97,7 +97,7 @@ export function BulkPage() {
           )}
           <Column>
             {kind && (check || result) && (
-              <div ref={answer} className="scroll-mt-24">
+              <div ref={answer} className="scroll-mt-8">
                 {check && (
                   <CheckResult kind={kind} check={check}>
                     <ErrorNote error={error} />

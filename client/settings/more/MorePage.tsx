@@ -12,6 +12,7 @@ import {
   SegmentedChoice,
   Text,
 } from '../../foundation/kit/index.ts'
+import { usePageTitle } from '../../foundation/pageTitle.ts'
 import {
   type InlineText,
   type Language,
@@ -32,6 +33,7 @@ export function MorePage() {
   const { pick, ur } = useUiLanguage()
   const navigate = useNavigate()
   const me = useSession((session) => session.me)
+  usePageTitle('nav.more')
   const groups = menuFor(me, useTradeLines())
   const [sheet, setSheet] = useState<'pin' | 'password'>()
   const close = () => setSheet(undefined)

@@ -2,6 +2,7 @@ import { ArrowLeft, Check, Lightbulb, type LucideIcon } from 'lucide-react'
 import { createContext, type ReactNode, use } from 'react'
 import { Link, useNavigate } from 'react-router'
 import { useSession } from '../../foundation/connection/session.ts'
+import { usePageTitle } from '../../foundation/pageTitle.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
 import { languageNames } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -30,6 +31,7 @@ export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode
   const face = useReadingFace()
   const navigate = useNavigate()
   const isSignedIn = useIsSignedIn()
+  usePageTitle({ en: say(`${texts}.title`) }, 'app.name')
   const goBack = () =>
     history.length > 1 ? navigate(-1) : navigate(isSignedIn ? '/more/settings' : '/welcome')
   return (

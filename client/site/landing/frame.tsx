@@ -29,7 +29,7 @@ export function Header() {
   const say = useSay()
   return (
     <header className="sticky top-0 z-30 border-b border-line bg-surface">
-      <div className={`${column} flex h-15 items-center gap-3 max-[380px]:px-2`}>
+      <div className={`${column} flex min-h-15 flex-wrap items-center gap-x-3 max-[380px]:px-2`}>
         <Mark />
         <span className="ms-auto" />
         <LanguageSwitch />

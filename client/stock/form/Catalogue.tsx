@@ -66,7 +66,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
       </ChoiceChips>
       <Unread query={brands} />
       {line.brand_id && (
-        <div ref={modelPlace} className="scroll-mt-16">
+        <div ref={modelPlace}>
           {' '}
           <Model
             key={line.brand_id}

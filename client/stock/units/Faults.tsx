@@ -28,7 +28,7 @@ export function FaultChip({ faults }: { faults?: readonly string[] | null }) {
     // No `Badge`: a list of faults may need a second line.
     <span
       dir={dir}
-      className={`inline-block rounded-xl bg-payable-tint px-2.5 text-[11px] font-bold text-payable ${ur ? 'urdu leading-[2]' : 'py-0.5 leading-4'}`}
+      className={`inline-block rounded-xl bg-payable-tint px-2.5 text-[0.6875rem] font-bold text-payable ${ur ? 'urdu leading-[2]' : 'py-0.5 leading-4'}`}
     >
       {pick('faulty.chip')}: {faultList(faults)}
     </span>

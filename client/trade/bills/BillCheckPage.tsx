@@ -19,9 +19,11 @@ const stateTones: Record<PublicBill['state'], Tone> = {
 
 const read = (token: string) => apiRequest('GET', `/api/v1/public/bill/${token}`, undefined, { auth: false })
 
+const title = { en: 'Your bill', roman: 'Aap ka bill', ur: 'آپ کا بل' }
+
 /** Where a bill's QR code leads. */
 export const BillCheckPage = () => (
-  <PublicLink read={read} gone="billcheck.gone">
+  <PublicLink read={read} title={title} gone="billcheck.gone">
     {(bill) => <CheckedBill bill={bill} />}
   </PublicLink>
 )

@@ -8,6 +8,7 @@ import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
+  DirectedAmount,
   Facts,
   ListRow,
   MoneyAmount,
@@ -90,7 +91,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
       right={
         <span className="flex flex-col items-end">
           <MoneyAmount value={sale.total} tone="ink" />
-          {balance_due > 0 && <MoneyAmount value={balance_due} size="sm" />}
+          {balance_due > 0 && <DirectedAmount value={balance_due} caption="inv.state.due" size="sm" />}
         </span>
       }
       onClick={() => navigate(`/sales/${id}`)}

@@ -38,7 +38,7 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
   const kept = bill.lines.find(({ device }) => isKeptFrom(device, bill.party?.id))
   const isUnsellable = error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
   return (
-    <div role="group" className="space-y-4 **:scroll-mt-28 **:scroll-mb-64" onKeyDown={heedEnter}>
+    <div role="group" className="space-y-4" onKeyDown={heedEnter}>
       {children}
       <PaymentSection {...money} />
       {kept && <KeptNotice unit={kept.device} />}

@@ -6,7 +6,14 @@ import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Badge, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../../foundation/kit/index.ts'
+import {
+  Badge,
+  DirectedAmount,
+  ListRow,
+  MoneyAmount,
+  PageHeader,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
 import { jobTo } from '../../../foundation/shell/jobs.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -58,7 +65,7 @@ const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
         <span className="flex flex-col items-end">
           <MoneyAmount value={purchase.total} tone="ink" />
           <BoughtGoods goods={purchase.goods} />
-          {balance_due > 0 && <MoneyAmount value={-balance_due} size="sm" />}
+          {balance_due > 0 && <DirectedAmount value={-balance_due} caption="inv.state.toPay" size="sm" />}
         </span>
       }
       onClick={() => navigate(`/purchases/${id}`)}

@@ -1,0 +1,15 @@
+import { useEffect } from 'react'
+import { useActiveShop } from './connection/session.ts'
+import { withoutMarks } from './text/marks.ts'
+import { nameOf, type TextValue } from './text/translator.ts'
+import { useUiLanguage } from './text/uiLanguage.ts'
+
+/** Names the browser's tab and its history: what the page is, then whose. */
+export function usePageTitle(page: TextValue, whose?: TextValue) {
+  const { pick } = useUiLanguage()
+  const shop = useActiveShop()
+  const title = `${pick(page)} · ${pick(whose ?? (shop ? nameOf(shop) : 'app.name'))}`
+  useEffect(() => {
+    document.title = withoutMarks(title)
+  }, [title])
+}
