@@ -1,14 +1,16 @@
+import { readFile } from 'node:fs/promises'
 import Papa from 'papaparse'
 import readSheets from 'read-excel-file/node'
 import { expect, test } from 'vitest'
 import writeExcelFile from 'write-excel-file/node'
 import { BulkKind } from '../../contract/bulk.ts'
 import { utcDay } from '../../contract/days.ts'
+import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
-import { readLedger, sell } from '../testing/goods.ts'
+import { enterPhone, readLedger, sell } from '../testing/goods.ts'
 import { csv, send, told } from '../testing/sheets.ts'
-import { startShop } from '../testing/shop.ts'
+import { startShop, testApp } from '../testing/shop.ts'
 
 const khatas = async ({ owner }: Awaited<ReturnType<typeof startShop>>) =>
   (await owner.get('/parties')).body
@@ -74,6 +76,22 @@ test('a register that was corrected and comes again brings only what was missing
   )
   expect(await khatas(shop)).toEqual(after)
   await checkBooks(shop.id)
+})
+
+test('people are known whose import is older than the records of imports, and it is not taken back', async () => {
+  const shop = await startShop()
+  const file = csv('name,type,opening,direction', 'Asif,Customer,500,Owes me', 'Madina,Supplier,900,I owe')
+  await send(shop, 'import/people', file)
+  const { database } = await testApp()
+  const read = (name: string) => readFile(new URL(`../migrations/${name}.sql`, import.meta.url), 'utf8')
+  const [records, takenBack] = [await read('083_import_records'), await read('084_taken_back_imports')]
+  await database.transaction(async (tx) => {
+    await tx.run(sql`delete from bulk_import_record`)
+    await tx.script(records.slice(records.indexOf('insert into')))
+    await tx.script(takenBack.slice(takenBack.indexOf('update ')))
+  })
+  expect((await send(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 2 })
+  expect((await shop.owner.get('/bulk/imports')).body).toMatchObject([{ can_take_back: false }])
 })
 
 test('who buys and sells has one khata', async () => {
@@ -229,6 +247,20 @@ test.each([
   expect(check).toMatchObject({ already_imported_at: null, counts: { error: 0, skip: 0 } })
   await send(shop, `import/${kind}`, file)
   expect(await readLedger(shop.id)).toEqual(booked)
+  await checkBooks(shop.id)
+})
+
+test('imported sales are taken back, and the phones are in stock again', async () => {
+  const shop = await startShop()
+  const { imei1 } = await enterPhone(shop.owner)
+  const before = await readLedger(shop.id)
+  const file = csv('imei1,price,paid,customer_name,customer_phone', `${imei1},45000,20000,Ali,03001234567`)
+  await send(shop, 'import/sales', file)
+  const [{ id }] = (await shop.owner.get('/bulk/imports')).body
+  expect((await shop.owner.post(`/bulk/imports/${id}/undo`)).body).toEqual({ taken_back: 2, kept: [] })
+  expect(await readLedger(shop.id)).toMatchObject(before)
+  expect(await khatas(shop)).toEqual([])
+  expect((await send(shop, 'preview/sales', file)).body.counts).toMatchObject({ error: 0, skip: 0 })
   await checkBooks(shop.id)
 })
 
