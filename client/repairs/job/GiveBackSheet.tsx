@@ -37,7 +37,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   const [warranty, setWarranty] = useState(job.warranty_days ? String(job.warranty_days) : '')
   const [key] = useState(newUuid)
   const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`, { key: () => key })
-  const { approval, field: pinField, write } = useOwnerPin(deliver, 'price.ownerPin')
+  const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
   const paid = isOwn ? 0 : Number(taken)
   const tooMuch = above(job.advance + paid, job.total)
   const giveBack = () =>

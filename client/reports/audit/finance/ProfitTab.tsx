@@ -162,7 +162,7 @@ function statementLines({ current, previous }: AuditPnl, mayManage: boolean): Li
     },
     inEither('tax_returned') && {
       label: 'counter.taxReturned',
-      help: 'audit.finance.taxNet',
+      help: 'report.taxReturned',
       of: (it) => it.tax_returned,
       look: 'muted',
     },

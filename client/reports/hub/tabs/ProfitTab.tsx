@@ -40,7 +40,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
             <FigureRow
               muted
               label="counter.taxReturned"
-              help="audit.finance.taxNet"
+              help="report.taxReturned"
               figure={formatWhole(data.tax_returned)}
             />
           )}
