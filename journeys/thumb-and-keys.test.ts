@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { atTheCounter } from './counter.ts'
-import { openPage, signUp, startServer } from './product.ts'
+import { asOwner, openPage, signUp, startServer } from './product.ts'
 
 test('on a phone "back" goes to the open sheet, and the middle of a row opens it', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
@@ -70,4 +70,50 @@ test('at a desk a form is filled and saved with the keys alone, and autofill lea
   await page.keyboard.type('Usman Ghani', { delay: 120 })
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Usman Ghani' }).waitFor()
+})
+
+test('with the keys alone one learns where one is, sees what one reaches, and comes back to the row that was opened', async () => {
+  const visit = await openPage(await startServer(), { width: 360 })
+  const { page, server, say } = visit
+  await signUp(visit)
+  const ask = await asOwner(server)
+  for (let i = 10; i < 22; i++)
+    await ask('POST', '/parties', { name: `Customer ${i}`, phone: `030012345${i}`, kinds: ['customer'] })
+  await page
+    .getByRole('link', { name: say('nav.more') })
+    .first()
+    .click()
+  await page.getByRole('button', { name: say('party.title') }).click()
+  const heading = page.getByRole('heading', { level: 1 })
+  const hasFocus = () => heading.evaluate((one) => one === document.activeElement)
+  await expect.poll(hasFocus).toBe(true)
+  expect(await page.title()).toBe(`${await heading.innerText()} · Hall Road Mobiles`)
+
+  const focused = page.locator(':focus')
+  const row = page.locator('[data-opens]', { hasText: 'Customer 17' })
+  const hidden: (string | null)[] = []
+  const press = async (key: string) => {
+    await page.keyboard.press(key)
+    const isHidden = await focused.evaluate((one) => {
+      const { x, y, width, height } = one.getBoundingClientRect()
+      const middle = document.elementFromPoint(x + width / 2, y + height / 2)
+      return !one.contains(middle) && !middle?.contains(one)
+    })
+    if (isHidden) hidden.push(await focused.textContent())
+  }
+  const isThere = () => row.evaluate((one) => one === document.activeElement)
+  for (let i = 0; i < 60 && !(await isThere()); i++) await press('Tab')
+  expect(await isThere()).toBe(true)
+  for (let i = 0; i < 6; i++) await press('Shift+Tab')
+  for (let i = 0; i < 6; i++) await press('Tab')
+  expect(hidden).toEqual([])
+
+  await page.keyboard.press('Enter')
+  await page.waitForURL('**/parties/*')
+  await expect.poll(() => page.title()).toBe('Customer 17 · Hall Road Mobiles')
+  await page.goBack()
+  await expect.poll(isThere).toBe(true)
+
+  await page.getByLabel(say('party.searchPlaceholder')).fill('nobody of that name')
+  await expect.poll(() => page.locator('[aria-live].sr-only').innerText()).toBe(say('common.nothingFound'))
 })
