@@ -2,6 +2,7 @@ import { LogOut, Palette, ShieldCheck } from 'lucide-react'
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { MeUser } from '../../../contract/users/users.ts'
+import { version } from '../../../package.json'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import {
   Button,
@@ -72,7 +73,7 @@ export function MorePage() {
       </Section>
       {me && <UserCard user={me.user} />}
       <p dir="ltr" className="text-center text-xs text-muted">
-        v2.0.0
+        v{version}
       </p>
       <FingerprintCard />
       <SetPinSheet open={sheet === 'pin'} onClose={close} />
