@@ -84,7 +84,7 @@ test('people are known whose import is older than the records of imports, and it
   await send(shop, 'import/people', file)
   const { database } = await testApp()
   const read = (name: string) => readFile(new URL(`../migrations/${name}.sql`, import.meta.url), 'utf8')
-  const [records, takenBack] = [await read('083_import_records'), await read('084_taken_back_imports')]
+  const [records, takenBack] = [await read('072_import_records'), await read('073_taken_back_imports')]
   await database.transaction(async (tx) => {
     await tx.run(sql`delete from bulk_import_record`)
     await tx.script(records.slice(records.indexOf('insert into')))

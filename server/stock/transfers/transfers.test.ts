@@ -160,7 +160,7 @@ test('one that came back before this release is in its old round after the updat
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   await sendTo(branch.owner, shop.id, there)
   const { database } = await testApp()
-  const update = new URL('../../migrations/081_phones_back_from_a_branch.sql', import.meta.url)
+  const update = new URL('../../migrations/071_phones_back_from_a_branch.sql', import.meta.url)
   await database.transaction(async (tx) => {
     // As it was kept then: in a round of its own, with another box, and without a seller.
     await tx.run(sql`
