@@ -97,13 +97,13 @@ const newPassword = {
 const oneLogin = {
   en: 'In all branches, a number has one password, one PIN and one role. Who works in another branch already keeps his.',
   roman:
-    'Sab branches mein ek number ka ek hi password, PIN aur ohda hota hai. Jo doosri branch mein pehle se kaam karta hai uska wahi rehta hai.',
+    'Sab branches mein ek number ka ek hi password, PIN aur ohda hota hai. Jo doosri branch mein pehle se kaam karta hai us ka wohi rehta hai.',
   ur: 'سب برانچوں میں ایک نمبر کا ایک ہی پاس ورڈ، پن اور عہدہ ہوتا ہے۔ جو دوسری برانچ میں پہلے سے کام کرتا ہے اس کا وہی رہتا ہے۔',
 }
 const keptLogin = {
   en: 'Added to this branch. He works in another one too, and keeps his password, PIN and role from there. What you change here holds in all branches.',
   roman:
-    'Is branch mein shamil ho gaya. Woh doosri branch mein bhi kaam karta hai, is liye uska password, PIN aur ohda wahi raha. Yahan jo badlein ge woh sab branches mein badlega.',
+    'Is branch mein shamil ho gaya. Woh doosri branch mein bhi kaam karta hai, is liye us ka password, PIN aur ohda wohi raha. Yahan jo badlenge woh sab branches mein badlega.',
   ur: 'اس برانچ میں شامل ہو گیا۔ وہ دوسری برانچ میں بھی کام کرتا ہے، اس لیے اس کا پاس ورڈ، پن اور عہدہ وہی رہا۔ یہاں جو بدلیں گے وہ سب برانچوں میں بدلے گا۔',
 }
 

@@ -10,7 +10,7 @@ export const isKeptFrom = ({ reserved_party_id }: Device, partyId: string | unde
 
 const releaseFirst = {
   en: 'Nobody else can have it until it is released on its page.',
-  roman: 'Jab tak iske page par reserve khatam na ho, kisi aur ko nahi mil sakta.',
+  roman: 'Jab tak is ke page par reserve khatam na ho, kisi aur ko nahi mil sakta.',
   ur: 'جب تک اس کے صفحے پر ریزرو ختم نہ ہو، کسی اور کو نہیں مل سکتا۔',
 }
 
