@@ -25,4 +25,9 @@ export const awayRefusals = {
     en: '{{what}} was sold or moved on since, so the transfer cannot be sent back.',
     ur: '{{what}} اس کے بعد بک چکا ہے یا آگے جا چکا ہے، اس لیے ٹرانسفر واپس نہیں ہو سکتا۔',
   },
+  stands_in_branch: {
+    status: 409,
+    en: '{{unit}} is in the stock of {{branch}} now, so it cannot come back here.',
+    ur: '{{unit}} اب {{branch}} کے اسٹاک میں ہے، اس لیے یہاں واپس نہیں آ سکتا۔',
+  },
 } as const

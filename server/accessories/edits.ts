@@ -54,7 +54,8 @@ export async function cancelOpeningItem(
   asker: Asker,
   { id, reason }: { id: string; reason: string },
 ) {
-  const { label: item } = await readListedItem(tx, asker.shop, id)
+  const { label: item, held } = await readListedItem(tx, asker.shop, id)
+  if (held) throw new Refusal('item_reserved', { item })
   const moved = await tx.find(sql`
     select seq from item_movement where shop_id = ${asker.shop} and item_id = ${id} and document_id <> ${id} limit 1`)
   if (moved) throw new Refusal('item_was_moved', { item })

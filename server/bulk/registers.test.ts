@@ -8,7 +8,7 @@ import { utcDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
-import { enterPhone, readLedger, sell } from '../testing/goods.ts'
+import { addParty, enterPhone, readLedger, saved, sell } from '../testing/goods.ts'
 import { csv, send, told } from '../testing/sheets.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
@@ -267,19 +267,43 @@ test('imported sales are taken back, and the phones are in stock again', async (
 test('what was dealt with since its import stays, and says why', async () => {
   const shop = await startShop()
   const { owner } = shop
+  const madina = await addParty(owner, 'Madina', { phone: '03001234567', kinds: ['customer'] })
   await send(
     shop,
     'import/people',
-    csv('name,type,opening,direction', 'Asif,Customer,500,Owes me', 'Ali,Customer,700,Owes me'),
+    csv(
+      'name,phone,type,opening,direction',
+      'Asif,,Customer,500,Owes me',
+      'Ali,,Customer,700,Owes me',
+      'Danish,,Customer,,',
+      'Hamza,,Customer,300,Owes me',
+      'Zain,,Customer,,',
+      `Madina,${madina.phone},Supplier,90000,I owe`,
+    ),
   )
   await send(
     shop,
     'import/items',
-    csv('name,category,qty,cost,price', 'Cable,Cable,36,150,350', 'Charger,Charger,5,900,1500'),
+    csv(
+      'name,category,qty,cost,price',
+      'Cable,Cable,36,150,350',
+      'Charger,Charger,5,900,1500',
+      'Cover,Cover,3,100,300',
+    ),
   )
-  const [asif] = (await owner.get('/parties?q=asif')).body
+  const find = async (name: string) => (await owner.get(`/parties?q=${name}`)).body[0].id
   const [cable] = (await owner.get('/accessories?q=cable')).body
-  await owner.post('/payments', { party_id: asif.id, direction: 'in', amount: 500 })
+  const [cover] = (await owner.get('/accessories?q=cover')).body
+  await saved(owner.post('/payments', { party_id: await find('asif'), direction: 'in', amount: 500 }))
+  await saved(owner.post('/payments', { party_id: madina.id, direction: 'out', amount: 40_000 }))
+  // These move no money yet.
+  const [lent, kept] = [await enterPhone(owner), await enterPhone(owner)]
+  await saved(owner.post('/loans', { device_id: lent.id, party_id: await find('hamza') }))
+  await saved(owner.post(`/devices/${kept.id}/reserve`, { party_id: await find('zain') }))
+  await saved(owner.post(`/accessories/${cover.id}/reserve`, { party_id: madina.id, qty: 1 }))
+  await saved(
+    owner.post('/repairs', { party_id: await find('danish'), device_desc: 'Oppo', fault_codes: ['screen'] }),
+  )
   await sell(owner, {
     misc: [{ accessory_id: cable.id, description: 'Cable', qty: 1, unit_price: 350 }],
     paid: 350,
@@ -289,9 +313,18 @@ test('what was dealt with since its import stays, and says why', async () => {
   for (const { id } of (await owner.get('/bulk/imports')).body)
     answers.push((await owner.post(`/bulk/imports/${id}/undo`)).body)
   expect(answers).toEqual([
-    { taken_back: 1, kept: [expect.stringMatching(/^Cable/)] },
-    { taken_back: 1, kept: [expect.stringMatching(/^Asif/)] },
+    { taken_back: 1, kept: [expect.stringMatching(/^Cover is reserved/), expect.stringMatching(/^Cable/)] },
+    {
+      taken_back: 1,
+      kept: ['Madina', 'Zain', 'Hamza', 'Danish', 'Asif'].map((name) => expect.stringMatching(`^${name}`)),
+    },
   ])
-  expect(await khatas(shop)).toEqual(['Asif  0'])
+  expect(await khatas(shop)).toEqual([
+    'Asif  0',
+    'Danish  0',
+    'Hamza  300',
+    'Madina 03001234567 -50000',
+    'Zain  0',
+  ])
   await checkBooks(shop.id)
 })

@@ -1,7 +1,7 @@
 import type { BulkTakenBack } from '../../contract/bulk.ts'
 import { cancelOpeningItem } from '../accessories/edits.ts'
 import { logActivity } from '../core/activity.ts'
-import { type Database, sql, type Transaction } from '../core/database/database.ts'
+import { type Database, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { voidExpense } from '../money/expenses.ts'
@@ -33,7 +33,7 @@ const doors: Record<Made['kind'], (taken: Taken) => Promise<unknown>> = {
   party: removePerson,
   // He was here before.
   known_party: async () => {},
-  opening_balance: ({ tx, asker, ...balance }) => voidOpeningBalance(tx, asker, balance),
+  opening_balance: removeBalance,
   item: ({ tx, asker, ...item }) => cancelOpeningItem(tx, asker, item),
   device: ({ tx, asker, ...device }) => cancelOpening(tx, asker, device),
   purchase: ({ tx, asker, ...bill }) => voidPurchase(tx, asker, bill),
@@ -41,10 +41,26 @@ const doors: Record<Made['kind'], (taken: Taken) => Promise<unknown>> = {
   expense: ({ tx, asker, ...expense }) => voidExpense(tx, asker, expense),
 }
 
+/** Without the balance that it was for, money that moved since would be owed the other way. */
+async function removeBalance({ tx, asker, ...balance }: Taken) {
+  const paid = await tx.find<{ name: string }>(sql`
+    select name from opening_balance opening join party on party.shop_id = opening.shop_id and party.id = party_id
+    where opening.shop_id = ${asker.shop} and opening.id = ${balance.id} and opening.voided_at is null and exists (
+      select from payment where payment.shop_id = party.shop_id and payment.party_id = party.id
+        and payment.voided_at is null and payment.created_at > opening.created_at)`)
+  if (paid) throw new Refusal('party_dealt_with', paid)
+  await voidOpeningBalance(tx, asker, balance)
+}
+
+/** What is lent to him, kept for him or repaired moves no money yet. */
 async function removePerson({ tx, asker, id }: Taken) {
+  const his = (table: string, column = 'party_id') =>
+    sql`exists (select from ${rawSql(table)} his where his.shop_id = party.shop_id and his.${rawSql(column)} = party.id)`
   const dealtWith = await tx.find<{ name: string }>(sql`
-    select name from party where shop_id = ${asker.shop} and id = ${id} and exists (
-      select from journal_entry entry where entry.shop_id = party.shop_id and party_id = party.id and not reversed)`)
+    select name from party where shop_id = ${asker.shop} and id = ${id} and (
+      exists (select from journal_entry entry where entry.shop_id = party.shop_id and party_id = party.id and not reversed)
+      or ${his('loan')} or ${his('device', 'reserved_party_id')} or ${his('item_reservation')}
+      or ${his('repair_job')} or ${his('lab_trip', 'lab_party_id')})`)
   if (dealtWith) throw new Refusal('party_dealt_with', dealtWith)
   await deleteParty(tx, asker, { id })
 }

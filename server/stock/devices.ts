@@ -43,7 +43,7 @@ import {
   sellable,
   unitsWhere,
 } from './unit-sql.ts'
-import { detailColumns, goesBy, listUnits, readUnit } from './units.ts'
+import { detailColumns, findInBranch, goesBy, listUnits, readUnit } from './units.ts'
 
 /** Units as the screens read them. */
 export const devices = subject((on) => {
@@ -110,19 +110,17 @@ export async function listHistory(tx: Transaction, shop: string, id: string) {
 /** A number that the shop never had is an answer too. */
 async function lookUp(
   tx: Transaction,
-  { shop, business }: Asker,
+  asker: Asker,
   { number }: RequestTo<'GET /devices/imei/:number'>,
 ): Promise<ImeiLookup> {
+  const { shop } = asker
   const key = serialKey(number)
   const [unit] = await listUnits(
     tx,
     shop,
     sql`${goesBy(shop, [key])} and ${isKnown} order by ${holdsNumber} desc, came_in_at desc limit 1`,
   )
-  const branch = await tx.find<{ name: string }>(sql`
-    select name from shop where business_id = ${business} and id <> ${shop} and exists (
-      select from device where shop_id = shop.id and (imei1 = ${key} or imei2 = ${key} or serial_key = ${key}) and ${holdsNumber}
-    ) order by name limit 1`)
+  const branch = await findInBranch(tx, asker, [key], holdsNumber)
   return {
     found: Boolean(unit),
     luhn_ok: isImei(key) ? luhnValid(key) : null,

@@ -6,6 +6,7 @@ import {
   type DeviceStatus,
   goneStatuses,
   holdsItsNumber,
+  isOnHand,
   serialKey,
   shelfStatuses,
 } from '../../contract/stock/values.ts'
@@ -13,11 +14,13 @@ import { dayOfReversal, momentOn, type Reversal, typeWhenReversed } from '../boo
 import { noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-
+import { onHand } from './unit-sql.ts'
 import {
   detailColumns,
+  findInBranch,
   keptFor,
   listUnits,
+  nameOf,
   refuseTakenNumbers,
   stateColumns,
   type Unit,
@@ -157,6 +160,11 @@ export async function undoUnitMoves(
   for (const { unit, before, moved_on } of moved) {
     if (moved_on) throw new Refusal('unit_not_free', wordsFor(unit))
     if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
+    // A corrected bill takes it out again at once.
+    if (!isOnHand(unit.status) && why.cause === 'void') {
+      const branch = await findInBranch(tx, asker, numbersOf(unit), onHand)
+      if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
+    }
     if (before.status === 'on_loan')
       await tx.run(sql`
         update loan set status = 'out', settled_at = null, invoice_id = null

@@ -4,6 +4,7 @@ import type { Device } from '../../contract/stock/devices.ts'
 import type { DeviceStatus } from '../../contract/stock/values.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
+import type { Asker } from '../core/http/requests.ts'
 import { holdsNumber, isKnown, partyName, unitLabel } from './unit-sql.ts'
 
 /** What is said of a unit when it comes in, under the names that the table and the answers share. */
@@ -120,6 +121,14 @@ export const goesBy = (shop: string, numbers: string[]) => sql`device.id = any(a
   union all select id from device where shop_id = ${shop} and imei2 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and serial_key = any(${numbers}::text[])
 ))`
+
+/** Another branch that has a unit with one of these numbers: `onHand`, or `holdsNumber` where a missing one counts too. */
+export const findInBranch = (tx: Transaction, { shop, business }: Asker, numbers: string[], which: Sql) =>
+  tx.find<{ name: string }>(sql`
+    select name from shop where business_id = ${business} and id <> ${shop} and exists (
+      select from device where shop_id = shop.id and ${which}
+        and (imei1 = any(${numbers}::text[]) or imei2 = any(${numbers}::text[]) or serial_key = any(${numbers}::text[]))
+    ) order by name limit 1`)
 
 /** For a unit that gets another number, or comes back with its old one. */
 export async function refuseTakenNumbers(tx: Transaction, shop: string, numbers: string[], but: string) {

@@ -198,6 +198,32 @@ test('who looks up a number is told that it stands in the stock of another branc
   expect((await lookUp()).in_branch).toBeUndefined()
 })
 
+test('a missing or sold phone that another branch has bought since does not come back into a second stock', async () => {
+  const { shop, branch, owner, phone } = await stockedShops()
+  const sold = await enterPhone(owner)
+  let sale = await sell(owner, { devices: [unitAt(sold, 45_000)] })
+  await saved(owner.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Not on the shelf' }))
+  const lines = [
+    await phoneLine(38_000, { imei1: phone.imei1 }),
+    await phoneLine(39_000, { imei1: sold.imei1 }),
+  ]
+  const bought = await buy(branch.owner, { devices: lines })
+
+  const comeBack = async () => [
+    await owner.post(`/devices/${phone.id}/turned-up`),
+    await owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }),
+  ]
+  const refused = await comeBack()
+  expect(refused.map(({ code }) => code)).toEqual(['stands_in_branch', 'stands_in_branch'])
+  expect(refused[0]!.body.error.message_en).toContain('in the stock of Bilal Mobiles Township')
+  const corrected = { devices: [unitAt(sold, 44_000)], paid: 44_000, reason: 'Wrong price' }
+  sale = await saved(owner.post(`/sales/${sale.id}/replace`, corrected))
+
+  await saved(branch.owner.post(`/purchases/${bought.id}/void`, { reason: 'Not ours' }))
+  expect((await comeBack()).map(({ status }) => status)).toEqual([200, 204])
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
 test('a phone that the branch sold and bought again has another seller when it comes', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
