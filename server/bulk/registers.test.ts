@@ -264,6 +264,35 @@ test('imported sales are taken back, and the phones are in stock again', async (
   await checkBooks(shop.id)
 })
 
+test('phones go with their import once their sales are taken back', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  await send(
+    shop,
+    'import/stock',
+    csv('imei1,brand,model,condition,cost', '356938035643809,Apple,iPhone 13,New,1000'),
+  )
+  const sales = csv(
+    'imei1,price,paid,customer_name,customer_phone',
+    '356938035643809,1200,200,Asif,03001234567',
+  )
+  await send(shop, 'import/sales', sales)
+  const [sold, stock] = (await owner.get('/bulk/imports')).body
+  const takeBack = async ({ id }: { id: string }) => (await owner.post(`/bulk/imports/${id}/undo`)).body
+  expect(await takeBack(stock)).toMatchObject({
+    taken_back: 0,
+    kept: [expect.stringContaining('356938035643809')],
+  })
+  expect(await takeBack(sold)).toEqual({ taken_back: 2, kept: [] })
+  expect(await takeBack(stock)).toEqual({ taken_back: 1, kept: [] })
+  expect([await readLedger(shop.id), await khatas(shop), (await owner.get('/devices')).body]).toEqual([
+    {},
+    [],
+    [],
+  ])
+  await checkBooks(shop.id)
+})
+
 test('what was dealt with since its import stays, and says why', async () => {
   const shop = await startShop()
   const { owner } = shop

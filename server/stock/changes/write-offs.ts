@@ -24,7 +24,7 @@ export async function cancelOpening(
   const unit = await readUnit(tx, asker.shop, id)
   const since = await tx.find(sql`
     select seq from device_event
-    where shop_id = ${asker.shop} and device_id = ${id} and seq > ${unit.round} and type <> 'verified'
+    where shop_id = ${asker.shop} and device_id = ${id} and seq > ${unit.round} and not reversed and type <> 'verified'
       and data ->> 'field' is distinct from 'model' limit 1`)
   if (unit.source_type !== 'opening_stock' || !isOnShelf(unit.status) || since)
     throw new Refusal('not_untouched_opening', { unit: nameOf(unit) })
