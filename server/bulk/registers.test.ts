@@ -94,6 +94,21 @@ test('people are known whose import is older than the records of imports, and it
   expect((await shop.owner.get('/bulk/imports')).body).toMatchObject([{ can_take_back: false }])
 })
 
+test('expenses that an earlier upload brought are told before they count twice', async () => {
+  const shop = await startShop()
+  const heading = 'date,category,amount,description'
+  const rent = '2026-01-05,Rent,15000,January'
+  const tea = '2026-01-06,Tea,149.50,'
+  await send(shop, 'import/expenses', csv(heading, rent, tea, tea))
+  const corrected = csv(heading, rent, tea, '2026-01-06,Tea,194.50,')
+  const check = () => send(shop, 'preview/expenses', corrected)
+  const twice = expect.stringMatching(/^warn.*makes it twice/)
+  expect(told((await check()).body)).toEqual([twice, twice, expect.not.stringContaining('twice')])
+  const [{ id }] = (await shop.owner.get('/bulk/imports')).body
+  await saved(shop.owner.post(`/bulk/imports/${id}/undo`))
+  expect(told((await check()).body).join()).not.toContain('twice')
+})
+
 test('who buys and sells has one khata', async () => {
   const shop = await startShop()
   const file = csv(

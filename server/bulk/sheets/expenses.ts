@@ -1,3 +1,4 @@
+import type { Day } from '../../../contract/days.ts'
 import { listAccounts } from '../../books/cash-accounts.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { momentOn } from '../../books/ledger.ts'
@@ -8,7 +9,7 @@ import { listCategories } from '../../money/expense-categories.ts'
 import { addExpense } from '../../money/expenses.ts'
 import { dateHelp, freeText, inList, namedChoice, optional, required, sample, words } from '../columns.ts'
 import { oneByOne } from '../pieces.ts'
-import type { Sheet } from '../sheet.ts'
+import type { Planning, Sheet } from '../sheet.ts'
 
 const registerWords: Record<string, string[]> = { rent: ['Rent'], tea: ['Tea', 'چائے'] }
 
@@ -41,14 +42,21 @@ export const expenses: Sheet = {
     account: (await listAccounts(tx, shop)).map(namedChoice),
   }),
 
-  plan: async ({ asker: { day: today } }, rows) =>
-    mapInTurns(rows, (row) => {
+  async plan(work, rows) {
+    const { day: today } = work.asker
+    const uploaded = await listUploaded(work)
+    return mapInTurns(rows, (row) => {
       const day = row.day('date', today) ?? today
       const category_id = row.choice('category')!
       const amount = row.money('amount', 0.01)!
       const description = row.text('description', 300)
       const account = row.choice('account') ?? undefined
       return oneByOne(row, async ({ tx, asker, created, made }) => {
+        if (uploaded.has(keyOf({ day, category_id, amount, description })))
+          row.note(
+            'An earlier upload brought the same expense. This row makes it twice.',
+            'یہی خرچہ پہلے کی اپ لوڈ سے موجود ہے۔ اس قطار سے یہ دو بار ہو جائے گا۔',
+          )
         // On its own day however long ago, as when an expense's date is corrected: last year's rent is not today's loss.
         const { id } = await addExpense(
           tx,
@@ -64,7 +72,8 @@ export const expenses: Sheet = {
             'یہ دن بند ہو چکا ہے یا دکان کے یہاں شروع ہونے سے پہلے کا ہے: رقم اکاؤنٹ سے آج نکلے گی۔',
           )
       })
-    }),
+    })
+  },
 
   listExported: (database, shop) =>
     listInParts(
@@ -80,4 +89,26 @@ export const expenses: Sheet = {
     where expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) order by day, no`,
         ),
     ),
+}
+
+interface Written {
+  day: Day
+  category_id: string
+  amount: number
+  description: string | null
+}
+
+const keyOf = ({ day, category_id, amount, description }: Written) =>
+  [day, category_id, amount, description ?? ''].join(' ')
+
+/** A sheet that was corrected comes again with all its rows, and nothing but what it says tells an expense. */
+async function listUploaded({ database, asker, continues }: Planning) {
+  const expenses = await database.transaction((tx) =>
+    tx.list<Written>(sql`
+      select day, category_id, rupees(amount_paisa) as amount, description
+      from bulk_import_record record join expense on expense.shop_id = record.shop_id and expense.id = record_id
+      where record.shop_id = ${asker.shop} and kind = 'expense' and voided_at is null
+        and import_id is distinct from ${continues}::uuid`),
+  )
+  return new Set(expenses.map(keyOf))
 }
