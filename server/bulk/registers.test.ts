@@ -94,6 +94,15 @@ test('people are known whose import is older than the records of imports, and it
   expect((await shop.owner.get('/bulk/imports')).body).toMatchObject([{ can_take_back: false }])
 })
 
+test('a corrected number is told before its balance counts twice', async () => {
+  const shop = await startShop()
+  const sheet = (number: string) =>
+    csv('name,phone,type,opening,direction', `Zain,${number},Customer,900,Owes me`)
+  await send(shop, 'import/people', sheet('03001234567'))
+  const check = (await send(shop, 'preview/people', sheet('03001234568'))).body
+  expect(told(check)).toEqual([expect.stringMatching(/^warn.*under 03001234567.*second khata/)])
+})
+
 test('expenses that an earlier upload brought are told before they count twice', async () => {
   const shop = await startShop()
   const heading = 'date,category,amount,description'

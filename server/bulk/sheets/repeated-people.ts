@@ -82,6 +82,15 @@ export async function leaveOutRepeated({ database, asker, continues, money }: Pl
       )
     },
   )
+  // Two people, or one whose number was corrected: only the shop knows.
+  match(
+    (said, him) => said.opening_paisa !== 0 && owesTheSame(said, him),
+    ({ row }, { name, phone, number }) =>
+      row.note(
+        `${name} is in already with this balance, under ${number ?? phone}. This row makes a second khata.`,
+        `${name} اسی بیلنس کے ساتھ ${number ?? phone} پر پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
+      ),
+  )
 }
 
 const mayHaveNumber = ({ phone }: Said, him: Uploaded) =>
