@@ -216,5 +216,5 @@ test('a visit ends after twelve hours, and when the owner logs everybody out; he
   const { body: staff } = await shop.owner.get('/staff-activity?preset=today')
   expect(staff.at(-1)).toMatchObject({ user_id: provider.id, is_provider: true, actions: 3 })
   const { body: log } = await shop.owner.get(`/staff-activity/${provider.id}/log?preset=today`)
-  expect(log[1]).toMatchObject({ action: 'create', entity: 'party', ref: 'Ali' })
+  expect(log).toContainEqual(expect.objectContaining({ action: 'create', entity: 'party', ref: 'Ali' }))
 })

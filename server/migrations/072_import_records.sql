@@ -14,7 +14,7 @@ create table bulk_import_record (
 );
 
 -- People of earlier imports: only there a person and his opening balance were saved in one transaction. An import's moment is
--- that of its last piece.
+-- that of its last piece, a little before the piece was saved.
 insert into bulk_import_record (shop_id, import_id, kind, record_id, said)
 select party.shop_id, import.id, 'party', party.id, jsonb_build_object('name', party.name, 'phone', party.phone,
   'opening_paisa', case when party_owes then amount_paisa else -amount_paisa end)
@@ -22,5 +22,5 @@ from party
 join opening_balance opening on opening.shop_id = party.shop_id and party_id = party.id and opening.created_at = party.created_at
 cross join lateral (
   select id from bulk_import
-  where shop_id = party.shop_id and kind = 'people' and at >= party.created_at order by at limit 1
+  where shop_id = party.shop_id and kind = 'people' and at > party.created_at - interval '1 second' order by at limit 1
 ) import;

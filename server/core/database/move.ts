@@ -39,7 +39,7 @@ const listTables = (tx: Transaction) =>
       select quote_ident(attname) from pg_attribute
       where attrelid = pg_class.oid and attnum > 0 and not attisdropped and attgenerated = '' order by attnum
     ) as columns, (
-      select quote_ident(attname) from pg_attribute where attrelid = pg_class.oid and attidentity <> ''
+      select attname from pg_attribute where attrelid = pg_class.oid and attidentity <> ''
     ) as counter
     from pg_class where relkind = 'r' and relnamespace = current_schema()::regnamespace and relname <> ${leftOut}`)
 
@@ -60,7 +60,7 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
   }
   await source.run(sql`close copied`)
   if (counter) {
-    const last = sql`(select coalesce(max(${rawSql(counter)}), 0) from ${table})`
+    const last = sql`(select coalesce(max(${rawSql(`"${counter}"`)}), 0) from ${table})`
     await target.run(sql`select setval(pg_get_serial_sequence(${name}, ${counter}), ${last} + 1, false)`)
   }
   return count
