@@ -41,7 +41,7 @@ test.each([
 
     await tap('counter.newSale')
     await tap('items.sellButton')
-    await page.getByText(say('items.noneSell')).waitFor()
+    await page.getByRole('dialog').getByText(say('items.noneSell')).waitFor()
     await tap('counter.addStock')
     await page.getByRole('button', { name: say('purchase.fromDealer') }).click()
     await page.getByText('Hamza Traders').click()

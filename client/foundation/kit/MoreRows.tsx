@@ -15,8 +15,8 @@ export function MoreRows({ more: { load, isBusy, error } }: { more: More }) {
   }, [load, isBusy, error])
   return (
     // The browser must not keep it in sight when rows come above it: it would ask for ever more.
-    <div ref={end} style={{ overflowAnchor: 'none' }}>
-      <LoadState error={isBusy ? undefined : error} retry={load} />
+    <div ref={end} className="min-h-px" style={{ overflowAnchor: 'none' }}>
+      {(isBusy || Boolean(error)) && <LoadState error={isBusy ? undefined : error} retry={load} />}
     </div>
   )
 }
