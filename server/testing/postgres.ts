@@ -6,11 +6,15 @@ import { migrate } from '../core/database/migrations.ts'
 
 /** The embedded database lives on the day that a test has set, by itself. A server's `now()` must be told. */
 class PoolOnTheTestsClock extends pg.Pool {
+  private ahead = 0
+
   override async connect() {
     const client = await super.connect()
     const ahead = Math.round(Date.now() - performance.timeOrigin - performance.now())
+    // A clock that a test has set goes in small leaps. Followed to the letter, what was saved later would stand before.
+    if (Math.abs(ahead - this.ahead) >= 1000) this.ahead = ahead
     // A connection that has broken says so at its next statement.
-    await client.query(`set test.ahead = '${Math.abs(ahead) < 1000 ? 0 : ahead} ms'`).catch(() => {})
+    await client.query(`set test.ahead = '${this.ahead} ms'`).catch(() => {})
     return client
   }
 }
