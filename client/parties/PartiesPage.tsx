@@ -10,9 +10,7 @@ import {
   BottomSheet,
   Column,
   Columns,
-  ListRow,
   PageHeader,
-  PartyBalance,
   SearchBox,
   SegmentedChoice,
   SquareButton,
@@ -23,7 +21,7 @@ import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextKey } from '../texts/index.ts'
 import { PartyForm } from './PartyForm.tsx'
-import { partyFacts } from './partyFacts.tsx'
+import { PartyRow } from './PartyRow.tsx'
 
 const partyFilters = {
   all: { text: 'common.all', asks: {} },
@@ -99,7 +97,7 @@ export function PartiesPage() {
             empty={search || filter !== 'all' ? 'common.nothingFound' : 'party.noParties'}
             keyOf={({ id }) => id}
           >
-            {(party) => <PartyRow party={party} onDelete={mayDelete ? remove : undefined} />}
+            {(party) => <KhataRow party={party} onDelete={mayDelete ? remove : undefined} />}
           </VirtualRows>
         </Column>
       </Columns>
@@ -116,15 +114,12 @@ interface RowProps {
 }
 
 // Remembered: scrolling through thousands draws each row once.
-const PartyRow = memo(({ party, onDelete }: RowProps) => {
+const KhataRow = memo(({ party, onDelete }: RowProps) => {
   const navigate = useNavigate()
-  const { id, name, balance } = party
+  const { id, name } = party
   return (
-    <ListRow
-      whole
-      title={name}
-      sub={partyFacts(party)}
-      right={<PartyBalance value={balance} />}
+    <PartyRow
+      party={party}
       onClick={() => navigate(`/parties/${id}`)}
       actions={
         <RowActions

@@ -11,7 +11,6 @@ import {
   CnicField,
   ErrorNote,
   Form,
-  ListRow,
   OnOff,
   PhoneField,
   Text,
@@ -23,7 +22,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { CnicPhotoReader, useIsReadingCnic } from './cnic/CnicPhotoReader.tsx'
 import { type CnicReading, cnicNoteLine } from './cnic/parseCnicText.ts'
 import { KindChoice } from './KindChoice.tsx'
-import { partyFacts } from './partyFacts.tsx'
+import { PartyRow } from './PartyRow.tsx'
 
 export interface NewParty {
   name?: string
@@ -188,11 +187,9 @@ function SavedBefore({ title, people, onChoose }: SavedBeforeProps) {
       <div className="max-h-56 overflow-y-auto rounded-card">
         <CardList>
           {people.map((owner) => (
-            <ListRow
+            <PartyRow
               key={owner.id}
-              whole
-              title={owner.name}
-              sub={partyFacts(owner)}
+              party={owner}
               right={
                 <span className={`font-semibold text-emerald-deep ${cls('sm')}`}>
                   {pick('party.useThis')}

@@ -8,7 +8,6 @@ import {
   CardList,
   ChipButton,
   FieldLabel,
-  ListRow,
   LoadingRows,
   LoadState,
   MoreRows,
@@ -23,6 +22,7 @@ import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
 import { type NewParty, PartyForm } from './PartyForm.tsx'
+import { PartyRow } from './PartyRow.tsx'
 import { partyFacts } from './partyFacts.tsx'
 
 interface Props {
@@ -133,14 +133,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
         <div key={q} className="max-h-[min(33rem,60dvh)] overflow-y-auto rounded-card">
           <CardList>
             {parties!.slice(0, rows).map((party) => (
-              <ListRow
-                key={party.id}
-                whole
-                title={party.name}
-                sub={partyFacts(party)}
-                right={<PartyBalance value={party.balance} />}
-                onClick={() => onChange(party)}
-              />
+              <PartyRow key={party.id} party={party} onClick={() => onChange(party)} />
             ))}
           </CardList>
           {parties!.length > rows && (

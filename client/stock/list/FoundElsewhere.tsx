@@ -3,17 +3,10 @@ import type { Party } from '../../../contract/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { areAnswered, useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
-import {
-  CardList,
-  EmptyNote,
-  LinkButton,
-  ListRow,
-  PartyBalance,
-  Section,
-} from '../../foundation/kit/index.ts'
+import { CardList, EmptyNote, LinkButton, ListRow, Section } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { partyFacts } from '../../parties/partyFacts.tsx'
+import { PartyRow } from '../../parties/PartyRow.tsx'
 import { DeviceRow } from './DeviceRow.tsx'
 
 const mostShown = 10
@@ -41,14 +34,7 @@ export function FoundPeople({ q }: { q: string }) {
       <Section title="party.title">
         <CardList>
           {found.slice(0, 3).map((party) => (
-            <ListRow
-              key={party.id}
-              whole
-              title={party.name}
-              sub={partyFacts(party)}
-              right={<PartyBalance value={party.balance} />}
-              onClick={() => navigate(`/parties/${party.id}`)}
-            />
+            <PartyRow key={party.id} party={party} onClick={() => navigate(`/parties/${party.id}`)} />
           ))}
         </CardList>
         {rest > 0 && (
@@ -112,14 +98,7 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
         <Section title="party.title">
           <CardList>
             {others.slice(0, mostShown).map((party) => (
-              <ListRow
-                key={party.id}
-                whole
-                title={party.name}
-                sub={partyFacts(party)}
-                right={<PartyBalance value={party.balance} />}
-                onClick={() => navigate(`/parties/${party.id}`)}
-              />
+              <PartyRow key={party.id} party={party} onClick={() => navigate(`/parties/${party.id}`)} />
             ))}
           </CardList>
         </Section>
