@@ -27,6 +27,8 @@ export const FbrSubmission = record({
   last_error: z.string(),
   /** Filed, but deleted, edited or returned since: the tax that the authority has of it, and that in the books. */
   to_correct: record({ filed_tax: money, tax: money }).nullable(),
+  /** When somebody last saw to it in the authority's portal, and who: whatever its status, it is not sent again. */
+  corrected: record({ at: moment, by: z.string() }).nullable(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 
@@ -58,6 +60,7 @@ export const taxAuthorityApi = {
     }),
   },
   'POST /fbr/submissions/:id/send': { body: nothing, answer: FbrSubmission },
+  'POST /fbr/submissions/:id/corrected': { body: nothing, answer: FbrSubmission },
   'POST /fbr/send-pending': { body: nothing },
   /** By the sale's id. Null: that bill does not go to the authority. */
   'GET /fbr/invoice/:id': { answer: FbrSubmission.nullable() },

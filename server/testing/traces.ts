@@ -188,6 +188,9 @@ export const traces = {
   'PUT /fbr/settings': { none: 'only the owner does it' },
   'POST /fbr/send-pending': still,
   'POST /fbr/submissions/:id/send': still,
+  'POST /fbr/submissions/:id/corrected': {
+    none: 'the bill’s own page says who, and the goods are told of already',
+  },
   'POST /fbr/test': still,
   'PUT /attendance/:user_id/:day': { none: 'only the owner does it' },
   'POST /attendance/check-in': still,

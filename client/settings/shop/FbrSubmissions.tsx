@@ -7,6 +7,7 @@ import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { DoneInIris } from '../../trade/bills/DoneInIris.tsx'
 
 /** The authority may have turned them down, or never have answered: the reason stands beside each. */
 const notConfirmed = { en: 'Not confirmed', roman: 'Tasdeeq nahi hui', ur: 'تصدیق نہیں ہوئی' }
@@ -57,30 +58,36 @@ export function FbrSubmissions() {
         <HelpButton term="fbr.status" size="sm" />
       </div>
       {data.rows
-        .filter(({ status }) => status !== 'sent')
-        .map(({ id, invoice_no, created_at, status, last_error }) => (
-          <div key={id} className="flex items-center gap-3 border-t border-line pt-3">
-            <div className="min-w-0 flex-1 break-words">
-              <b dir="ltr" className="number">
-                {invoice_no} · <span className="whitespace-nowrap">{formatDate(created_at)}</span>
-              </b>
-              <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
-                <Facts>
-                  {pick(status === 'rejected' ? notConfirmed : 'fbr.waiting')}
-                  {last_error}
-                </Facts>
-              </p>
+        .filter(({ status, corrected }) => status !== 'sent' && !corrected)
+        .map((submission) => {
+          const { id, invoice_no, created_at, status, last_error } = submission
+          return (
+            <div key={id} className="flex items-center gap-3 border-t border-line pt-3">
+              <div className="min-w-0 flex-1 break-words">
+                <b dir="ltr" className="number">
+                  {invoice_no} · <span className="whitespace-nowrap">{formatDate(created_at)}</span>
+                </b>
+                <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
+                  <Facts>
+                    {pick(status === 'rejected' ? notConfirmed : 'fbr.waiting')}
+                    {last_error}
+                  </Facts>
+                </p>
+              </div>
+              <div className="flex shrink-0 flex-col gap-2">
+                <Button
+                  type="button"
+                  variant="secondary"
+                  size="sm"
+                  text="fbr.sendAgain"
+                  loading={sendOne.isPending}
+                  onClick={() => sendOne.mutate(id)}
+                />
+                <DoneInIris submission={submission} />
+              </div>
             </div>
-            <Button
-              type="button"
-              variant="secondary"
-              size="sm"
-              text="fbr.sendAgain"
-              loading={sendOne.isPending}
-              onClick={() => sendOne.mutate(id)}
-            />
-          </div>
-        ))}
+          )
+        })}
       <ErrorNote error={sendOne.error ?? sendAll.error} />
       {pending > 0 && (
         <>
@@ -101,7 +108,7 @@ export function FbrSubmissions() {
   )
 }
 
-/** The service takes nothing back, so what was deleted, edited or returned after it was filed is corrected there by hand. */
+/** The service takes nothing back: what was deleted, edited or returned after it was filed is corrected there, and ticked off here. */
 function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
   const { pick } = useUiLanguage()
   const bills = rows.flatMap((row) => (row.to_correct ? [{ ...row, ...row.to_correct }] : []))
@@ -113,16 +120,18 @@ function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
     <div data-testid="fbr-to-correct" className="space-y-2 border-t border-line pt-3">
       <b>{fill(pick(toCorrect), { n: bills.length, ...taxes(bills) })}</b>
       {bills.map((bill) => (
-        <Link
-          key={bill.id}
-          to={`/sales/${bill.invoice_id}`}
-          className="block min-h-11 break-words hover:underline"
-        >
-          <b dir="ltr" className="number">
-            {bill.invoice_no} · {bill.fbr_invoice_no}
-          </b>
-          <p className="text-muted">{fill(pick(taxOfBill), taxes([bill]))}</p>
-        </Link>
+        <div key={bill.id} className="flex flex-wrap items-center gap-x-3 gap-y-1">
+          <Link
+            to={`/sales/${bill.invoice_id}`}
+            className="min-h-11 min-w-56 flex-1 break-words hover:underline"
+          >
+            <b dir="ltr" className="number">
+              {[bill.invoice_no, bill.fbr_invoice_no].filter(Boolean).join(' · ')}
+            </b>
+            <p className="text-muted">{fill(pick(taxOfBill), taxes([bill]))}</p>
+          </Link>
+          <DoneInIris submission={bill} />
+        </div>
       ))}
     </div>
   )

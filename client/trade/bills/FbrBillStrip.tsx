@@ -1,7 +1,9 @@
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { Button, ErrorNote, Notice } from '../../foundation/kit/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { Button, ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { DoneInIris, doneInIris } from './DoneInIris.tsx'
 
 /** The service takes no bill back. An edited bill is filed as a new one, so its tax would count twice. */
 const stillFiled = {
@@ -10,11 +12,12 @@ const stillFiled = {
   ur: 'یہ بل یہاں ختم ہو چکا ہے، مگر FBR کے پاس ابھی درج ہے۔ اسے IRIS میں ٹھیک کریں۔',
 }
 
-const stillFiledWhole = {
-  en: 'Goods of this bill came back, but FBR still has it as it was. Put it right in IRIS.',
+/** Also where a return was undone after somebody had put the bill right. */
+const stillAsItWas = {
+  en: 'What is sold of this bill has changed, but FBR still has it as it was. Put it right in IRIS.',
   roman:
-    'Is bill ka maal wapas aa chuka hai, magar FBR ke paas bill abhi pehle jaisa darj hai. Isay IRIS mein theek karein.',
-  ur: 'اس بل کا مال واپس آ چکا ہے، مگر FBR کے پاس بل ابھی پہلے جیسا درج ہے۔ اسے IRIS میں ٹھیک کریں۔',
+    'Is bill ka bika hua maal badal chuka hai, magar FBR ke paas bill abhi pehle jaisa darj hai. Isay IRIS mein theek karein.',
+  ur: 'اس بل کا بکا ہوا مال بدل چکا ہے، مگر FBR کے پاس بل ابھی پہلے جیسا درج ہے۔ اسے IRIS میں ٹھیک کریں۔',
 }
 
 /** It may have turned the bill down, or never have answered: the reason stands behind it. */
@@ -32,15 +35,25 @@ export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boole
   })
   const send = useShopMutation('POST', () => `/api/v1/fbr/submissions/${submission?.id}/send`)
   if (!submission) return null
-  const { status, fbr_invoice_no, last_error, to_correct } = submission
-  if (status === 'sent')
+  const { status, fbr_invoice_no, last_error, to_correct, corrected } = submission
+  if (status === 'sent' || corrected)
     return (
       <Notice tone={to_correct ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
-        {pick('fbr.billSent')}{' '}
-        <b dir="ltr" className="number break-all">
-          {fbr_invoice_no}
-        </b>
-        {to_correct && <p>{pick(isVoid ? stillFiled : stillFiledWhole)}</p>}
+        {fbr_invoice_no && (
+          <>
+            {pick('fbr.billSent')}{' '}
+            <b dir="ltr" className="number break-all">
+              {fbr_invoice_no}
+            </b>
+          </>
+        )}
+        {corrected && (
+          <p>
+            <Facts>{[pick(doneInIris), corrected.by, formatDate(corrected.at)]}</Facts>
+          </p>
+        )}
+        {to_correct && <p>{pick(isVoid ? stillFiled : stillAsItWas)}</p>}
+        <DoneInIris submission={submission} />
       </Notice>
     )
   const isRejected = status === 'rejected'
@@ -63,6 +76,7 @@ export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boole
           loading={send.isPending}
           onClick={() => send.mutate({})}
         />
+        <DoneInIris submission={submission} />
       </div>
       <ErrorNote error={send.error} />
     </Notice>

@@ -82,7 +82,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null) as plan_id,
       (select json_build_object('no', fbr_invoice_no, 'is_test', env = 'sandbox') from fbr_submission
-        where shop_id = sale.shop_id and sale_id = sale.id) as fbr,
+        where shop_id = sale.shop_id and sale_id = sale.id and (corrected_at is null or fbr_invoice_no is not null)) as fbr,
       (select json_build_object('name', name, 'name_ur', name_ur, 'phone', phone, 'cnic', cnic, 'address', address, 'city', city)
         from party where shop_id = sale.shop_id and id = sale.party_id) as customer
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)

@@ -253,6 +253,54 @@ test('what goes out is what is still sold, and what was filed and changed since 
   expect(rows.map((row: { invoice_id: string }) => row.invoice_id)).toEqual([filed.id, whole.id])
 })
 
+test('what somebody has put right by hand leaves the list, is not sent again, and comes back once it is sold otherwise', async () => {
+  const { shop, owner, jobs, standIn, received, ask, stateOf } = await startFiling()
+  const cables = () =>
+    sell(owner, { misc: [1, 2].map((n) => ({ description: `Cable ${n}`, qty: 1, unit_price: 500 })) })
+  const [changed, refused, deleted] = [await cables(), await cables(), await cables()]
+  const takeBack = (line: number) =>
+    saved<{ id: string }>(
+      owner.post('/returns/sale', {
+        invoice_id: changed.id,
+        line_ids: [changed.lines[line]!.id],
+        settlement: 'refund',
+        refund_amount: 500,
+      }),
+    )
+  await saved(ask(`/submissions/${(await stateOf(changed)).id}/send`, {}))
+  standIn.reply = (answer) => answer.destroy()
+  await jobs.runDue()
+  const first = await takeBack(0)
+  await saved(owner.post(`/sales/${deleted.id}/void`, { reason: 'twice' }))
+
+  const manager = await shop.hire('manager')
+  const mark = async (bill: Sale, user = manager) =>
+    user.post(`/fbr/submissions/${(await stateOf(bill)).id}/corrected`)
+  const countOpen = async () => {
+    const { counts } = (await ask('/submissions', undefined, 'GET')).body
+    return [counts.rejected, counts.to_correct]
+  }
+  expect(await countOpen()).toEqual([2, 1])
+  expect((await mark(changed, await shop.hire('salesman'))).status).toBe(403)
+  for (const bill of [changed, refused, deleted]) await saved(mark(bill))
+  expect(await countOpen()).toEqual([0, 0])
+  expect(await stateOf(refused)).toMatchObject({ status: 'rejected', corrected: { by: 'manager' } })
+  expect((await owner.get(`/sales/${refused.id}/receipt`)).body).not.toContain('waiting to be sent')
+
+  standIn.reply = accepts
+  await saved(ask(`/submissions/${(await stateOf(refused)).id}/send`, {}))
+  expect(received).toHaveLength(3)
+
+  await takeBack(1)
+  expect(await countOpen()).toEqual([0, 1])
+  await saved(mark(changed))
+  await saved(owner.post(`/returns/${first.id}/void`, { reason: 'Not his' }))
+  expect(await countOpen()).toEqual([0, 1])
+  await saved(mark(changed))
+  await saved(owner.post(`/sales/${refused.id}/void`, { reason: 'twice' }))
+  expect(await countOpen()).toEqual([0, 1])
+})
+
 test('a bill that was turned down stays in sight behind any number of newer ones', async () => {
   const { jobs, standIn, ask, sellCable } = await startFiling(says(invalid, null))
   const refused = [await sellCable(), await sellCable()].map(({ id }) => id)

@@ -4,7 +4,14 @@ import { logActivity } from '../../core/activity.ts'
 import { type Database, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, owner, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import {
+  type Asker,
+  owner,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+  subject,
+} from '../../core/http/requests.ts'
 import { addJob, runJob } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { seal, unseal } from '../../core/vault.ts'
@@ -48,6 +55,7 @@ export function taxAuthority(environment: Environment) {
         return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
       },
     )
+    on.post('/fbr/submissions/:id/corrected', { who: ownerOrManager, once: true, quiet: true }, markCorrected)
     on.post('/fbr/send-pending', { who: owner, once: true, quiet: true }, async (tx, { shop }) => {
       if (!(await readSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
       await queueWaiting(tx, shop)
@@ -115,28 +123,38 @@ async function sendTest(
   }
 }
 
-const keptLines = sql`sale_line line where line.shop_id = sale.shop_id and line.sale_id = sale.id and ${isKept}`
+const keptLines = sql`
+  sale_line line where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isKept}`
 
 /** A bill that was deleted, or came back whole, before it left has nothing more to do with the authority. */
 const submissionsOf = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
-  where submission.shop_id = ${shop} and (status = 'sent' or left_at is not null or exists (select from ${keptLines}))`
+  where submission.shop_id = ${shop}
+    and (status = 'sent' or left_at is not null or corrected_at is not null or exists (select from ${keptLines}))`
+
+/** Turned down or left without an answer, and nobody has seen to it yet. */
+const isRejected = sql`(status = 'rejected' and corrected_at is null)`
 
 /**
- * The service takes nothing back: what is no longer sold as it was filed is put right there by hand. Nobody does so in the
- * sandbox once the shop is live.
+ * The service takes nothing back: what is no longer sold as it was filed, or as somebody left it there, is put right there by
+ * hand. Nobody does so in the sandbox once the shop is live.
  */
 const isToCorrect = sql`(
-  status = 'sent' and submission.env = (select env from fbr_setting where shop_id = submission.shop_id) and (sale.voided_at is not null or returned_paisa > 0)
-    and filed_paisa <> (select coalesce(sum(net_total_paisa), 0) from ${keptLines})
+  (status = 'sent' or corrected_at is not null) and submission.env = (select env from fbr_setting where shop_id = submission.shop_id)
+    and (sale.voided_at is not null or returned_paisa > 0 or corrected_at is not null)
+    and coalesce(corrected_paisa, filed_paisa) <> (select coalesce(sum(net_total_paisa), 0) from ${keptLines})
 )`
 
 const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
   tx.list<FbrSubmission>(sql`
     select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,
       fbr_invoice_no, last_error, case when ${isToCorrect} then json_build_object(
-        'filed_tax', rupees(filed_tax_paisa), 'tax', rupees((select coalesce(sum(tax_paisa), 0)::bigint from ${keptLines}))
-      ) end as to_correct
+        'filed_tax', rupees(coalesce(corrected_tax_paisa, filed_tax_paisa)),
+        'tax', rupees((select coalesce(sum(tax_paisa), 0)::bigint from ${keptLines}))
+      ) end as to_correct,
+      case when corrected_at is not null then json_build_object(
+        'at', moment(corrected_at), 'by', (select name from app_user where id = corrected_by)
+      ) end as corrected
     from ${submissionsOf(shop)} and ${which}`)
 
 async function readSubmission(tx: Transaction, shop: string, id: string) {
@@ -151,13 +169,13 @@ async function listSubmissions(
   { limit }: RequestTo<'GET /fbr/submissions'>,
 ) {
   const counts = await tx.one<Record<FbrSubmission['status'] | 'to_correct', number>>(sql`
-    select count(*) filter (where status = 'pending') as pending, count(*) filter (where status = 'rejected') as rejected,
+    select count(*) filter (where status = 'pending') as pending, count(*) filter (where ${isRejected}) as rejected,
       count(*) filter (where status = 'sent') as sent, count(*) filter (where ${isToCorrect}) as to_correct
     from ${submissionsOf(shop)}`)
   const rows = await selectSubmissions(
     tx,
     shop,
-    sql`true order by (status = 'rejected' or ${isToCorrect}) desc, submission.created_at desc
+    sql`true order by (${isRejected} or ${isToCorrect}) desc, submission.created_at desc
       limit ${counts.rejected + counts.to_correct + limit}`,
   )
   return { counts, rows }
@@ -167,7 +185,7 @@ async function listSubmissions(
 async function queueAgain(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   const submission = await readSubmission(tx, shop, id)
-  if (submission.status === 'sent') return submission
+  if (submission.status === 'sent' || submission.corrected) return submission
   const { enabled, env } = await readSetup(tx, shop)
   if (!enabled) throw new Refusal('fbr_off')
   if (!linesToFile(await readIssuedBill(tx, shop, submission.invoice_id)).length)
@@ -179,6 +197,24 @@ async function queueAgain(tx: Transaction, asker: Asker, id: string) {
       where shop_id = ${shop} and id = ${id} and status = ${submission.status}`)
   await logActivity(tx, asker, { action: 'report', entity: 'invoice', ref: submission.invoice_no })
   return submission
+}
+
+/** Somebody has seen to it in the authority's portal: what is sold of the bill now is what stands there. */
+async function markCorrected(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'POST /fbr/submissions/:id/corrected'>,
+) {
+  const { shop, user } = asker
+  const { status, corrected, to_correct, invoice_no } = await readSubmission(tx, shop, id)
+  if (to_correct || (status === 'rejected' && !corrected)) {
+    await tx.run(sql`
+      update fbr_submission submission set corrected_at = now(), corrected_by = ${user.id}, (corrected_paisa, corrected_tax_paisa) = (
+        select coalesce(sum(net_total_paisa), 0), coalesce(sum(tax_paisa), 0) from ${keptLines}
+      ) where shop_id = ${shop} and id = ${id}`)
+    await logActivity(tx, asker, { action: 'correct', entity: 'invoice', ref: invoice_no })
+  }
+  return readSubmission(tx, shop, id)
 }
 
 /** Ends the pauses between their tries: the runner takes them within seconds. */
