@@ -19,7 +19,7 @@ export const InstallmentRow = record({
   paid_count: z.number(),
   monthly: money,
   remaining: money,
-  /** Of a running plan: the first due that is not paid in full, and what it lacks. */
+  /** Of a running plan: the first due for which he still has to bring money, and how much. */
   next_due: date.nullable(),
   next_amount: money.nullable(),
   overdue_count: z.number(),

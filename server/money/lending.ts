@@ -31,7 +31,7 @@ async function readLending(
       case when voided_at is null then 'posted' else 'voided' end as status
     from payment where shop_id = ${asker.shop} and party_id = ${party} and is_lending
     order by day desc, at desc, no desc`)
-  const due = findDue(entries, asker.day)
+  const due = findDue(entries, asker.day, balance_paisa > 0)
   return {
     lending: toRupees(sums.open_paisa),
     lent: toRupees(sums.lent_paisa),
@@ -54,18 +54,19 @@ export const sumLending = (tx: Transaction, shop: string, party: string) =>
       coalesce(sum(case direction when 'out' then open_paisa else -open_paisa end), 0)::bigint as open_paisa
     from payment where shop_id = ${shop} and party_id = ${party} and is_lending and voided_at is null`)
 
-/** The first return date of what is open. */
-function findDue(entries: LendingEntry[], today: Day): Omit<LendingDue, 'reminded_at'> | null {
+/** The first return date of what is open. Nobody is late who owes the shop nothing in all. */
+function findDue(entries: LendingEntry[], today: Day, owes: boolean): Omit<LendingDue, 'reminded_at'> | null {
   const [first] = entries
     .flatMap(({ due_date, direction, open }) => (due_date && open > 0 ? [{ due_date, direction }] : []))
     .sort((a, b) => (a.due_date < b.due_date ? -1 : 1))
   if (!first) return null
-  const daysLate = Math.max(0, daysBetween(first.due_date, today))
+  const side = first.direction === 'in' ? 'we_owe' : 'they_owe'
+  const daysLate = side === 'we_owe' || owes ? Math.max(0, daysBetween(first.due_date, today)) : 0
   return {
     status: daysLate > 0 ? 'late' : first.due_date === today ? 'today' : 'later',
     due_date: first.due_date,
     days_late: daysLate,
-    side: first.direction === 'in' ? 'we_owe' : 'they_owe',
+    side,
   }
 }
 
@@ -107,7 +108,7 @@ async function changeDueDate(
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: entry.no })
 }
 
-/** People who are late in returning len-den, and len-den that the shop must soon return. */
+/** People who are late in returning len-den, none with more than he owes in all, and len-den that the shop must soon return. */
 export const countDueLending = (tx: Transaction, shop: string, today: Day) =>
   tx.one<{
     lending_late: number
@@ -115,9 +116,14 @@ export const countDueLending = (tx: Transaction, shop: string, today: Day) =>
     lending_we_owe_due: number
     lending_we_owe_amount_paisa: Paisa
   }>(sql`
-    select count(distinct party_id) filter (where direction = 'out' and due_date < ${today})::int as lending_late,
-      count(*) filter (where direction = 'in')::int as lending_we_owe_due,
-      coalesce(sum(open_paisa) filter (where direction = 'out' and due_date < ${today}), 0)::bigint as lending_late_amount_paisa,
-      coalesce(sum(open_paisa) filter (where direction = 'in'), 0)::bigint as lending_we_owe_amount_paisa
-    from payment
-    where shop_id = ${shop} and open_paisa > 0 and due_date is not null and due_date <= ${addDays(today, 3)}`)
+    select count(*) filter (where late_paisa > 0)::int as lending_late,
+      coalesce(sum(we_owe), 0)::int as lending_we_owe_due,
+      coalesce(sum(late_paisa) filter (where late_paisa > 0), 0)::bigint as lending_late_amount_paisa,
+      coalesce(sum(we_owe_paisa), 0)::bigint as lending_we_owe_amount_paisa
+    from (
+      select count(*) filter (where direction = 'in') as we_owe, sum(open_paisa) filter (where direction = 'in') as we_owe_paisa,
+        least(coalesce(sum(open_paisa) filter (where direction = 'out' and due_date < ${today}), 0), balance_paisa) as late_paisa
+      from payment join party on party.shop_id = payment.shop_id and party.id = party_id
+      where payment.shop_id = ${shop} and open_paisa > 0 and due_date is not null and due_date <= ${addDays(today, 3)}
+      group by party.id, balance_paisa
+    ) due`)

@@ -159,7 +159,7 @@ test('a loan is back however its money was entered', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
   // The shop owes him for goods, and lent him 3,000 on top.
-  await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 4_000 })
+  await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 2_000 })
   const lent = {
     party_id: id,
     direction: 'out',
@@ -171,10 +171,10 @@ test('a loan is back however its money was entered', async () => {
   const late = (await owner.get('/reports/dashboard')).body.lending_late
 
   const back = (await receive(id, 3_500)).body
-  expect(back).toMatchObject({ allocations: [], unallocated: 500, party_balance_after: -4_500 })
+  expect(back).toMatchObject({ allocations: [], unallocated: 500, party_balance_after: -2_500 })
   expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({
     lending: 0,
-    bills: -4_500,
+    bills: -2_500,
     due: null,
   })
   expect((await owner.get('/reports/dashboard')).body.lending_late).toBe(late - 1)
@@ -184,6 +184,13 @@ test('a loan is back however its money was entered', async () => {
     lending: 3_000,
     due: { days_late: 3 },
   })
+  // Whom the shop owes more than it lent him keeps nothing back.
+  await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 1_000 })
+  expect((await owner.get(`/payments/lending/${id}`)).body.due).toMatchObject({
+    status: 'later',
+    days_late: 0,
+  })
+  expect((await owner.get('/reports/dashboard')).body.lending_late).toBe(late - 1)
   await checkBooks(shop.id)
 })
 

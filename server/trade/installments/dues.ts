@@ -8,6 +8,8 @@ export interface Due {
   due_date: Day
   amount_paisa: Paisa
   paid_paisa: Paisa
+  /** What he still has to bring for it. */
+  asked_paisa: Paisa
   status: InstallmentPlan['schedule'][number]['status']
 }
 
@@ -16,34 +18,42 @@ export interface PlanWithDebt extends Plan {
   status: InstallmentPlan['status']
   settled_paisa: Paisa
   remaining_paisa: Paisa
+  /** What he owes in all. */
+  khata_paisa: Paisa
 }
 
 /**
  * Where a plan stands on a day. Money fills the dues in order, so a deleted payment opens them again by itself. Goods that
  * came back shorten the plan from its end. A plan that was stopped has nothing next and nothing late.
+ *
+ * Nobody is asked for more than his khata holds: money of his that has paid no bill yet covers the first dues. They stay
+ * unpaid, but are not late.
  */
 export function standingOf(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'
   let owed = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
   let money = plan.status === 'void' ? 0 : plan.settled_paisa
+  let covered = plan.remaining_paisa - Math.min(plan.remaining_paisa, Math.max(0, plan.khata_paisa))
   const dues = installmentSchedule(plan).flatMap((due): Due[] => {
     const amount = Math.min(due.amount_paisa, owed)
     const paid = Math.min(amount, money)
     owed -= amount
     money -= paid
-    const unpaid = !isRunning || due.due_date > today ? 'due' : due.due_date === today ? 'today' : 'late'
+    const lacking = amount - paid
+    const asked = isRunning ? Math.max(0, lacking - covered) : 0
+    covered = Math.max(0, covered - lacking)
+    const unpaid = !asked || due.due_date > today ? 'due' : due.due_date === today ? 'today' : 'late'
     const status = paid === amount ? 'paid' : paid ? 'partial' : unpaid
-    return amount ? [{ ...due, amount_paisa: amount, paid_paisa: paid, status }] : []
+    return amount ? [{ ...due, amount_paisa: amount, paid_paisa: paid, asked_paisa: asked, status }] : []
   })
-  const open = isRunning ? dues.filter((due) => due.status !== 'paid') : []
+  const open = dues.filter((due) => due.asked_paisa)
   const late = open.filter((due) => due.due_date < today)
-  const lacking = (due: Due) => due.amount_paisa - due.paid_paisa
   return {
     dues,
     next_due: open[0]?.due_date ?? null,
-    next_paisa: open[0] ? lacking(open[0]) : null,
+    next_paisa: open[0]?.asked_paisa ?? null,
     overdue_count: late.length,
-    late_paisa: sumOf(late, lacking),
+    late_paisa: sumOf(late, (due) => due.asked_paisa),
     days_late: late[0] ? daysBetween(late[0].due_date, today) : 0,
   }
 }

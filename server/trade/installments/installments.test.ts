@@ -27,6 +27,33 @@ test.each([
     late: 0,
   },
   {
+    rule: 'asks for no more than his khata holds',
+    settled: 0,
+    left: 280,
+    khata: 250,
+    dues: 'late today due',
+    next: 70,
+    late: 1,
+  },
+  {
+    rule: 'has nothing late that his advance covers',
+    settled: 40,
+    left: 240,
+    khata: 90,
+    dues: 'partial today due',
+    next: 10,
+    late: 0,
+  },
+  {
+    rule: 'asks nothing of who owes nothing',
+    settled: 0,
+    left: 280,
+    khata: -20,
+    dues: 'due due due',
+    next: null,
+    late: 0,
+  },
+  {
     rule: 'has nothing late once cancelled',
     status: 'cancelled' as const,
     settled: 0,
@@ -35,9 +62,10 @@ test.each([
     next: null,
     late: 0,
   },
-])('a plan $rule', ({ status = 'active' as const, settled, left, dues, next, late }) => {
+])('a plan $rule', ({ status = 'active' as const, settled, left, khata = left, dues, next, late }) => {
   const terms = { rest_paisa: 280, months: 3, monthly_paisa: 100, due_day: 10, first_due: '2026-01-10' }
-  const plan = standingOf({ ...terms, status, settled_paisa: settled, remaining_paisa: left }, '2026-02-10')
+  const debt = { settled_paisa: settled, remaining_paisa: left, khata_paisa: khata }
+  const plan = standingOf({ ...terms, ...debt, status }, '2026-02-10')
   expect([plan.dues.map((due) => due.status).join(' '), plan.next_paisa, plan.overdue_count]).toEqual([
     dues,
     next,

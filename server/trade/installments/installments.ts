@@ -154,7 +154,7 @@ function toPlan(plan: StandingPlan): InstallmentPlan {
     ),
     paid: toRupees(paid),
     advance: toRupees(plan.advance_paisa),
-    schedule: plan.dues.map(({ amount_paisa, paid_paisa, ...due }) => ({
+    schedule: plan.dues.map(({ amount_paisa, paid_paisa, asked_paisa, ...due }) => ({
       ...due,
       amount: toRupees(amount_paisa),
       paid: toRupees(paid_paisa),

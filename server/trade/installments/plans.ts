@@ -20,8 +20,6 @@ interface StoredPlan extends PlanWithDebt {
   advance_paisa: Paisa
   /** Handed back for goods that came back, or written to his khata. */
   given_back_paisa: Paisa
-  /** What he owes in all. */
-  khata_paisa: Paisa
   guarantor_name: Text
   guarantor_phone: Text
   guarantor_cnic: Text
@@ -34,9 +32,11 @@ type Today = Pick<Asker, 'shop' | 'day'>
 export const isRunning = sql`(plan.cancelled_at is null and debt.due_paisa is not null and debt.due_paisa > 0)`
 
 const withBill = sql`installment_plan plan
-  join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}`
+  join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
+  join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
 const terms = sql`rest_paisa, months, monthly_paisa, due_day, first_due,
   coalesce(settled_paisa, 0) as settled_paisa, ${duePaisa} as remaining_paisa,
+  balance_paisa as khata_paisa,
   case when sale.voided_at is not null or (sale.is_returned and ${duePaisa} = 0) then 'void' when cancelled_at is not null then 'cancelled'
     when ${duePaisa} = 0 then 'closed' else 'active' end as status`
 
@@ -47,17 +47,16 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
     sql`
     select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, phone as party_phone,
       ${goodsOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
-      balance_paisa as khata_paisa, greatest(0, coalesce(settled_paisa - debt.amount_paisa, 0)) + coalesce((
+      greatest(0, coalesce(settled_paisa - debt.amount_paisa, 0)) + coalesce((
         select sum(refund_paisa) from bill_return back
         where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
       ), 0)::bigint as given_back_paisa,
       guarantor_name, guarantor_phone, guarantor_cnic, plan.notes
-    from ${withBill} join party on party.shop_id = sale.shop_id and party.id = sale.party_id
-    where plan.shop_id = ${shop} and ${which} order by sale.at desc`,
+    from ${withBill} where plan.shop_id = ${shop} and ${which} order by sale.at desc`,
   )
   return plans
     .map((plan) => ({ ...plan, ...standingOf(plan, day) }))
-    .sort((a, b) => (a.next_due ?? '').localeCompare(b.next_due ?? ''))
+    .sort((a, b) => (a.next_due ?? 'none').localeCompare(b.next_due ?? 'none'))
 }
 
 export const listRunningPlans = (tx: Transaction, today: Today) => listPlans(tx, today, isRunning)

@@ -65,7 +65,7 @@ export async function readAuditLending(
       from payment where ${inPeriod} group by 1 order by sum(amount_paisa) desc, 1`),
     due: await tx.list<RowOf<'due'>>(sql`
       select party_id, ${name} as name, ${dueStatus(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
-        due_date, greatest(${today}::date - due_date, 0) as days_late, rupees(open_paisa) as amount
+        due_date, case when ${isLate(today)} then ${today}::date - due_date else 0 end as days_late, rupees(open_paisa) as amount
       from payment where shop_id = ${shop} and open_paisa > 0 and due_date is not null order by due_date, open_paisa desc, no`),
     people,
     entries: await tx.list<RowOf<'entries'>>(sql`
@@ -78,7 +78,12 @@ export async function readAuditLending(
 const moved = (direction: 'in' | 'out', period: Period): Sql =>
   sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${within(period)}), 0))`
 
+/** Nobody is late who owes the shop nothing in all. */
+const isLate = (today: Day) => sql`(
+  due_date < ${today} and (direction = 'in' or (select balance_paisa > 0 from party where shop_id = payment.shop_id and id = party_id))
+)`
+
 const dueStatus = (today: Day) => sql`case
-  when due_date < ${today} then 'late' when due_date = ${today} then 'today'
-  when due_date <= ${today}::date + 3 then 'soon' else 'later'
+  when ${isLate(today)} then 'late' when due_date = ${today} then 'today'
+  when due_date between ${today} and ${today}::date + 3 then 'soon' else 'later'
 end`
