@@ -53,6 +53,8 @@ function open(start: DateRange) {
 test('dates of one’s own open for a period that has no name, and stay until one with a name is chosen', () => {
   const { pressed, tap, type, period } = open({ from: '2025-04-01', to: '2025-05-20' })
   expect(pressed()).toBe('From – to')
+  // A field may write it as 04/01.
+  screen.getByText('1 Apr')
   type('from', '2025-05-20')
   expect([pressed(), period()]).toEqual(['From – to', '2025-05-20 2025-05-20'])
   type('to', '')

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Day } from '../../contract/days.ts'
+import { dayAndMonth } from './format/dates.ts'
 import { clampRange, localDate } from './format/index.ts'
 import { ChipLine, HelpButton } from './kit/index.ts'
 import type { TextValue } from './text/translator.ts'
@@ -122,20 +123,30 @@ export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProp
     }, 1000)
     return () => clearTimeout(rest)
   })
+  const day = typed ?? value
   return (
-    <input
-      type="date"
-      aria-label={label}
-      min={min}
-      max={max}
-      value={typed ?? value}
-      onBlur={() => typed && typed < earliest && setTyped(undefined)}
-      onChange={({ target }) => {
-        if (!target.value) return
-        setTyped(target.validity.valid ? undefined : target.value)
-        if (target.validity.valid) onPick(target.value)
-      }}
-      className="number min-h-11 min-w-0 flex-1 rounded-control border border-line bg-surface px-2.5 text-[0.9375rem] text-ink outline-none focus:border-emerald focus:ring-2 focus:ring-emerald/25"
-    />
+    <span dir="ltr" className="relative min-w-0 flex-1">
+      <input
+        type="date"
+        aria-label={label}
+        min={min}
+        max={max}
+        value={day}
+        onBlur={() => typed && typed < earliest && setTyped(undefined)}
+        onChange={({ target }) => {
+          if (!target.value) return
+          setTyped(target.validity.valid ? undefined : target.value)
+          if (target.validity.valid) onPick(target.value)
+        }}
+        className="number block min-h-11 w-full rounded-control border border-line bg-surface px-2 pt-0.5 pb-[0.9375rem] text-[0.9375rem] text-ink outline-none focus:border-emerald focus:ring-2 focus:ring-emerald/25"
+      />
+      {/* The field writes it as the browser's own country does, where 05/01 may be the 1st of May. */}
+      <span
+        aria-hidden
+        className="number pointer-events-none absolute bottom-1 start-2 text-[0.6875rem] leading-none text-muted"
+      >
+        {dayAndMonth(day)}
+      </span>
+    </span>
   )
 }
