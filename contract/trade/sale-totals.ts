@@ -83,8 +83,6 @@ export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
   lines,
 })
 
-export const saleTax = (sale: SaleSums, shop?: Partial<TaxSettings>): Rupees => saleTotals(sale, shop).tax
-
 /** False where prices hold tax: listed between subtotal and total, it would not add up. */
 export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 'lines'>) =>
   toPaisa(subtotal) - toPaisa(discount) + toPaisa(tax) === toPaisa(total)
