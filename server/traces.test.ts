@@ -85,6 +85,15 @@ async function openShop() {
       await saved(owner.post(`${path}/status`, { status: 'repaired' }))
       return path
     },
+    /** The phone, for which 45,000 is asked, with a cable in it. */
+    async ownRepaired() {
+      const job = { device_id: phone.id, fault_codes: ['charging'] }
+      const path = `/repairs/${(await saved<{ id: string }>(owner.post('/repairs', job))).id}`
+      const part = { description: 'Cable', accessory_id: cable.id, qty: 1, unit_price: 0 }
+      await saved(owner.put(`${path}/parts`, [part]))
+      await saved(owner.post(`${path}/status`, { status: 'repaired' }))
+      return path
+    },
     /** Gives the cable a lowest price. */
     guard: () => saved(owner.patch(`/accessories/${cable.id}`, aCable)),
     async provided(path: string, body: object = {}) {
@@ -209,15 +218,20 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     )
     return [() => manager.post(`/loans/${id}/sell`, { price: 39_000, paid: 39_000 })]
   },
-  'POST /repairs/:id/deliver': async ({ manager, cable, ali, guard }) => {
+  'POST /repairs/:id/deliver': async ({ manager, cable, ali, guard, ownRepaired }) => {
     await guard()
     const job = { party_id: ali.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
     const path = `/repairs/${(await saved<{ id: string }>(manager.post('/repairs', job))).id}`
     const part = { description: 'Cable', accessory_id: cable.id, qty: 1, unit_price: 100 }
     await saved(manager.put(`${path}/parts`, [part]))
     await saved(manager.post(`${path}/status`, { status: 'repaired' }))
+    const own = await ownRepaired()
     return [
-      () => manager.post(`${path}/deliver`, { paid: 100 }),
+      async () => {
+        await saved(manager.post(`${own}/deliver`, { outside_cost: 5_000 }))
+        return manager.post(`${path}/deliver`, { paid: 100 })
+      },
+      { kind: 'stock_adjust', before: 40_000, after: 45_150, amount: -150, user_name: 'manager' },
       { kind: 'below_asking', before: 250, after: 100, amount: -150, user_name: 'manager' },
       { kind: 'below_cost', before: 150, after: 100, amount: -50, user_name: 'manager' },
     ]
@@ -329,6 +343,14 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [
       () => manager.post(`/devices/from-item/${watch.id}`, { identity, cost: 400 }),
       { before: 30_000, after: 400, amount: -29_600, reason: 'Watch' },
+    ]
+  },
+  'POST /devices/:id/events': async ({ owner, salesman, phone, ownRepaired }) => {
+    await ownRepaired()
+    await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 40_100 }))
+    return [
+      () => salesman.post(`/devices/${phone.id}/events`, { type: 'repair_returned' }),
+      { before: 40_000, after: 40_150, amount: -50, user_name: 'salesman' },
     ]
   },
   'POST /devices/:id/verification/override': async ({ salesman, ali }) => {

@@ -1,7 +1,8 @@
 import { fireEvent, screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test, vi } from 'vitest'
-import { PublicRepairStatus, RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
+import { ItemRow } from '../../contract/accessories/items.ts'
+import { PublicRepairStatus, RepairJob, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
@@ -91,6 +92,7 @@ test.each([
     paid: 0,
     says: /owes the customer Rs. 200/,
   },
+  { whose: 'somebody whose khata pays', job: { total: 300, khata: 500 }, paid: 0, says: /owes .* Rs. 200/ },
   { whose: 'the shop itself', job: { total: 3_000, party_id: null }, paid: 0, says: /outside technician/ },
 ])('giving back the phone of $whose', async ({ job, typed, paid, says }) => {
   const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
@@ -135,6 +137,33 @@ test('a bill whose parts are refused makes no phone ready', async () => {
   await tap(button(/^It is fixed/))
   await screen.findByText('English repair_closed')
   expect(writes(requests).map(({ body }) => body)).toEqual([[{ ...parts[0], qty: 1 }]])
+})
+
+test('what another has changed on the bill meanwhile stays, and a typed name that is an item’s brings its price', async () => {
+  const [glass, panel, flex] = ['Glass', 'Panel', 'Flex'].map((description, at) => ({
+    description,
+    accessory_id: null,
+    qty: 1,
+    unit_price: 100 * at,
+  })) as [RepairPart, RepairPart, RepairPart]
+  const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', price: 200, qty: 3 })
+  let job: Partial<RepairJob> = { status: 'received', parts: [glass, panel], labour: 500, total: 600 }
+  const requests = await openJob(job, {
+    'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', ...job }),
+    'GET /accessories': [mic],
+    'PUT /repairs/:id/parts': undefined,
+    'PATCH /repairs/:id': undefined,
+  })
+  await tap(button(/^It is fixed/))
+  // At the other bench the panel is taken off, a flex put on, and the work costs more.
+  job = { ...job, parts: [glass, flex], labour: 800 }
+  await tap(button('+ Part'))
+  type(screen.getAllByLabelText('Part').at(-1)!, 'mic')
+  await tap(button('Save'))
+  const typed = { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 }
+  await vi.waitFor(() =>
+    expect(writes(requests).map(({ body }) => body)).toEqual([[glass, typed, flex], { labour: 800 }]),
+  )
 })
 
 test.each([

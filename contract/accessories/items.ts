@@ -128,6 +128,8 @@ export const ItemFilter = z.object({
   low_only: queryFlag,
   out_only: queryFlag,
   sale_only: queryFlag,
+  /** Only the few on the shelf that repairs use most. */
+  for_repair: queryFlag,
 })
 
 export const ItemOptions = record({

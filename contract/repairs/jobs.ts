@@ -54,6 +54,8 @@ export const RepairJob = RepairRow.extend({
   advance: money,
   /** All that was taken: the advance, at the giving back, and later on the khata. */
   paid: money,
+  /** While the job is open: what lies on the customer's khata and pays it by itself. Below 0 he owes that much there already. */
+  khata: money,
   /** What was taken at a giving back that was undone. */
   taken_before: money.nullable(),
   /** What the closed job still has on the khata: owed by the customer, and owed to him. */

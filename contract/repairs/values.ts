@@ -51,6 +51,6 @@ export const repairStickerFields = [
 ] as const
 export type RepairStickerField = (typeof repairStickerFields)[number]
 
-/** The bill, or until there is one the estimate. */
-export const amountOfJob = ({ total, estimate }: { total: number; estimate: number }) =>
-  total > 0 ? total : estimate
+/** The bill, or until there is one the estimate. What could not be fixed costs nothing. */
+export const amountOfJob = (job: { total: number; estimate: number; unfixed: boolean }) =>
+  job.unfixed ? 0 : job.total > 0 ? job.total : job.estimate

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { z } from 'zod'
 import type {
   AccessoryItem,
-  ItemFilter,
   ItemOptions,
   ItemRequest,
   ItemSalePrice,
 } from '../../contract/accessories/items.ts'
 import { builtInItemKinds, itemGrades } from '../../contract/accessories/values.ts'
+import type { Day } from '../../contract/days.ts'
 import { mostRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
@@ -24,7 +24,7 @@ import { fittedInList, heldPieces, isListed, isLow, isOut, packSizes } from './i
 import { moveItems } from './moves.ts'
 
 export const items = subject((on) => {
-  on.get('/accessories', { who: shopStaff }, (tx, asker, filter) => listItems(tx, asker.shop, filter))
+  on.get('/accessories', { who: shopStaff }, listItems)
   on.get('/accessories/options', { who: shopStaff }, (tx, asker) => readOptions(tx, asker.shop))
   on.get('/accessories/categories', { who: shopStaff }, (tx, asker) => listKinds(tx, asker.shop))
   on.get('/accessories/:id', { who: shopStaff }, (tx, asker, { id }) => readItem(tx, asker.shop, id))
@@ -157,7 +157,7 @@ async function rowColumns(tx: Transaction, shop: string) {
 }
 
 /** By name; the item whose code was typed or scanned stands first. */
-async function listItems(tx: Transaction, shop: string, filter: z.output<typeof ItemFilter>) {
+async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestTo<'GET /accessories'>) {
   const q = filter.q?.toLowerCase()
   const hasWords = (q?.split(/\s+/) ?? []).map((word) => sql`strpos(search, ${word}) > 0`)
   const ofDealers = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
@@ -165,7 +165,7 @@ async function listItems(tx: Transaction, shop: string, filter: z.output<typeof 
     await listTexts(
       tx,
       sql`
-      select ${await rowColumns(tx, shop)} from item
+      select ${await rowColumns(tx, shop)} from item ${filter.for_repair ? withRepairUse(shop, day) : noSql}
       where shop_id = ${shop} and ${isListed}
         ${q ? sql`and (${joinSql(hasWords, ' and ')} or id in (${ofDealers} and strpos(lower(code.sku), ${q}) > 0))` : noSql}
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : noSql}
@@ -174,11 +174,20 @@ async function listItems(tx: Transaction, shop: string, filter: z.output<typeof 
         ${filter.low_only ? sql`and ${isLow(shop)}` : noSql}
         ${filter.out_only ? sql`and ${isOut(shop)}` : noSql}
         ${filter.sale_only ? sql`and show_in_sale` : noSql}
-      order by ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc,` : noSql}
-        lower(name), lower(variant) nulls first, sku`,
+        ${filter.for_repair ? sql`and not ${isOut(shop)}` : noSql}
+      order by ${filter.for_repair ? sql`coalesce(repairs, 0) desc, show_in_sale,` : noSql}
+        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc,` : noSql}
+        lower(name), lower(variant) nulls first, sku
+      ${filter.for_repair ? sql`limit 8` : noSql}`,
     ),
   )
 }
+
+/** How many repairs of the last months used it. In a new workshop, what is not sold by itself is a part. */
+const withRepairUse = (shop: string, today: Day) => sql`left join (
+  select item_id, count(*) as repairs from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
+  where job.shop_id = ${shop} and job.day > ${today}::date - 90 group by 1
+) used on item_id = item.id`
 
 /** Also a deleted one: old bills lead to it. */
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {

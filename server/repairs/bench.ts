@@ -41,6 +41,11 @@ async function changeStatus(
   if (status === 'returned_unrepaired' && still_here) await giveUp(tx, asker, job)
   else if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, job)
   else await moveJob(tx, asker, job, status)
+  // Nobody was chosen at the intake: then it is the work of who has done it.
+  if (status === 'repaired' && asker.user.role === 'technician')
+    await tx.run(sql`
+      update repair_job set technician_id = coalesce(technician_id, ${asker.user.id})
+      where shop_id = ${asker.shop} and id = ${id}`)
   const isGone = status === 'returned_unrepaired' && !still_here
   await logActivity(tx, asker, {
     action: 'update',

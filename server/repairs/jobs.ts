@@ -1,5 +1,7 @@
 import type { Day } from '../../contract/days.ts'
+import { toRupees } from '../../contract/money.ts'
 import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
+import { stageOf } from '../../contract/repairs/values.ts'
 import { foldDigits } from '../../contract/search.ts'
 import { listLong, noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
@@ -7,6 +9,8 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
 import { isNumber } from '../core/numbers.ts'
+import { findAhead } from '../money/free-money.ts'
+import { readFreeMoney } from '../money/recount.ts'
 import { partyMatches } from '../parties/parties.ts'
 import {
   isLate,
@@ -72,7 +76,7 @@ export async function readWholeJob(tx: Transaction, reader: Reader, id: string):
 }
 
 export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids: string[]) {
-  const found = await tx.list<Omit<WholeJob, 'at_lab'>>(sql`
+  const found = await tx.list<Omit<WholeJob, 'at_lab' | 'khata'>>(sql`
     select ${rowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${paidInAll}) as paid, rupees(taken_before_paisa) as taken_before,
@@ -92,9 +96,14 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
         from repair_log log where ${ofJob('log')}
       ) as status_log
     from ${jobsWithKhata} where repair_job.shop_id = ${shop} and repair_job.id = any(${ids}::uuid[])`)
-  return found.map(
-    (job): WholeJob => ({ ...job, at_lab: job.trips.find(({ status }) => status === 'at_lab') ?? null }),
-  )
+  const jobs: WholeJob[] = []
+  for (const job of found) {
+    const at_lab = job.trips.find(({ status }) => status === 'at_lab') ?? null
+    const isOpen = job.party_id && stageOf(job.status) !== 'given'
+    const khata = isOpen ? findAhead((await readFreeMoney(tx, shop, job.party_id!)).items, 'in') : 0
+    jobs.push({ ...job, at_lab, khata: toRupees(khata) })
+  }
+  return jobs
 }
 
 /** Staff, not to be mixed up with parties of the kind `technician`: those are labs. */

@@ -37,7 +37,7 @@ const bringSlip = {
 }
 
 function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefined) {
-  const { final, bill, left } = billOf(job)
+  const { final, bill, paid, left } = billOf(job)
   const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
   const money = (en: string, ur: string, rupees: Rupees, more = {}) =>
     rupees > 0 && figure('money', en, ur, toPaisa(rupees), more)
@@ -68,7 +68,7 @@ function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefine
       final
         ? money('Bill', 'بل', bill)
         : money('Likely cost', 'اندازاً خرچ', bill, { noSecret: 'It is what the customer was told.' }),
-      job.status === 'delivered' ? money('Paid', 'ادا شدہ', job.paid) : money('Advance', 'ایڈوانس', job.paid),
+      job.status === 'delivered' ? money('Paid', 'ادا شدہ', paid) : money('Advance', 'ایڈوانس', paid),
       job.party_id !== null && money('Left to pay', 'باقی رقم', left, { strong: true }),
       money('Owed to the customer', 'گاہک کو دینے ہیں', job.credit, { strong: true }),
     ]),

@@ -36,7 +36,7 @@ async function readPublicStatus(
   await database.transaction((tx) => forgive(tx, counted))
 
   const { name, name_ur, city, phone, default_locale: locale, currency } = settings
-  const { status, no, fault_text, promised_at, paid, warranty_days } = job
+  const { status, no, fault_text, promised_at, warranty_days } = job
   return {
     shop: { name, name_ur, city, phone, locale },
     currency,
@@ -44,7 +44,6 @@ async function readPublicStatus(
     no,
     fault_text,
     promised_at,
-    paid,
     warranty_days,
     unfixed: job.unfixed,
     device: job.device_desc,
@@ -61,8 +60,15 @@ async function readPublicStatus(
 export function billOf(job: WholeJob) {
   const isClosed = stageOf(job.status) === 'given' || job.unfixed
   const bill = !isClosed ? amountOfJob(job) : job.status === 'delivered' ? job.total : 0
-  const left = toRupees(Math.max(0, toPaisa(bill) - toPaisa(job.paid)))
-  return { final: isClosed || job.total > 0, bill, left }
+  const open = Math.max(0, toPaisa(bill) - toPaisa(job.paid))
+  // What he has on his khata pays it, as it will once the job is closed.
+  const ahead = Math.min(open, Math.max(0, toPaisa(job.khata)))
+  return {
+    final: isClosed || job.total > 0,
+    bill,
+    paid: toRupees(toPaisa(job.paid) + ahead),
+    left: toRupees(open - ahead),
+  }
 }
 
 const steps: RepairStatus[] = ['received', 'diagnosed', 'in_progress', 'repaired', 'delivered']

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { addDays } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
+import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
@@ -108,6 +109,27 @@ test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is 
   expect((await job.read()).status_log.map((line) => line.to_status).join()).toBe(
     'received,diagnosed,repaired,delivered',
   )
+  await checkBooks(id)
+})
+
+test('what lies on the customer’s khata pays his repair, and nobody asks him for it again', async () => {
+  const { id, owner, zain, cable, take, balanceOf, pay } = await openDesk()
+  await pay(zain, 'in', 2_000)
+  const job = await take({ advance: 500, estimate: 2_800 })
+  expect(await job.read()).toMatchObject({ khata: 2_000, paid: 500 })
+  expect(await job.seen()).toMatchObject({ bill: 2_800, paid: 2_500, left: 300 })
+  expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(/Advance.*2,500.*Left to pay.*300/s)
+  await job.bill(1_000)
+  expect(await job.seen()).toMatchObject({ bill: 1_000, paid: 1_000, left: 0 })
+  await job.become('repaired')
+  await saved(job.post('deliver', { paid: 0 }))
+  expect(await job.read()).toMatchObject({ khata: 0, paid: 1_000, due: 0 })
+  expect(await balanceOf(zain)).toBe(-1_500)
+
+  // A bill at the counter takes it only when somebody adjusts it; until then it would still pay a repair.
+  await sell(owner, { party_id: zain.id, misc: [piecesOf(cable, 5, 400)], paid: 0 })
+  const next = await take({ advance: 300 })
+  expect((await next.read()).khata).toBe(-500)
   await checkBooks(id)
 })
 
@@ -453,6 +475,31 @@ test('who repairs it can be decided after the intake, and leaves the bill alone'
   expect((await owner.patch(job.at, stranger)).code).toBe('not_a_technician')
 })
 
+test('where nobody was chosen, it is the work of the technician who has fixed it', async () => {
+  const { owner, hire, take } = await openDesk()
+  const [usman, shahid] = [await hire('technician'), await hire('technician')]
+  for (const technician_id of [null, shahid.id]) {
+    const job = await take({ technician_id })
+    await saved(usman.post(`${job.at}/status`, { status: 'repaired' }))
+    expect((await job.read()).technician_id).toBe(technician_id ?? usman.id)
+  }
+  const rows: StaffActivityRow[] = (await owner.get('/staff-activity')).body
+  const repairs = rows.map((row) => [row.user_id, row.repairs_count])
+  expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 2, [usman.id]: 1, [shahid.id]: 1 })
+})
+
+test('what repairs use most is offered first, and in a new workshop what is not sold by itself', async () => {
+  const { owner, cable, take } = await openDesk()
+  await enterItem(owner, { name: 'Adapter' })
+  await enterItem(owner, { name: 'Panel', show_in_sale: false })
+  await enterItem(owner, { name: 'Sold out', opening_qty: 0 })
+  const offered = async () =>
+    (await owner.get('/accessories?for_repair=true')).body.map(({ name }: { name: string }) => name)
+  expect(await offered()).toEqual(['Panel', 'Adapter', 'Cable'])
+  await (await take()).bill(500, 1)
+  expect(await offered()).toEqual([cable.name, 'Panel', 'Adapter'])
+})
+
 test('what cannot be is refused, and changes nothing', async () => {
   const { id, owner, zain, lab, take, hire, ledger } = await openDesk()
   const [given, away, ready, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]
@@ -589,6 +636,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   await saved(owner.put('/notifications/settings', { owner_whatsapp: '03001234567' }))
   const { body } = await saved<{ body: string }>(owner.post('/notifications/daily-report'))
   expect(body).toMatch(/^Repairs given back: 1 \(Rs.\s1,900\)$/m)
+  expect(body).toMatch(/^Repairs on udhaar: Rs.\s400$/m)
   for (const [path, says] of [
     [`${job.at}/job-sheet?`, /Screen, &(lt|#60);b.*SIM.*1,900.*1,500.*400/s],
     [`/labels/repairs?ids=${job.id}&size=58x40&fields=left,customer,no`, /Left: Rs.\s400.*Zain.*R-000001/s],

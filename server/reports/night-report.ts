@@ -106,6 +106,7 @@ async function writeReport(
     ['Sales', 'سیل', rupees(report.sales_total)],
     ...(repairs.bills ? [repairsLine(repairs.bills, money(repairs.income))] : []),
     ['Given on udhaar', 'ادھار دیا', rupees(report.udhaar_given)],
+    ...(repairs.due ? [repairsOnUdhaar(money(repairs.due))] : []),
     ['Udhaar received', 'ادھار واپس ملا', rupees(report.udhaar_received)],
     ['Expenses', 'خرچے', rupees(report.expenses)],
     ['Profit', 'منافع', rupees(report.profit)],
@@ -134,6 +135,7 @@ async function writeReport(
 
 type Line = [en: string, ur: string, value: string | number]
 
+const repairsOnUdhaar = (due: string): Line => ['Repairs on udhaar', 'مرمت کا ادھار', due]
 const repairsLine = (count: number, billed: string): Line => [
   'Repairs given back',
   'مرمت کر کے واپس دیے',

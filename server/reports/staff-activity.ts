@@ -41,9 +41,14 @@ export const listStaffActivity = (
       select user_id, sum(amount_paisa) as paisa from expense
       where shop_id = ${shop} and ${within(period)} and voided_at is null group by 1
     ),
+    -- Those that he took in, and those that he fixed.
     repairs as (
-      select user_id, count(*) as jobs from repair_job
-      where shop_id = ${shop} and ${within(period)} and status <> 'cancelled' group by 1
+      select user_id, count(*) as jobs from (
+        select user_id, id from repair_job where shop_id = ${shop} and ${within(period)} and status <> 'cancelled'
+        union
+        select technician_id, id from repair_job
+        where shop_id = ${shop} and ${within(period, 'ready_on')} and status in ('repaired', 'delivered') and technician_id is not null
+      ) job group by 1
     ),
     logged as (select user_id, count(*) as entries from activity where shop_id = ${shop} and ${arrivedIn(period)} group by 1)
     select user_id, name as user_name, role, is_superuser as is_provider, is_active, moment(last_login_at) as last_login_at,

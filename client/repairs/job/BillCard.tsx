@@ -11,6 +11,10 @@ import { Whole } from '../record.tsx'
 export const above = (amount: number, other: number): number =>
   toRupees(Math.max(0, toPaisa(amount) - toPaisa(other)))
 
+/** What the customer is still to pay of it: his advance and what lies on his khata pay the rest. */
+export const leftOf = ({ advance, khata }: RepairJob, amount: number) =>
+  above(amount, advance + Math.max(0, khata))
+
 export function BillCard({ job }: { job: RepairJob }) {
   const navigate = useNavigate()
   const amount = amountOfJob(job)
@@ -26,9 +30,9 @@ export function BillCard({ job }: { job: RepairJob }) {
         ))}
         <KeyValueRow k="counter.labourCharge" help="repair.labour" v={<Whole value={job.labour} />} />
         <TotalAndAdvance
+          job={job}
           total={amount}
-          advance={job.advance}
-          label={job.total === 0 && job.estimate > 0 ? 'counter.estimateCost' : 'common.total'}
+          label={amount > job.total ? 'counter.estimateCost' : 'common.total'}
         />
         {/* For the shop's own phone nobody pays. */}
         {job.party_id !== null &&
@@ -40,7 +44,7 @@ export function BillCard({ job }: { job: RepairJob }) {
               )}
             </>
           ) : (
-            <LeftToTake amount={above(amount, job.advance)} />
+            <LeftToTake amount={leftOf(job, amount)} />
           ))}
       </div>
       {(job.credit > 0 || job.due > 0) && (
@@ -56,12 +60,12 @@ export function BillCard({ job }: { job: RepairJob }) {
 }
 
 interface TotalProps {
+  job: RepairJob
   total: number
-  advance: number
   label?: TextKey
 }
 
-export const TotalAndAdvance = ({ total, advance, label = 'common.total' }: TotalProps) => (
+export const TotalAndAdvance = ({ job: { advance, khata }, total, label = 'common.total' }: TotalProps) => (
   <>
     <KeyValueRow
       k={label}
@@ -71,6 +75,7 @@ export const TotalAndAdvance = ({ total, advance, label = 'common.total' }: Tota
     {advance > 0 && (
       <KeyValueRow k="counter.advanceTaken" help="repair.advance" v={<Whole minus value={advance} />} />
     )}
+    {khata > 0 && total > 0 && <KeyValueRow k={onKhata} v={<Whole minus value={khata} />} />}
   </>
 )
 
@@ -78,6 +83,11 @@ export const LeftToTake = ({ amount }: { amount: number }) => (
   <KeyValueRow k="counter.leftToTake" help="repair.left" v={<Whole strong value={amount} />} />
 )
 
+const onKhata = {
+  en: 'Credit on his khata',
+  roman: 'Khate mein pehle se jama',
+  ur: 'کھاتے میں پہلے سے جمع',
+}
 export const owedToCustomer = (amount: number) => ({
   en: `The shop owes the customer ${formatMoney(amount)}. It is paid back from the khata.`,
   roman: `Dukaan ne gahak ko ${formatMoney(amount)} dene hain. Yeh khate se wapas honge.`,

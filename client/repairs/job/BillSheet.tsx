@@ -1,3 +1,4 @@
+import { useMutation } from '@tanstack/react-query'
 import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
@@ -5,7 +6,6 @@ import { sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { onShelf } from '../../accessories/record.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -25,22 +25,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { above } from './BillCard.tsx'
-
-const lineOf = ({ description, accessory_id, qty, unit_price }: RepairPart) => ({
-  key: newUuid(),
-  description,
-  accessory_id,
-  qty: String(qty),
-  price: unit_price ? String(unit_price) : '',
-})
-type Line = ReturnType<typeof lineOf>
-
-const partOf = ({ description, accessory_id, qty, price }: Line): RepairPart => ({
-  description: description.trim(),
-  accessory_id,
-  qty: Number(qty) || 1,
-  unit_price: Number(price),
-})
+import { type Line, lineOf, named, partOf, titleOf, withOthers } from './billLines.ts'
 
 interface Props {
   job: RepairJob
@@ -51,30 +36,25 @@ interface Props {
 /** Parts and work charge. For a phone on the bench it also says "it is fixed". */
 export function BillSheet({ job, onClose, onSaved }: Props) {
   const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
-  const [lines, setLines] = useState(() => job.parts.map(lineOf))
+  const { refetch: readAgain } = useShopQuery(`/api/v1/repairs/${job.id}`)
+  const [seen] = useState(job.parts)
+  const [lines, setLines] = useState(() => seen.map(lineOf))
   /** The line whose name was typed last: the items on offer follow it. */
   const [typingIn, setTypingIn] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
-  const saveParts = useShopMutation('PUT', () => `/api/v1/repairs/${job.id}/parts`)
-  const saveLabour = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
-  const saveStatus = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
-  const writes = [saveParts, saveLabour, saveStatus]
-  const isBusy = writes.some((write) => write.isPending)
+  const { mutateAsync: saveParts } = useShopMutation('PUT', () => `/api/v1/repairs/${job.id}/parts`)
+  const { mutateAsync: saveLabour } = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
+  const { mutateAsync: saveStatus } = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
   const isOnBench = stageOf(job.status) !== 'ready'
   // A line without a name is not saved, so it must not count in the total either.
   const parts = lines.map(partOf).filter((part) => part.description)
-  const ofParts = sumOf(parts, (part) => part.qty * part.unit_price)
-  // Until a bill is saved the customer has been told the likely cost, and the work is what the parts leave of it.
-  const agreed = job.total === 0 && job.party_id ? above(job.estimate, ofParts) : job.labour
-  const labour = typedLabour ?? (agreed ? String(agreed) : '')
+  const labour = typedLabour ?? labourOf(job, parts)
 
   const change = (line: Line, changes: Partial<Line>) =>
     setLines(lines.map((one) => (one === line ? { ...one, ...changes } : one)))
-  /** A name that is an item's is that item: its piece leaves stock. */
   function rename(line: Line, description: string) {
-    const item = items.find((one) => titleOf(one).toLowerCase() === description.trim().toLowerCase())
     setTypingIn(line.key)
-    change(line, { description, accessory_id: item?.id ?? null })
+    change(line, named(line, description, items))
   }
   const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
   function add(part: RepairPart) {
@@ -85,20 +65,20 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     setLines(lines.map((one) => (one === typing ? { ...line, qty, price: price || line.price } : one)))
   }
 
-  async function save(isFixed: boolean) {
-    if (isBusy) return
-    for (const write of writes) write.reset()
-    // The first write alone makes it a saved bill: a second try must still send the same.
-    setLabour(labour)
-    try {
-      await saveParts.mutateAsync(parts)
-      await saveLabour.mutateAsync({ labour: Number(labour) })
-      if (isFixed) await saveStatus.mutateAsync({ status: 'repaired' })
-      onSaved()
-    } catch {
-      // The write that failed keeps its error, and the sheet shows it.
-    }
-  }
+  const bill = useMutation({
+    async mutationFn(isFixed: boolean) {
+      const { data: now = job } = await readAgain()
+      const together = withOthers(parts, seen, now.parts)
+      const work = typedLabour ?? labourOf(now, together)
+      // The first write alone makes it a saved bill: a second try must still send the same.
+      setLabour(work)
+      await saveParts(together)
+      await saveLabour({ labour: Number(work) })
+      if (isFixed) await saveStatus({ status: 'repaired' })
+    },
+    onSuccess: onSaved,
+  })
+  const save = (isFixed: boolean) => bill.isPending || bill.mutate(isFixed)
   return (
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>
@@ -114,15 +94,20 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
         <PartChips items={items} typed={typing?.description ?? ''} onAdd={add} />
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
-        <Figure main label="common.total" help="repair.total" value={formatMoney(ofParts + Number(labour))} />
-        <ErrorNote error={writes.find((write) => write.error)?.error} />
+        <Figure
+          main
+          label="common.total"
+          help="repair.total"
+          value={formatMoney(costOf(parts) + Number(labour))}
+        />
+        <ErrorNote error={bill.error} />
         <BottomBar>
           <Button
             type="submit"
             className="flex-1 px-2!"
             variant={isOnBench ? 'secondary' : 'primary'}
             text="common.save"
-            loading={isBusy}
+            loading={bill.isPending}
           />
           {isOnBench && (
             <Button
@@ -130,7 +115,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
               className="flex-1 px-2!"
               icon={<Check size={20} />}
               text="counter.markReady"
-              loading={isBusy}
+              loading={bill.isPending}
               onClick={() => save(true)}
             />
           )}
@@ -138,6 +123,14 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
       </Form>
     </BottomSheet>
   )
+}
+
+const costOf = (parts: RepairPart[]) => sumOf(parts, (part) => part.qty * part.unit_price)
+
+/** Until a bill is saved the customer has been told the likely cost, and the work is what the parts leave of it. */
+function labourOf({ total, estimate, party_id, labour }: RepairJob, parts: RepairPart[]) {
+  const agreed = total === 0 && party_id ? above(estimate, costOf(parts)) : labour
+  return agreed ? String(agreed) : ''
 }
 
 interface LineProps {
@@ -176,8 +169,6 @@ const PartLine = ({ line, onChange, onRename, onRemove }: LineProps) => (
   </div>
 )
 
-const titleOf = ({ name, variant }: ItemRow) => [name, variant].filter(Boolean).join(' · ')
-
 interface ChipsProps {
   items: ItemRow[]
   /** The name of the part that is being typed. */
@@ -185,13 +176,15 @@ interface ChipsProps {
   onAdd: (part: RepairPart) => void
 }
 
-/** A line to type, and the first items in stock: with a name begun, those that it may mean. */
+/** A line to type, and what repairs use most; with a name begun, the items that it may mean. */
 function PartChips({ items, typed, onAdd }: ChipsProps) {
+  const { data: usual = [] } = useShopQuery('/api/v1/accessories?for_repair=true')
   const words = typed.toLowerCase().split(/\s+/)
   const means = (item: ItemRow) => {
     const said = [titleOf(item), item.name_ur, item.brand, item.compatible, item.sku].join(' ').toLowerCase()
     return words.every((word) => said.includes(word))
   }
+  const offered = typed.trim() ? items.filter((item) => onShelf(item) > 0 && means(item)) : usual
   return (
     <div className="flex flex-wrap items-center gap-1.5">
       <ChipButton
@@ -199,19 +192,16 @@ function PartChips({ items, typed, onAdd }: ChipsProps) {
         onClick={() => onAdd({ description: '', accessory_id: null, qty: 1, unit_price: 0 })}
       />
       <HelpButton term="repair.fromStock" size="sm" />
-      {items
-        .filter((item) => onShelf(item) > 0 && means(item))
-        .slice(0, 8)
-        .map((item) => (
-          <ChipButton
-            key={item.id}
-            icon={<Plus size={14} />}
-            text={{ en: `${titleOf(item)} (${onShelf(item)})` }}
-            onClick={() =>
-              onAdd({ description: titleOf(item), accessory_id: item.id, qty: 1, unit_price: item.price })
-            }
-          />
-        ))}
+      {offered.slice(0, 8).map((item) => (
+        <ChipButton
+          key={item.id}
+          icon={<Plus size={14} />}
+          text={{ en: `${titleOf(item)} (${onShelf(item)})` }}
+          onClick={() =>
+            onAdd({ description: titleOf(item), accessory_id: item.id, qty: 1, unit_price: item.price })
+          }
+        />
+      ))}
     </div>
   )
 }

@@ -1,18 +1,20 @@
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Button, ErrorNote, Notice, Text } from '../../foundation/kit/index.ts'
-import { owedToCustomer } from './BillCard.tsx'
+import { above, owedToCustomer } from './BillCard.tsx'
 
 /** The work is given up. The job ends when its owner has the phone back: now, or when he fetches it. */
 export function CouldNotFixSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const change = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
   const giveBack = (still_here: boolean) =>
     change.mutate({ status: 'returned_unrepaired', still_here }, { onSuccess: onClose })
+  // An advance pays first what he owes on other bills.
+  const owed = above(job.advance + job.khata, 0)
   return (
     <BottomSheet open onClose={onClose} title="counter.cantFix">
       <div className="space-y-4">
         <Text text={takesItNow} bold />
-        {job.advance > 0 && <Notice title={owedToCustomer(job.advance)} />}
+        {job.advance > 0 && owed > 0 && <Notice title={owedToCustomer(owed)} />}
         <ErrorNote error={change.error} />
         <Button type="button" full text={yesNow} loading={change.isPending} onClick={() => giveBack(false)} />
         {!job.unfixed && (

@@ -12,7 +12,7 @@ import {
   Text,
   useOwnerPin,
 } from '../../foundation/kit/index.ts'
-import { above, LeftToTake, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
+import { above, LeftToTake, leftOf, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
 
 /** The shop's own phone goes back to its stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
@@ -28,7 +28,7 @@ export const nothingBilled = {
 /** Hands the phone over. What is not paid, or paid too much, stays on the customer's khata. */
 export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const isOwn = job.party_id === null
-  const left = above(job.total, job.advance)
+  const left = leftOf(job, job.total)
   // Until somebody types, it follows the bill: one that was saved a moment ago may still be on its way.
   const [typed, setTyped] = useState<string>()
   const taken = typed ?? String(job.taken_before ?? left)
@@ -39,7 +39,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`, { key: () => key })
   const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
   const paid = isOwn ? 0 : Number(taken)
-  const tooMuch = above(job.advance + paid, job.total)
+  const tooMuch = above(job.advance + job.khata + paid, job.total)
   const giveBack = () =>
     deliver.mutate(
       {
@@ -54,7 +54,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
     <BottomSheet open onClose={onClose} title={handOverText(job)}>
       <Form onSubmit={giveBack}>
         <div className="card px-4 py-2">
-          <TotalAndAdvance total={job.total} advance={job.advance} />
+          <TotalAndAdvance job={job} total={job.total} />
           {!isOwn && <LeftToTake amount={left} />}
         </div>
         {!isOwn && (

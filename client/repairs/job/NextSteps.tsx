@@ -45,7 +45,8 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
       {(stage === 'take' || stage === 'fix') && <OnTheBench job={job} onOpen={setSheet} />}
       {stage === 'ready' && !isTechnician && (
         <>
-          {isUnbilled && <Text text={nothingBilled} tone="payable" bold />}
+          {/* With an estimate the bill comes first. */}
+          {isUnbilled && !job.estimate && <Text text={nothingBilled} tone="payable" bold />}
           <Button
             type="button"
             full

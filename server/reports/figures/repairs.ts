@@ -8,6 +8,8 @@ interface ClosedRepairs {
   /** Customers' phones that were given back repaired, and what was billed for them. */
   bills: number
   income: Paisa
+  /** What of it is still owed. */
+  due: Paisa
   parts: Paisa
   labs: Paisa
 }
@@ -18,6 +20,9 @@ export const sumClosedRepairs = (tx: Transaction, shop: string, period: Period) 
     select count(*) filter (where status = 'returned_unrepaired') as not_fixed,
       count(party_id) filter (where status = 'delivered') as bills,
       coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income,
+      coalesce(sum((
+        select due_paisa from debt where debt.shop_id = repair_job.shop_id and document_id = repair_job.id
+      )) filter (where status = 'delivered'), 0)::bigint as due,
       coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts,
       coalesce(sum(${labCharges}) filter (where party_id is not null), 0)::bigint as labs
     from repair_job where shop_id = ${shop} and ${within(period, 'closed_on')} and voided_at is null`)

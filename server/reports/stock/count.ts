@@ -1,6 +1,7 @@
+import { shopDay } from '../../../contract/days.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
-import { fittedParts, isListed, itemLabel } from '../../accessories/item-sql.ts'
+import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { holdsNumber, isKnown, joinedLabel, onShelf, withNames } from '../../stock/unit-sql.ts'
@@ -92,6 +93,7 @@ async function countItems(
   shop: string,
   scanned: Map<string, Scans>,
 ): Promise<StockCountResult['found_items']> {
+  const since = shopDay(new Date(Math.min(...Array.from(scanned.values(), ({ last }) => last))))
   const scans = JSON.stringify(
     [...scanned].map(([id, { last, ...scan }]) => ({ id, ...scan, last: new Date(last) })),
   )
@@ -106,9 +108,15 @@ async function countItems(
       join item_movement movement on movement.shop_id = ${shop} and item_id = scan.id and at > last
       group by scan.id
     ),
+    -- A phone that was fixed or fetched since the scan had its part on the shelf then, or still had it.
     fitted as (
-      select part.item_id as id, sum(part.qty)::int as qty from ${fittedParts}
-      where job.shop_id = ${shop} group by 1
+      select part.item_id as id, sum(part.qty)::int as qty
+      from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id left join scan on scan.id = part.item_id
+      where job.shop_id = ${shop} and (closed_on is null or closed_on >= ${since}) and (
+        select to_status from repair_log log
+        where log.shop_id = job.shop_id and log.job_id = job.id and log.at <= coalesce(last, now()) order by seq desc limit 1
+      ) = 'repaired'
+      group by 1
     )
     select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned,
       item.qty - coalesce(moved_since.qty, 0) as qty, coalesce(fitted.qty, 0) as fitted

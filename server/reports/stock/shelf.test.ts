@@ -2,7 +2,16 @@ import { expect, test } from 'vitest'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { stockColumnKeys } from '../../../contract/stock/lists.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { enterItem, enterPhone, findModel, piecesOf, readLedger, saved, sell } from '../../testing/goods.ts'
+import {
+  addParty,
+  enterItem,
+  enterPhone,
+  findModel,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+} from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { days, goTo } from '../../testing/worked-example.ts'
 
@@ -181,6 +190,29 @@ test('a count lists the items that are gone whole, and takes no sale since the s
     ],
   })
   expect(await count(0)).toMatchObject({ unexpected: [{ reason: 'sold' }], found_items: [{ qty: 9 }, {}] })
+})
+
+test('a repaired phone that was fixed or fetched since the scan makes no difference either', async () => {
+  await goTo(days[0])
+  const { owner } = await startShop()
+  const [zain, cable] = [await addParty(owner), await enterItem(owner)]
+  async function fix(qty: number) {
+    const job = { party_id: zain.id, device_desc: 'Oppo A57', fault_codes: ['charging'] }
+    const path = `/repairs/${(await saved<{ id: string }>(owner.post('/repairs', job))).id}`
+    const part = { description: 'Cable', accessory_id: cable.id, qty, unit_price: 400 }
+    await saved(owner.put(`${path}/parts`, [part]))
+    await saved(owner.post(`${path}/status`, { status: 'repaired' }))
+    return path
+  }
+  const fetched = await fix(2)
+  await goTo(days[1])
+  await saved(owner.post(`${fetched}/deliver`, { paid: 800 }))
+  await fix(1)
+  const codes = Array(8).fill(cable.barcode)
+  const count = async (age: number) =>
+    (await owner.post('/barcodes/count', { codes, ages: codes.map(() => age) })).body.found_items
+  expect(await count(600)).toMatchObject([{ scanned: 8, qty: 10, fitted: 2 }])
+  expect(await count(0)).toMatchObject([{ scanned: 8, qty: 8, fitted: 1 }])
 })
 
 test('a missing phone leaves stock with a reason and as a loss, until it turns up', async () => {

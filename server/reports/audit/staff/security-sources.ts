@@ -383,7 +383,26 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       from device_event event
       join item_movement piece on piece.shop_id = event.shop_id and piece.document_id = event.document_id
       where event.shop_id = ${shop} and ${within(period, 'event.day')} and from_status <> to_status and type = 'purchased'
-        and event.document_type = 'other' and amount_paisa <> -value_paisa`,
+        and event.document_type = 'other' and amount_paisa <> -value_paisa
+      union all
+      -- Parts for a unit of the shop's own are nobody's bill: one that costs more than is asked for it by now will bring a loss.
+      select ${columns({
+        ...ofUnit('repaired.device_id'),
+        before: 'rupees(cost_paisa)',
+        after: 'rupees(cost_paisa + amount_paisa)',
+        reason: 'document_no',
+        amount_paisa: 'asking_paisa - cost_paisa - amount_paisa',
+      })}
+      from (
+        select event.*, (before ->> 'cost_paisa')::bigint as cost_paisa, coalesce((
+          select later.before ->> 'asking_paisa' from device_event later
+          where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and later.before ? 'asking_paisa'
+          order by seq limit 1
+        )::bigint, (select asking_paisa from device where shop_id = ${shop} and id = event.device_id)) as asking_paisa
+        from device_event event
+        where shop_id = ${shop} and ${within(period)} and type = 'repair_returned' and not reversed and amount_paisa > 0
+      ) repaired
+      where cost_paisa + amount_paisa > asking_paisa`,
 
     opening_balance: sql`
       select ${columns({
