@@ -12,8 +12,12 @@ export const itemTitle = (
   pick: (text: TextValue) => string,
 ) => [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
 
-/** The pieces that can be taken: those in repaired phones are in stock until the phones are given back. */
-export const onShelf = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) => qty - fitted
+/**
+ * The pieces that can be taken: those in repaired phones are in stock until the phones are given back. Below 0 are only those
+ * that were sold past zero.
+ */
+export const onShelf = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =>
+  Math.max(qty - fitted, Math.min(qty, 0))
 
 /** What has no label, such as a kind that the shop typed, stands as it is. */
 const labelIn =

@@ -43,7 +43,7 @@ export const repairs: Subject = async ({ manager, salesmen, technician }) => {
   const [ustad] = await manager.get<{ id: string }[]>('/repairs/technicians')
   const parts = new Map<string, AccessoryItem>()
   for (const [name, opening_cost, price] of troubles.flatMap(({ part }) => (part ? [part] : []))) {
-    const item = { name, category: 'part', price, opening_cost, opening_qty: 12, show_in_sale: false }
+    const item = { name, category: 'part', price, opening_cost, opening_qty: 48, show_in_sale: false }
     parts.set(name, await manager.post('/accessories', item))
   }
 

@@ -22,8 +22,9 @@ export const fittedInList = (shop: string) => sql`coalesce((
   ) fitted
 ) ->> item.id::text, '0')::int`
 
-/** The pieces on the shelf: they tell when to buy more. */
-export const shelfPieces = (shop: string) => sql`(item.qty - ${fittedInList(shop)})`
+/** The pieces on the shelf: they tell when to buy more. Of a fitted one that is in no book the shelf lacks nothing. */
+export const shelfPieces = (shop: string) =>
+  sql`greatest(item.qty - ${fittedInList(shop)}, least(item.qty, 0))`
 export const isLow = (shop: string) => sql`(${shelfPieces(shop)} <= item.reorder_level)`
 export const isOut = (shop: string) => sql`(${shelfPieces(shop)} <= 0)`
 

@@ -383,6 +383,9 @@ describe('a part that is in a repaired phone', () => {
   test('and in no book goes out all the same: the next purchase makes up for it', async () => {
     const { id, owner, cable, job, item } = await fitCables(12)
     await job.become('repaired')
+    expect((await owner.get('/accessories/reports/low-stock')).body.groups).toMatchObject([
+      { lines: [{ qty: 0, suggest_qty: 9 }] },
+    ])
     await saved(job.post('deliver', { paid: 5_800 }))
     expect((await item()).qty).toBe(-2)
     await buy(owner, { misc: [piecesOf(cable, 5, 160)] })
