@@ -3,7 +3,7 @@ import { file, money, record, secret } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
 import { PeriodQuery } from './periods.ts'
 
-/** One line of a bill. */
+/** One line of a bill, or as many as are alike: fifty phones of one model at one price. */
 export const DayItem = record({
   invoice_id: z.string(),
   name: z.string(),

@@ -115,6 +115,7 @@ export const SaleRow = record({
   total: money,
   balance_due: money,
   exchange_id: word,
+  /** What was sold, each thing once. */
   lines: z.array(SaleLine.pick({ device_label: true, description: true })),
 })
 export type SaleRow = z.output<typeof SaleRow>

@@ -3,7 +3,7 @@ import { rawSql, sql, type Transaction } from '../../server/core/database/databa
 /** The tables into which a stretch of trade writes. */
 const history = `
   party item own_barcode item_batch item_movement item_price_change device device_event device_accessory id_check_skip
-  purchase purchase_line sale sale_line bill_return bill_return_line installment_plan repair_job repair_part repair_log
+  purchase purchase_line sale sale_line bill_model bill_return bill_return_line installment_plan repair_job repair_part repair_log
   lab_trip payment debt allocation cover expense day_close journal_entry journal_line ledger_day activity message attendance`
   .trim()
   .split(/\s+/)
@@ -22,7 +22,7 @@ export const markBeginning = (tx: Transaction) =>
  * shop that trades. Ids within JSON stay those of the original: a copied bill can be read, but not undone.
  */
 export async function repeatStretch(tx: Transaction, days: number, copies: number) {
-  // No trigger looks at single rows: the daily sums are copied with the lines, and the books are checked afterwards.
+  // No trigger looks at single rows: what triggers sum up is copied with the lines, and the books are checked afterwards.
   await tx.script('set local session_replication_role = replica')
   const numbered = ['purchase', 'sale', 'bill_return', 'repair_job', 'payment', 'expense']
   const series = await tx.list<{ prefix: string; last: number }>(sql`

@@ -93,8 +93,8 @@ export const leftOut = [
   // Ways in, and what guards them.
   'sign_in', 'sign_in_token', 'fingerprint_key', 'passkey_challenge', 'known_device', 'attempt', 'one_time_code',
   'password_request', 'credential_event',
-  // Summed up from the journal by a trigger: restored beside it, everything would count twice.
-  'ledger_day',
+  // Summed up by triggers: restored beside what they sum up, everything would count twice.
+  'ledger_day', 'bill_model',
   // The server's own housekeeping, and the provider's.
   'answered_request', 'later_job', 'upload_tally', 'missing_backup', 'assistant_use', 'catalogue_list', 'message_channel', 'migration',
   'shop_request',

@@ -3,7 +3,7 @@ import { sql } from '../core/database/database.ts'
 import { laterPayments } from '../money/debts.ts'
 import { labCharges } from '../repairs/job-sql.ts'
 import { testApp } from './shop.ts'
-import { listStockFaults } from './stock-books.ts'
+import { listStockFaults, listWrongLots } from './stock-books.ts'
 
 /** Fails unless a shop's books hold together: entries, stored balances, every khata as the sum of its parts, and stock as its goods. */
 export async function checkBooks(shop: string) {
@@ -80,6 +80,7 @@ export async function checkBooks(shop: string) {
     expect({ unmatched, unspent }).toEqual({ unmatched: [], unspent: [] })
     expect(payments).toEqual([])
     expect(await listStockFaults(tx, shop)).toEqual([])
+    expect(await listWrongLots(tx, shop)).toEqual([])
     expect({ unbalanced, accounts, khatas, debts, parts }).toEqual({
       unbalanced: [],
       accounts: [],

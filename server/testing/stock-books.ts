@@ -33,3 +33,15 @@ export const listStockFaults = (tx: Transaction, shop: string) =>
       from purchase where shop_id = ${shop}
     )
     select * from compared where kept <> coalesce(counted, 0)`)
+
+/** Every lot of units on a bill that its triggers keep otherwise than the bill's lines say. */
+export const listWrongLots = (tx: Transaction, shop: string) =>
+  tx.list(sql`
+    with kept as (select * from bill_model where shop_id = ${shop}),
+    counted as (
+      select line.shop_id, bill_id, model_id, count(*)::int, sum(agreed_paisa)::bigint, count(*) filter (where is_back)::int,
+        sum(case when is_back then agreed_paisa else 0 end)::bigint
+      from unit_on_bill line join device on device.shop_id = line.shop_id and device.id = device_id
+      where line.shop_id = ${shop} group by line.shop_id, bill_id, model_id
+    )
+    (table kept except table counted) union all (table counted except table kept)`)

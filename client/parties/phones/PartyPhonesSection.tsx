@@ -50,7 +50,7 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   }
   const close = () => setPaying(undefined)
   return (
-    <Section title={{ en: `${pick('unit.phones')} (${count})` }} help="party.units">
+    <Section title={{ en: `${pick('unit.phones')} (${formatWhole(count)})` }} help="party.units">
       {count === 0 ? (
         <Text text="unit.noPhones" size="sm" tone="muted" className="card p-4" />
       ) : (
@@ -88,7 +88,7 @@ function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneT
   const { pick } = useUiLanguage()
   const seesBuying = useIsOwnerOrManager()
   const counted = (count: number, agreed: number | false) =>
-    count && agreed !== false ? `${count} · ${formatWhole(agreed)}` : String(count)
+    count && agreed !== false ? `${formatWhole(count)} · ${formatWhole(agreed)}` : formatWhole(count)
   // The journey above counts only what was kept.
   const cameBack = (returned: number) =>
     returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`

@@ -29,7 +29,7 @@ export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: 
       {byModel(brand.models).map((model) => (
         <Group
           key={model.key}
-          title={`${model.name} × ${sumRupees(model.models.map(({ count }) => count))}`}
+          title={`${model.name} × ${formatWhole(sumRupees(model.models.map(({ count }) => count)))}`}
           models={model.models}
           onPay={(role) => onPay({ role, model_id: model.key })}
           isOpen={isOneModel || model.key === openModel}
@@ -104,8 +104,8 @@ function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   return (
     <span className={`block text-muted ${cls('sm')}`}>
       <Facts>
-        {bought.count > 0 && `${bought.count} ${pick('unit.boughtWord')}`}
-        {sold.count > 0 && `${sold.count} ${pick('unit.soldWord')}`}
+        {bought.count > 0 && `${formatWhole(bought.count)} ${pick('unit.boughtWord')}`}
+        {sold.count > 0 && `${formatWhole(sold.count)} ${pick('unit.soldWord')}`}
         {showsGive && (
           <span className="text-payable">{`${pick('unit.toGiveShort')} ${formatWhole(give)}`}</span>
         )}

@@ -31,7 +31,8 @@ export async function tidy(pool: pg.Pool) {
   // Otherwise the latest writes are counted only a second later.
   await pool.query('select pg_stat_force_next_flush()')
   // Also a table that only grows: an index answers by itself only for rows that a vacuum has seen. To clear the
-  // indexes of a large table of what is gone takes half a second, and waits for the night.
+  // indexes of a large table of what is gone takes half a second, and waits for the night. A new table has its turn early: until
+  // then it is planned for as if it were empty, and a few hundred bills may stand beside their fifty phones each.
   const isNight = shopClock(new Date()) < nightEnds
   const { rows: changed } = await pool.query<{ id: number; name: string; columns: string[]; waits: boolean }>(
     `
@@ -41,7 +42,8 @@ export async function tidy(pool: pg.Pool) {
     ) as columns
     from pg_stat_user_tables join pg_class on pg_class.oid = relid,
       lateral (select not $1 and reltuples > 200000 as waits) clearing
-    where greatest(n_mod_since_analyze, n_ins_since_vacuum, case when not waits then n_dead_tup end) > 500 + greatest(reltuples, 0) / 10`,
+    where greatest(n_mod_since_analyze, n_ins_since_vacuum, case when not waits then n_dead_tup end)
+      > case when reltuples < 0 then 50 else 500 + reltuples / 10 end`,
     [isNight],
   )
   // All of a large table at once would hold up the tills for a second. They come in between its parts, each of which looks at

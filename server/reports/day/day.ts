@@ -91,14 +91,15 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
 
 /** Each a `DayItem`. */
 const soldLines = (shop: string, period: Period) => sql`
-    select sale.id as invoice_id, label as name, qty,
+    select sale.id as invoice_id, label as name, sum(qty)::int as qty,
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
       case when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange' else
         case ${onCreditPaisa.sale} when 0 then ${paidInto} when sale.total_paisa then 'udhaar' else 'part' end
       end as how,
-      rupees(net_total_paisa) as amount, return_id is not null as returned
+      rupees(sum(net_total_paisa)) as amount, return_id is not null as returned
     from sale ${withAccount}
     join app_user on app_user.id = sale.user_id
     join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id and ${within(period, 'line.day')}
     where ${liveBills('sale', shop, period)}
-    order by sale.at desc, sale.no desc, sale.id, position`
+    group by sale.shop_id, sale.id, account.kind, app_user.name, label, unit_price_paisa, return_id is not null
+    order by sale.at desc, sale.no desc, sale.id, min(position)`

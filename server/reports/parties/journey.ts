@@ -101,8 +101,9 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
   const his = sql`shop_id = ${shop} and party_id = ${party} and day <= ${day} and voided_at is null`
   const phones = (bill: string, of: string, more = '') =>
     rawSql(`array(
-      select label from ${bill}_line line
-      where line.shop_id = dealing.shop_id and line.${bill}_id = ${of} and device_id is not null ${more} order by position
+      select case when count(*) > 1 then count(*) || ' × ' else '' end || label from ${bill}_line line
+      where line.shop_id = dealing.shop_id and line.${bill}_id = ${of} and device_id is not null ${more}
+      group by label order by min(position)
     )`)
   const bills = (bill: 'sale' | 'purchase') => sql`
     select ${bill}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phones(bill, 'dealing.id')} as labels,

@@ -15,8 +15,9 @@ export const partyPhones = subject((on) => {
   on.get('/parties/:id/units/due', { who: shopStaff }, listDue)
 })
 
-const isDue = sql`coalesce(debt.due_paisa, 0) > 0`
 const roles = { purchase: 'bought_from', invoice: 'sold_to' } as const
+const sides = { bought_from: 'purchase', sold_to: 'sale' } as const
+type Role = PartyUnitRow['role']
 
 async function readPartyUnits(
   tx: Transaction,
@@ -24,63 +25,135 @@ async function readPartyUnits(
   { id }: RequestTo<'GET /parties/:id/units'>,
 ): Promise<PartyUnits> {
   const { balance_paisa } = await readKhata(tx, shop, id)
-  const bought = await listOpen(tx, shop, id, 'bought_from')
-  const sold = await listOpen(tx, shop, id, 'sold_to')
-  const receivable = sumOf(sold, (deal) => deal.remaining_paisa)
-  const payable = sumOf(bought, (deal) => deal.remaining_paisa)
-  const open = new Map<string, Paisa>()
-  for (const { bill, model_id, remaining_paisa } of [...bought, ...sold]) {
-    const model = roles[bill.type] + model_id
-    open.set(model, (open.get(model) ?? 0) + remaining_paisa)
+  const open = {
+    bought_from: await listOpen(tx, shop, id, 'bought_from'),
+    sold_to: await listOpen(tx, shop, id, 'sold_to'),
   }
+  const sumOpen = (role: Role, model?: string) =>
+    sumOf(open[role], (part) => (!model || part.model_id === model ? part.paisa : 0))
+  const [receivable, payable] = [sumOpen('sold_to'), sumOpen('bought_from')]
   const models = await listModels(tx, shop, id)
   return {
-    models: models.map((model) => ({ ...model, open: toRupees(open.get(model.role + model.model_id) ?? 0) })),
+    models: models.map((model) => ({ ...model, open: toRupees(sumOpen(model.role, model.model_id)) })),
     receivable: toRupees(receivable),
     payable: toRupees(payable),
     other: toRupees(balance_paisa - receivable + payable),
   }
 }
 
-/** The phones on which money is still owed, oldest bill first. */
-async function listOpen(tx: Transaction, shop: string, party: string, role: PartyUnitRow['role']) {
-  const side = role === 'sold_to' ? 'sale' : 'purchase'
-  const deals = (await listUnitDeals(tx, shop, side, sql`bill.party_id = ${party} and ${isDue}`)).filter(
-    (deal) => deal.remaining_paisa > 0,
+/** What is still owed on a phone, or on all phones of a model on its bill. */
+interface OpenPart {
+  bill: Pick<UnitDeal['bill'], 'type' | 'id' | 'no'>
+  brand_id: string
+  model_id: string
+  paisa: Paisa
+  /** Of a single phone. */
+  line_id?: string
+  device_id?: string
+}
+
+interface OpenBill {
+  bill: OpenPart['bill']
+  total_paisa: Paisa
+  due_paisa: Paisa
+  has_return: boolean
+  models: { brand_id: string; model_id: string; agreed_paisa: Paisa; kept_paisa: Paisa }[]
+}
+
+type Choice = Omit<RequestTo<'GET /parties/:id/units/due'>, 'id' | 'role'>
+const isChosen = (choice: Choice) => (part: Choice) =>
+  (!choice.brand_id || part.brand_id === choice.brand_id) &&
+  (!choice.model_id || part.model_id === choice.model_id) &&
+  (!choice.line_id || part.line_id === choice.line_id)
+
+/**
+ * The oldest bill first. A dealer is owed for hundreds of lots of fifty phones alike: one by one they are looked at only
+ * where the money must be shared among them, or where some of a bill are chosen.
+ */
+async function listOpen(tx: Transaction, shop: string, party: string, role: Role, choice: Choice = {}) {
+  const side = rawSql(sides[role])
+  const bills = await listLong<OpenBill>(
+    tx,
+    sql`
+    select json_build_object('type', ${role === 'sold_to' ? 'invoice' : 'purchase'}::text, 'id', bill.id, 'no', bill.no) as bill,
+      bill.total_paisa, due_paisa, exists (
+        select from bill_return where shop_id = bill.shop_id and ${side}_id = bill.id and voided_at is null
+      ) as has_return, json_agg(json_build_object('brand_id', brand_id, 'model_id', model_id,
+        'agreed_paisa', lot.agreed_paisa, 'kept_paisa', lot.agreed_paisa - lot.returned_paisa)) as models
+    from ${side} bill
+    join debt on debt.shop_id = bill.shop_id and document_id = bill.id and due_paisa > 0
+    join bill_model lot on lot.shop_id = bill.shop_id and bill_id = bill.id
+    join model on model.id = model_id
+    where bill.shop_id = ${shop} and bill.party_id = ${party} and bill.voided_at is null
+      ${choice.line_id ? sql`and bill.id = (select ${side}_id from ${side}_line where shop_id = ${shop} and id = ${choice.line_id})` : noSql}
+    group by bill.shop_id, bill.id, due_paisa order by bill.day, bill.created_at`,
   )
+  const isWhole = ({ models }: OpenBill) =>
+    !choice.line_id && (models.every(isChosen(choice)) || !models.some(isChosen(choice)))
+  const parts = bills.map((bill) => (isWhole(bill) ? splitByModel(bill) : undefined))
+  const apart = bills.filter((_, at) => !parts[at]).map(({ bill }) => bill.id)
+  const phones = apart.length ? await listOpenPhones(tx, shop, role, apart) : []
+  return bills.flatMap(({ bill }, at) => parts[at] ?? phones.filter((phone) => phone.bill.id === bill.id))
+}
+
+/** Nothing where what is due falls on several models, or on other goods too: then it is shared phone by phone. */
+function splitByModel({
+  bill,
+  total_paisa,
+  due_paisa,
+  has_return,
+  models,
+}: OpenBill): OpenPart[] | undefined {
+  const part = ({ brand_id, model_id }: OpenBill['models'][number], paisa: Paisa) => [
+    { bill, brand_id, model_id, paisa },
+  ]
+  if (due_paisa === total_paisa && !has_return)
+    return models.flatMap((model) => part(model, model.agreed_paisa))
+  const [kept, ...others] = models.filter(({ kept_paisa }) => kept_paisa > 0)
+  const hasOnlyUnits = sumOf(models, ({ agreed_paisa }) => agreed_paisa) === total_paisa
+  return kept && !others.length && hasOnlyUnits ? part(kept, due_paisa) : undefined
+}
+
+async function listOpenPhones(
+  tx: Transaction,
+  shop: string,
+  role: Role,
+  bills: string[],
+): Promise<OpenPart[]> {
+  const deals = await listUnitDeals(tx, shop, sides[role], sql`bill.id = any(${bills}::uuid[])`)
+  const open = deals.filter((deal) => deal.remaining_paisa > 0)
   const units = await listLong<{ id: string; brand_id: string; model_id: string }>(
     tx,
     sql`
     select id, brand_id, model_id from device
-    where shop_id = ${shop} and id = any(${deals.map((deal) => deal.device_id)}::uuid[])`,
+    where shop_id = ${shop} and id = any(${open.map((deal) => deal.device_id)}::uuid[])`,
   )
-  const byId = new Map(units.map((unit) => [unit.id, unit]))
-  return deals.map((deal) => ({ ...byId.get(deal.device_id)!, ...deal }))
+  const byId = new Map(units.map(({ id, ...unit }) => [id, unit]))
+  return open.map(({ bill, line_id, device_id, remaining_paisa }) => ({
+    ...byId.get(device_id)!,
+    ...{ bill, line_id, device_id, paisa: remaining_paisa },
+  }))
 }
 
 async function listDue(
   tx: Transaction,
   asker: Asker,
-  { id, role, brand_id, model_id, line_id }: RequestTo<'GET /parties/:id/units/due'>,
+  { id, role, ...choice }: RequestTo<'GET /parties/:id/units/due'>,
 ): Promise<PartyUnitDue[]> {
   if (role === 'bought_from' && !mayManage(asker)) return []
-  const open = await listOpen(tx, asker.shop, id, role)
-  const isChosen = (deal: (typeof open)[number]) =>
-    (!brand_id || deal.brand_id === brand_id) &&
-    (!model_id || deal.model_id === model_id) &&
-    (!line_id || deal.line_id === line_id)
-  const shared = new Set(open.filter((deal) => !isChosen(deal)).map(({ bill }) => bill.id))
+  const open = await listOpen(tx, asker.shop, id, role, choice)
+  const shared = new Set(open.filter((part) => !isChosen(choice)(part)).map(({ bill }) => bill.id))
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
-  for (const { bill, device_id, remaining_paisa } of open.filter(isChosen)) {
+  for (const { bill, device_id, paisa } of open.filter(isChosen(choice))) {
     // Else the money would lower the other phones of the bill alike.
     const named = shared.has(bill.id) && { device_id }
-    const key = named ? bill.id + device_id : bill.id
+    const key = named ? `${bill.id} ${device_id}` : bill.id
     dues.set(key, {
       document_type: bill.type,
       document_id: bill.id,
       document_no: bill.no,
       ...named,
-      paisa: (dues.get(key)?.paisa ?? 0) + remaining_paisa,
+      paisa: (dues.get(key)?.paisa ?? 0) + paisa,
     })
   }
   return [...dues.values()].map(({ paisa, ...due }) => ({ ...due, remaining: toRupees(paisa) }))
@@ -94,15 +167,25 @@ async function listRows(
   const { shop } = asker
   // The order alone would tell a salesman what the shop still owes.
   const isFirst = mayManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
-  const place = sql`${isFirst}, day, created_at, bill_id, -position, id`
-  const last = sql`select ${place} from (${hisLines(shop, id)}) line where id = ${before}`
-  if (before && !(await tx.find(last))) throw new Refusal('not_found')
+  const billPlace = sql`${isFirst}, day, created_at, bill.id`
+  const place = sql`${billPlace}, -position, line.id`
+  const bills = sql`(${hisBills(shop, id)}) bill`
+  const last = (columns: Sql) =>
+    sql`select ${columns} from ${bills} join ${linesOfBill(shop)} where line.id = ${before}`
+  if (before && !(await tx.find(last(sql`line.id`)))) throw new Refusal('not_found')
+  const isModel = (shown: Sql) => (model_id ? sql`and (${shown}) = ${model_id}` : noSql)
+  // Each bill has a line at least, and the first may have been shown in part: no more of them are needed.
   const lines = await tx.list<{ id: string; bill_id: string }>(sql`
-    select line.id, bill_id from (${hisLines(shop, id)}) line
-    where true
-      ${model_id ? sql`and (select model_id from device where shop_id = ${shop} and id = device_id) = ${model_id}` : noSql}
-      ${before ? sql`and (${place}) < (${last})` : noSql}
-    order by ${isFirst} desc, day desc, created_at desc, bill_id desc, position, id desc limit ${rowsAtOnce}`)
+    select line.id, bill.id as bill_id from (
+      select * from ${bills}
+      where ${model_id ? sql`exists (select from bill_model where shop_id = ${shop} and bill_id = bill.id and model_id = ${model_id})` : sql`true`}
+        ${before ? sql`and (${billPlace}) <= (${last(billPlace)})` : noSql}
+      order by ${isFirst} desc, day desc, created_at desc, id desc limit ${rowsAtOnce + 1}
+    ) bill
+    join ${linesOfBill(shop)}
+    where true ${isModel(sql`select model_id from device where shop_id = ${shop} and id = device_id`)}
+      ${before ? sql`and (${place}) < (${last(place)})` : noSql}
+    order by ${isFirst} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${rowsAtOnce}`)
   const theirBills = sql`bill.id = any(${[...new Set(lines.map((line) => line.bill_id))]}::uuid[])`
   const deals = [
     ...(await listUnitDeals(tx, shop, 'purchase', theirBills)),
@@ -116,27 +199,36 @@ async function listRows(
   )
 }
 
-/** The lines of units on his live bills. */
-const hisLines = (shop: string, party: string) => {
-  const side = (name: 'purchase' | 'sale', role: string, agreed: string): Sql => sql`
-    select ${role}::text as role, line.id, bill.id as bill_id, bill.day, bill.created_at, position, device_id, ${isDue} as is_due,
-      return_id is not null as is_back, ${rawSql(agreed)} as agreed_paisa
-    from ${rawSql(name)} bill
-    join ${rawSql(name)}_line line on line.shop_id = bill.shop_id and line.${rawSql(name)}_id = bill.id and device_id is not null
-    left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
-    where bill.shop_id = ${shop} and bill.party_id = ${party} and bill.voided_at is null`
-  return sql`${side('purchase', 'bought_from', 'landed_cost_paisa')} union all ${side('sale', 'sold_to', 'net_total_paisa')}`
+/** His live bills with units on them. */
+const hisBills = (shop: string, party: string) => {
+  const of = (role: Role) => sql`
+    select ${role}::text as role, bill.id, bill.day, bill.created_at, coalesce(due_paisa, 0) > 0 as is_due
+    from ${rawSql(sides[role])} bill left join debt on debt.shop_id = bill.shop_id and document_id = bill.id
+    where bill.shop_id = ${shop} and bill.party_id = ${party} and bill.voided_at is null
+      and exists (select from bill_model where shop_id = bill.shop_id and bill_id = bill.id)`
+  return sql`${of('bought_from')} union all ${of('sold_to')}`
 }
 
-const listModels = (tx: Transaction, shop: string, party: string) =>
-  tx.list<Omit<PartyModel, 'open'>>(sql`
+/** To join to rows named `bill`. */
+const linesOfBill = (shop: string) => sql`lateral (
+  select id, position, device_id from purchase_line where shop_id = ${shop} and purchase_id = bill.id and role = 'bought_from'
+  union all
+  select id, position, device_id from sale_line where shop_id = ${shop} and sale_id = bill.id and role = 'sold_to'
+) line on device_id is not null`
+
+function listModels(tx: Transaction, shop: string, party: string) {
+  const lotsOf = (role: Role) => sql`
+    select ${role}::text as role, lot.* from ${rawSql(sides[role])} bill
+    join bill_model lot on lot.shop_id = bill.shop_id and bill_id = bill.id
+    where bill.shop_id = ${shop} and party_id = ${party} and voided_at is null`
+  return tx.list<Omit<PartyModel, 'open'>>(sql`
     with model_of as materialized (
-      select role, model_id, count(*)::int as count, count(*) filter (where is_back)::int as returned, sum(agreed_paisa) as paisa
-      from (${hisLines(shop, party)}) line join device on device.shop_id = ${shop} and device.id = device_id
-      group by role, model_id
+      select role, model_id, sum(count)::int as count, sum(returned)::int as returned, sum(agreed_paisa) as paisa
+      from (${lotsOf('bought_from')} union all ${lotsOf('sold_to')}) lot group by role, model_id
     )
     select role, brand_id, brand.name as brand_name, model_id, model.name as model_name, count, returned, rupees(paisa) as agreed
     from model_of join model on model.id = model_id join brand on brand.id = brand_id`)
+}
 
 type Described = Pick<
   PartyUnitRow,

@@ -1,9 +1,10 @@
 import { expect } from 'vitest'
 import type { Day } from '../../../contract/days.ts'
+import { rowsAtOnce } from '../../../contract/long-lists.ts'
 import { sumOf, toPaisa } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { BooksChecks } from '../../../contract/reports/checks.ts'
-import type { OpenBalances } from '../../../contract/reports/parties.ts'
+import type { OpenBalances, PartyUnitRow, PartyUnits } from '../../../contract/reports/parties.ts'
 import type { StockStatus } from '../../../contract/stock/devices.ts'
 import { sumMoney } from '../../books/cash-accounts.ts'
 import { sql } from '../../core/database/database.ts'
@@ -79,7 +80,29 @@ async function proveKhatas(owner: TestUser) {
     const his = items.filter(({ party_id }) => party_id === id)
     const open = sumOf(his, ({ amount, direction }) => toPaisa(amount) * (direction === 'get' ? 1 : -1))
     expect(open, name).toBe(toPaisa(balance))
+    await proveUnitsOf(owner, id)
   }
+}
+
+/** What is said of all units that were traded with him is what is said of them one by one. */
+async function proveUnitsOf(owner: TestUser, id: string) {
+  const { models } = await saved<PartyUnits>(owner.get(`/parties/${id}/units`))
+  const rows: PartyUnitRow[] = []
+  for (let next = ['']; next.length; ) {
+    const more = await saved<PartyUnitRow[]>(owner.get(`/parties/${id}/units/rows${next[0]}`))
+    rows.push(...more)
+    next = more.length === rowsAtOnce ? [`?before=${more.at(-1)!.id}`] : []
+  }
+  const sums = models.map(({ role, model_id, count, returned, agreed, open }) => {
+    const his = rows.filter((row) => row.role === role && row.model_id === model_id)
+    expect([count, returned]).toEqual([his.length, his.filter((row) => row.returned_at).length])
+    expect([agreed, open].map((amount) => toPaisa(amount!))).toEqual([
+      sumOf(his, (row) => toPaisa(row.agreed!)),
+      sumOf(his, (row) => toPaisa(row.remaining!)),
+    ])
+    return count
+  })
+  expect(sumOf(sums, Number)).toBe(rows.length)
 }
 
 /** Every paper that says something else than the ledger has booked for it, or than its units' places. */

@@ -87,7 +87,11 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
     await listTexts(
       tx,
       sql`
-      select ${rowColumns}, (select json_agg(json_build_object(${lineNames}) order by position) ${ofItsLines}) as lines
+      select ${rowColumns}, (
+          -- Fifty phones alike are named once.
+          select json_agg(json_build_object(${lineNames}) order by position)
+          from (select distinct on (label, device_id is null) label, device_id, position ${ofItsLines} order by label, device_id is null, position) line
+        ) as lines
       from sale ${withDebt('sale')}
       where ${status ? sql`${saleStatus} = ${status} and` : noSql} ${isUnpaid ? sql`debt.due_paisa > 0 and` : noSql}
         ${await nextRows(tx, shop, 'sale', before)}`,

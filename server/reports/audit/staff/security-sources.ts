@@ -35,8 +35,14 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     select line.* from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
     where sale.shop_id = ${shop} and ${isDatedBack} and ${happenedIn(period, 'sale.created_at')} and not (${within(period, 'sale.day')})
   )`
+  // A lot of fifty phones that went for less is one deed.
   const soldLines = (fields: Fields, where: Sql) => sql`
     select ${columns({
+      label: `case when count(*) > 1 then count(*) || ' × ' else '' end || label`,
+      ...Object.fromEntries(['ref', 'before', 'after', 'approved_by'].map((name) => [name, name])),
+      amount_paisa: 'sum(amount_paisa)',
+      link: 'min(link::text)',
+    })} from (select ${columns({
       label: 'line.label',
       ref: 'sale.no',
       approved_by: '(select name from app_user where id = sale.approved_by)',
@@ -47,7 +53,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     cross join lateral (
       select ${pricedBy} as user_id, created_at as at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0
     ) sale
-    where not is_void and ${where} and ${happenedIn(period, 'sale.at')}`
+    where not is_void and ${where} and ${happenedIn(period, 'sale.at')}) line
+    group by user_id, at, label, ref, before, after, approved_by`
 
   // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid. If it is
   // somebody else's now, counts on another day or has other goods, that stands there, and the difference beside it.

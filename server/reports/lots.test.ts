@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import type { PartyJourney, PartyUnits } from '../../contract/reports/parties.ts'
+import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { startShop, type TestUser } from '../testing/shop.ts'
+
+const read = <Answer>(user: TestUser, path: string) => saved<Answer>(user.get(path))
+
+test('a lot of phones alike is one line wherever the shop reads what it sold', async () => {
+  const { owner } = await startShop()
+  const shop = await addParty(owner, 'Madina Mobiles')
+  const phones = [await enterPhone(owner), await enterPhone(owner), await enterPhone(owner)]
+  const sale = await sell(owner, {
+    party_id: shop.id,
+    devices: phones.map((phone) => unitAt(phone, 44_000)),
+    misc: [{ description: 'Bag', qty: 1, unit_price: 100 }],
+    paid: 0,
+  })
+  const label = sale.lines[0]!.device_label!
+
+  expect(await read(owner, '/reports/day')).toMatchObject({
+    items: [
+      { name: label, qty: 3, amount: 132_000, returned: false },
+      { name: 'Bag', qty: 1, amount: 100 },
+    ],
+  })
+  expect(await read(owner, '/sales')).toMatchObject([
+    {
+      lines: [
+        { device_label: label, description: null },
+        { device_label: null, description: 'Bag' },
+      ],
+    },
+  ])
+  const { timeline } = await read<PartyJourney>(owner, `/shop-audit/parties/${shop.id}/journey`)
+  expect(timeline[0]!.devices).toEqual([{ label: `3 × ${label}` }])
+  // Sold under its asking price, a lot is one deed of whoever sold it.
+  expect(await read(owner, '/shop-audit/security?kind=below_asking')).toMatchObject({
+    rows: [{ label: `3 × ${label}`, before: 45_000, after: 44_000, amount: -3_000, ref: sale.no }],
+  })
+
+  // What came back is a line of its own.
+  await saved(
+    owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }),
+  )
+  expect(await read(owner, '/reports/day')).toMatchObject({
+    items: [{ qty: 1, returned: true }, { qty: 2, returned: false }, { name: 'Bag' }],
+  })
+})
+
+test("a person's phones are counted by lots: after part payments, returns, corrected prices and models, and deleted bills", async () => {
+  const { owner } = await startShop()
+  const importer = await addParty(owner, 'Karachi Importers')
+  const lot = async (count: number, cost: number, more = {}) =>
+    buy(owner, {
+      party_id: importer.id,
+      devices: await Promise.all(Array.from({ length: count }, () => phoneLine(cost))),
+      ...more,
+    })
+  const open = async () => {
+    const { models, payable } = await read<PartyUnits>(owner, `/parties/${importer.id}/units`)
+    return [
+      payable,
+      ...models.map(({ model_name, count, returned, agreed, open }) => [
+        model_name,
+        count,
+        returned,
+        agreed,
+        open,
+      ]),
+    ]
+  }
+  const first = await lot(3, 20_000, { paid: 15_000 })
+  const mistake = await lot(2, 99_000)
+  await saved(owner.post(`/purchases/${mistake.id}/void`, { reason: 'Typed twice' }))
+  expect(await open()).toEqual([45_000, ['Galaxy A15', 3, 0, 60_000, 45_000]])
+
+  await saved(owner.post('/returns/purchase', { purchase_id: first.id, line_ids: [first.lines[0]!.id] }))
+  expect(await open()).toEqual([25_000, ['Galaxy A15', 3, 1, 60_000, 25_000]])
+
+  // Of two models, and with other goods on the bill, the rest is shared among the phones.
+  const [a05] = await read<{ id: string; brand_id: string }[]>(owner, '/catalogue/models?q=Galaxy%20A05')
+  await saved(
+    owner.patch(`/devices/${first.lines[1]!.device_id}`, { model_id: a05!.id, brand_id: a05!.brand_id }),
+  )
+  expect((await open()).slice(1).sort()).toEqual([
+    [expect.stringContaining('A05'), 1, 0, 20_000, 12_500],
+    ['Galaxy A15', 2, 1, 40_000, 12_500],
+  ])
+})
