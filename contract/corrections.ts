@@ -24,6 +24,7 @@ const DeleteBlockerCode = z.enum([
   'on_approval',
   'sold',
   'returned_to_supplier',
+  'in_branch',
   'not_in_shop',
   'reserved',
   'fitted',

@@ -113,8 +113,11 @@ export interface MovedUnit {
   amount_paisa: Paisa | null
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
-  /** The latest move since, other than on the shelf itself, that was not undone. Null: it is where the document put it. */
-  moved_on: { type: EntryType | null; id: string | null; no: string | null } | null
+  /**
+   * The latest move since that was not undone, other than on the shelf itself or to a branch from which it came back at the same
+   * cost. Null: it is where the document put it.
+   */
+  moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
 
 /** For the blockers of a document, and for undoing it. */
@@ -127,11 +130,20 @@ export async function listMovedUnits(
 ): Promise<MovedUnit[]> {
   const events = await tx.list<Omit<MovedUnit, 'unit'> & { device_id: string }>(sql`
     select device_id, seq, type, day, before, amount_paisa, json_build_object('type', document_type, 'id', document_id, 'no', document_no) as document, (
-      select json_build_object('type', later.document_type, 'id', later.document_id, 'no', later.document_no)
+      select json_build_object('type', later.document_type, 'id', later.document_id, 'no', later.document_no, 'to_shop', later.data ->> 'to_shop')
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
         and later.from_status <> later.to_status
         and not (later.from_status = any(${shelfStatuses}) and later.to_status = any(${shelfStatuses}))
+        and not (event.to_status = any(${shelfStatuses}) and later.round = event.round and case later.type
+          when 'transferred_in' then later.amount_paisa = (later.before ->> 'cost_paisa')::bigint
+          when 'transferred_out' then exists (
+            select from device_event back
+            where back.shop_id = later.shop_id and back.device_id = later.device_id and back.seq > later.seq
+              and back.type = 'transferred_in' and back.round = later.round
+          )
+          else false
+        end)
       order by later.seq desc limit 1
     ) as moved_on
     from device_event event

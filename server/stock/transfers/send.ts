@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
+import { isOnShelf } from '../../../contract/stock/values.ts'
 import { carryItem } from '../../accessories/carry.ts'
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
@@ -207,7 +208,9 @@ export async function sendBack(
 ) {
   const left = await listMovedUnits(tx, home.shop, sent.id)
   const came = await listMovedUnits(tx, branch.shop, sent.id)
-  const movedOn = [...came, ...left].find(({ moved_on }) => moved_on)
+  // What was deleted since stands nowhere.
+  const movedOn =
+    [...came, ...left].find(({ moved_on }) => moved_on) ?? came.find(({ unit }) => !isOnShelf(unit.status))
   const [itemGone] = await listItemBlockers(tx, branch.shop, sent.id)
   const what = movedOn ? nameOf(movedOn.unit) : itemGone?.phone
   if (what) throw new Refusal('moved_on_in_branch', { what })

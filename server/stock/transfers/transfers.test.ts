@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
@@ -153,6 +154,53 @@ test('a phone that comes back from a branch is in the round that it left, and go
     }),
   )
   for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
+test('a purchase is held by a phone that is in a branch, and free again when that has come back as it left', async () => {
+  const { shop, branch, owner, phone, bought } = await stockedShops()
+  const line = (cost: number) =>
+    phoneLine(cost, { brand_id: phone.brand_id, model_id: phone.model_id, imei1: phone.imei1 })
+  const blockers = async (id = bought.id) => (await owner.get(`/delete-check/purchase/${id}`)).body.blockers
+  const sent = await sendTo(owner, branch.id, phone.id)
+  expect(await blockers()).toMatchObject([
+    { code: 'in_branch', who: 'Bilal Mobiles Township', ref: 'BT-000001', to: `/transfers/${sent.id}` },
+  ])
+  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
+  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const back = await sendTo(branch.owner, shop.id, there)
+  expect(await blockers()).toEqual([])
+
+  // Corrected, and deleted for good.
+  const corrected = await saved<Purchase>(
+    owner.post(`/purchases/${bought.id}/replace`, {
+      kind: 'supplier',
+      party_id: bought.party_id,
+      devices: [await line(40_000)],
+      paid: 0,
+      reason: 'Wrong price',
+    }),
+  )
+  expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
+    status: 'in_stock',
+    cost_price: 40_000,
+  })
+  await saved(owner.post(`/purchases/${corrected.id}/void`, { reason: 'Never came' }))
+  expect((await branch.owner.post(`/transfers/${back.id}/undo`, { reason: 'Ours' })).code).toBe(
+    'moved_on_in_branch',
+  )
+  for (const { id } of [shop, branch]) await checkBooks(id)
+
+  // A repair in the branch made it dearer: that cost would stay behind.
+  const again = await buy(owner, { devices: [await line(39_000)] })
+  const repaired = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const job = await saved<{ id: string }>(
+    branch.owner.post('/repairs', { device_id: repaired, fault_text: 'Speaker' }),
+  )
+  await saved(branch.owner.post(`/repairs/${job.id}/status`, { status: 'repaired' }))
+  await saved(branch.owner.post(`/repairs/${job.id}/deliver`, { outside_cost: 500 }))
+  await sendTo(branch.owner, shop.id, repaired)
+  expect(await blockers(again.id)).toMatchObject([{ code: 'went_out_and_back' }])
+  await checkBooks(shop.id)
 })
 
 test('one that came back before this release is in its old round after the update', async () => {

@@ -52,12 +52,14 @@ const codes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
   on_loan: 'on_loan',
   with_customer_for_approval: 'on_approval',
   returned_to_supplier: 'returned_to_supplier',
+  transferred: 'in_branch',
 }
 
 const pages: Record<string, (id: string | null) => string> = {
   invoice: (id) => `/sales/${id}`,
   repair: (id) => `/repairs/${id}`,
   loan: () => '/loans',
+  branch_transfer: (id) => `/transfers/${id}`,
 }
 
 /** Why a unit is not free to leave with the document that brought it. */
@@ -70,7 +72,7 @@ export function whatHolds({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
     {
       ...about,
       code: codes[unit.status] ?? 'not_in_shop',
-      who: unit.current_party_name,
+      who: moved_on.to_shop ?? unit.current_party_name,
       ref: moved_on.no,
       to: pages[moved_on.type ?? '']?.(moved_on.id) ?? about.to,
     },
