@@ -25,5 +25,8 @@ export function isNumber(no: Sql, typed: string): Sql {
   const [, prefix = '', number] = /^#?\s*(.*?)[\s-]*(\d{1,9})$/.exec(foldDigits(typed.trim())) ?? []
   if (!number) return sql`false`
   const rest = `-${inFull(Number(number))}`
-  return prefix ? sql`${no} = ${prefix.toUpperCase() + rest}` : sql`${no} like ${`%${rest}`}`
+  return prefix
+    ? sql`${no} = ${prefix.toUpperCase() + rest}`
+    : // The first test is for the index.
+      sql`right(${no}, 6) = ${rest.slice(-6)} and ${no} like ${`%${rest}`}`
 }

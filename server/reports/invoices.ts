@@ -26,9 +26,10 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const isMeant = filter.q ? isNumber(sql`no`, filter.q) : sql`false`
   if (filter.q) candidates.push(...listFound(asker, filter, { fits: () => isMeant }))
   const meantFirst = sql`case when ${isMeant} then 0 else 1 end`
+  const named = filter.q ? whatIsNamed(shop, filter.q) : noSql
   // Names and goods are looked up only for the rows that are shown.
   const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
-    select coalesce(json_agg(json_build_object(
+    ${named} select coalesce(json_agg(json_build_object(
       'id', id, 'kind', kind, 'no', no, 'date', day, 'ref_id', ref_id, 'total', rupees(total), 'due', rupees(due), 'state', state,
       'party_name', (select name from party where shop_id = ${shop} and id = shown.party_id),
       'ref_no', coalesce(
@@ -39,7 +40,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
     from (select * from (${joinSql(candidates, ' union ')}) candidate order by ${meantFirst}, ${newest}) shown`)
   const owed = joinSql(listFound(asker, filter, { onlyOwed: sql`and debt.due_paisa > 0` }), ' union all ')
   const dues = await tx.one<{ to_get: number; to_give: number }>(sql`
-    select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
+    ${named} select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
       rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give
     from (${owed}) bill`)
   return { rows, ...dues }
@@ -49,7 +50,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
 function listFound(
   asker: Asker,
   filter: Filter,
-  { onlyOwed = noSql, fits = (table: Table) => fitsFilter(asker.shop, table, filter) } = {},
+  { onlyOwed = noSql, fits = (table: Table) => fitsFilter(table, filter) } = {},
 ) {
   const { shop } = asker
   const where = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(table)}`
@@ -103,25 +104,38 @@ function goodsShown(shop: string) {
 }
 
 /** A search looks through all days. */
-function fitsFilter(shop: string, table: Table, { q, date_from, date_to }: Filter): Sql {
+function fitsFilter(table: Table, { q, date_from, date_to }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return sql`${bill}.day between ${date_from ?? '-infinity'} and ${date_to ?? 'infinity'}`
-  const number = foldDigits(q)
-    .replace(/(\d)-(?=\d)|\s/g, '$1')
-    .toLowerCase()
-  const linesWithUnit = (
-    of: 'sale' | 'purchase',
-  ) => sql`${rawSql(of)}_line where shop_id = ${shop} and device_id in (
-    select id from device where shop_id = ${shop} and strpos(lower(concat_ws(' ', imei1, imei2, serial)), ${number}) > 0)`
+  const number = inNumbers(q)
   const holdsUnit = {
-    sale: sql`sale.id in (select sale_id from ${linesWithUnit('sale')})`,
-    purchase: sql`purchase.id in (select purchase_id from ${linesWithUnit('purchase')})`,
+    sale: sql`sale.id in (select bill_id from sold)`,
+    purchase: sql`purchase.id in (select bill_id from bought)`,
     bill_return: sql`id in (
-      select return_id from bill_return_line where shop_id = ${shop}
-        and coalesce(sale_line_id, purchase_line_id) in (select id from ${linesWithUnit('sale')} union all select id from ${linesWithUnit('purchase')}))`,
+      select return_id from bill_return_line line
+      where line.shop_id = bill_return.shop_id and coalesce(sale_line_id, purchase_line_id) in (select id from sold union all select id from bought))`,
     repair_job: sql`strpos(lower(imei), ${number}) > 0`,
   }
-  return sql`(strpos(lower(no), ${number}) > 0 or ${isNumber(sql`no`, q)}
-    or ${bill}.party_id in (select id from party where shop_id = ${shop} and ${partyMatches(q)})
+  return sql`(strpos(no, ${number.toUpperCase()}) > 0 or ${isNumber(sql`no`, q)} or ${bill}.party_id in (select id from people)
     ${number.length >= 4 ? sql`or ${holdsUnit[table]}` : noSql})`
+}
+
+const inNumbers = (q: string) =>
+  foldDigits(q)
+    .replace(/(\d)-(?=\d)|\s/g, '$1')
+    .toLowerCase()
+
+/** Whose bills `fitsFilter` finds, and the lines with a unit of that number: looked up once for all kinds of bills. */
+function whatIsNamed(shop: string, q: string): Sql {
+  const number = inNumbers(q)
+  const linesWithUnit = (of: 'sale' | 'purchase') => sql`(
+    select id, ${rawSql(of)}_id as bill_id from ${rawSql(of)}_line
+    where shop_id = ${shop} and device_id = any(array(select id from unit)))`
+  return sql`
+    with people as materialized (select id from party where shop_id = ${shop} and ${partyMatches(q)}),
+    unit as materialized (
+      select id from device where shop_id = ${shop} and strpos(search, ${number}) > 0
+        and strpos(lower(concat_ws(' ', imei1, imei2, serial)), ${number}) > 0
+    ),
+    sold as materialized ${linesWithUnit('sale')}, bought as materialized ${linesWithUnit('purchase')}`
 }

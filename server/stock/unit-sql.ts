@@ -105,8 +105,11 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
   )
 }
 
+/** By which people a unit is found. */
+type Whose = 'anybody' | 'buyer' | 'nobody'
+
 /** Each word stands in its numbers, its shelf, its brand or model, or the name or mobile number of its seller or holder. */
-export const holdsWords = (shop: string, q: string, whose: 'anybody' | 'buyer' = 'anybody') =>
+export const holdsWords = (shop: string, q: string, whose: Whose = 'anybody') =>
   joinSql([sql`true`, ...wordsOf(q).map((word) => hasWord(shop, word, whose))], ' and ')
 
 function wordsOf(q: string): string[] {
@@ -117,18 +120,24 @@ function wordsOf(q: string): string[] {
   return foldDigits(q.toLowerCase()).split(/\s+/).filter(folded).slice(0, 8)
 }
 
-function hasWord(shop: string, word: string, whose: 'anybody' | 'buyer'): Sql {
-  const digits = /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
+const digitsOf = (word: string) =>
+  /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
+
+/** A few digits are the end of an IMEI: among thousands of people they would also fit somebody's phone. */
+const mayBePhone = (digits: string) => (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14
+
+/** Whether people are looked for by it, too. */
+export const mayNameSomebody = (q: string) =>
+  wordsOf(q).some((word) => !digitsOf(word) || mayBePhone(digitsOf(word)))
+
+function hasWord(shop: string, word: string, whose: Whose): Sql {
+  const digits = digitsOf(word)
   const named = (table: 'brand' | 'model') => sql`or device.${rawSql(table)}_id in (
     select id from ${rawSql(table)} where (shop_id = ${shop} or shop_id is null) and strpos(key, ${word}) > 0
   )`
-  // A few digits are the end of an IMEI: among thousands of people they would also fit somebody's phone.
-  const person = digits
-    ? (digits.length >= 7 || digits.startsWith('03')) &&
-      digits.length < 14 &&
-      sql`strpos(party.digits, ${digits}) > 0`
-    : partyIsCalled(word)
-  const people = person && sql`(select id from party where shop_id = ${shop} and ${person})`
+  const person = digits ? mayBePhone(digits) && sql`strpos(party.digits, ${digits}) > 0` : partyIsCalled(word)
+  const people =
+    whose !== 'nobody' && person && sql`(select id from party where shop_id = ${shop} and ${person})`
   // A box may part an IMEI by hyphens; a shelf has its own.
   const number = digits.length > 4 && digits !== word && sql`or strpos(device.search, ${digits}) > 0`
   return sql`(strpos(device.search, ${word}) > 0 ${number || noSql}

@@ -34,6 +34,8 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   await owner.patch(`/parties/${ali.id}`, { phone: '03001234567' })
   for (const number of ['0300 1234567', '+92 300 1234567', '\u202a+92 300-1234567\u202c'])
     expect(await find(number), number).toEqual([cables.no, his.no])
+  // No phone has these digits: they are the end of his number.
+  expect(await find('4567')).toEqual([cables.no])
   expect([await find(other.no), await find(`https://shop.example/b/${public_token}`)]).toEqual([
     [other.no],
     [other.no],
@@ -55,6 +57,18 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     id: edited.id,
     no: edited.no,
   })
+
+  // The phone came back, and its cable may still come.
+  const [another] = (await buy(owner, { devices: [await phoneLine()] })).lines
+  const both = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitAt({ id: another!.device_id! }, 45_000)],
+    misc: [piecesOf(cable, 1, 300)],
+  })
+  await saved(
+    owner.post('/returns/sale', { invoice_id: both.id, line_ids: [both.lines[0]!.id], settlement: 'refund' }),
+  )
+  expect(await find('ali')).toEqual([both.no, edited.no, his.no])
 
   for (const code of [his.no.toLowerCase(), `https://shop.example/b/${public_token}`])
     expect((await owner.get(`/barcodes/lookup?code=${encodeURIComponent(code)}`)).body, code).toMatchObject({

@@ -1,10 +1,10 @@
 import { foldDigits } from '../../../contract/search.ts'
 import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { mostSold } from '../../../contract/trade/values.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, noSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { partyMatches } from '../../parties/parties.ts'
-import { holdsWords } from '../../stock/unit-sql.ts'
+import { partyIsCalled } from '../../parties/parties.ts'
+import { holdsWords, mayNameSomebody } from '../../stock/unit-sql.ts'
 import { goodsOf, isKept, isLive } from '../bill-sql.ts'
 import { findSaleOf, numberOfCode } from '../paper/codes.ts'
 
@@ -17,40 +17,29 @@ export async function listSoldGoods(
   { shop }: Asker,
   request: RequestTo<'GET /returns/sold'>,
 ) {
-  const q = request.q && (await numberOfCode(tx, shop, request.q))
-  const end = /^\d{4,14}$/.test(foldDigits(q ?? '')) ? `%${foldDigits(q!)}` : null
-  const meant = q && (await findSaleOf(tx, shop, q))
-  const isMeant = sql`sale.id = ${meant ? meant.id : null}`
-  const isKeptBill = sql`sale.shop_id = ${shop} and ${isLive('sale')} and not is_returned`
+  const q = (request.q && (await numberOfCode(tx, shop, request.q))) ?? ''
+  const end = /^\d{4,14}$/.test(foldDigits(q)) ? `%${foldDigits(q)}` : null
   const units = sql`
     select case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end, device.id, device.last_event_at
-    from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${holdsWords(shop, q, 'buyer')}` : sql``}
+    from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${isFound(shop, q)}` : noSql}
     order by 1, last_event_at desc limit ${q ? mostSold : 30}`
-  const bills = sql`
-    select case when ${isMeant} then 0 else 2 end, id, at from sale
-    where ${isKeptBill} and (${isMeant} or (
-      party_id in (select id from party where shop_id = ${shop} and ${partyMatches(q ?? '')})
-      -- Asked of his few bills alone: as "not exists" it would first collect the units of all years.
-      and (select count(device_id) from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id) = 0
-    ))
-    order by 1, at desc limit ${mostSold}`
   return listLong<SoldGoods>(
     tx,
     sql`
-    with found (rank, sale_id, device_id, title, imei, paisa) as (
-      select unit.rank, line.sale_id, unit.id, line.label, device.imei1, line.net_total_paisa
+    -- Looked up once, for phones and bills alike.
+    with buyer as materialized (select id from party where shop_id = ${shop} and ${partyIsCalled(q)}),
+    phone (rank, sale_id, device_id, title, imei, paisa, day) as materialized (
+      select unit.rank, line.sale_id, unit.id, line.label, device.imei1, line.net_total_paisa, line.day
       from (${units}) unit (rank, id, at)
       join device on device.shop_id = ${shop} and device.id = unit.id
       cross join lateral (
-        select sale_id, label, net_total_paisa from sale_line line
+        select sale_id, label, net_total_paisa, day from sale_line line
         where line.shop_id = ${shop} and line.device_id = unit.id and ${isKept} order by day desc limit 1
       ) line
-      ${
-        q
-          ? sql`union all select bill.rank, sale.id, null, ${goodsOf('sale')}, null, total_paisa - returned_paisa
-        from (${bills}) bill (rank, id, at) join sale on sale.shop_id = ${shop} and sale.id = bill.id`
-          : sql``
-      }
+    ),
+    found as (
+      select rank, sale_id, device_id, title, imei, paisa from phone
+      ${q ? await listBills(tx, shop, q) : noSql}
     )
     select sale.id as bill_id, sale.no, sale.day as date, device_id, title, imei, rupees(paisa) as total,
       party.name as party_name, party.phone as party_phone
@@ -58,4 +47,35 @@ export async function listSoldGoods(
     left join party on party.shop_id = ${shop} and party.id = sale.party_id
     order by rank, sale.at desc, title limit ${mostSold}`,
   )
+}
+
+/** Of several words one may be the buyer's, and another the phone's own. */
+function isFound(shop: string, q: string): Sql {
+  if (!mayNameSomebody(q)) return holdsWords(shop, q, 'nobody')
+  return sql`(device.current_party_id in (select id from buyer) or ${holdsWords(shop, q, /\s/.test(q) ? 'buyer' : 'nobody')})`
+}
+
+/** More than these have no place in the list, however many of them hold phones: these stand there, too. */
+const mostLookedAt = 10 * mostSold
+
+async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql> {
+  const isKeptBill = sql`sale.shop_id = ${shop} and ${isLive('sale')} and not is_returned`
+  const meant = await findSaleOf(tx, shop, q)
+  const bill = (rank: number) => sql`
+    union all select ${rank}::int, sale.id, null, ${goodsOf('sale')}, null, total_paisa - returned_paisa from sale`
+  // A few digits are some of his number only where no phone has them.
+  const buyers = sql`select id from buyer ${mayNameSomebody(q) ? noSql : sql`where not exists (select from phone)`}`
+  // What is older than a hundred phones would not be shown. An array, so that an index finds his bills.
+  return sql`
+    ${meant ? sql`${bill(0)} where ${isKeptBill} and id = ${meant.id}` : noSql}
+    ${bill(2)} where ${isKeptBill} and id in (
+      select id from (
+        select id, at from sale
+        where ${isKeptBill} and party_id = any(array(${buyers}))
+          and day >= (select case when count(*) = ${mostSold} then min(day) else '-infinity' end from phone)
+        order by at desc limit ${mostLookedAt}
+      ) latest
+      where (select count(device_id) from sale_line line where line.shop_id = ${shop} and sale_id = latest.id and ${isKept}) = 0
+      order by at desc limit ${mostSold}
+    )`
 }
