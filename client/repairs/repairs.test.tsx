@@ -155,14 +155,18 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
     'PATCH /repairs/:id': undefined,
   })
   await tap(button(/^It is fixed/))
-  // At the other bench the panel is taken off, a flex put on, and the work costs more.
-  job = { ...job, parts: [glass, flex], labour: 800 }
+  // Both put another price on the glass. At the other bench the panel is taken off, a flex put on, and the work costs more.
+  type(screen.getAllByLabelText('Price')[0]!, '50')
+  job = { ...job, parts: [{ ...glass, unit_price: 70 }, flex], labour: 800 }
   await tap(button('+ Part'))
   type(screen.getAllByLabelText('Part').at(-1)!, 'mic')
   await tap(button('Save'))
   const typed = { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 }
   await vi.waitFor(() =>
-    expect(writes(requests).map(({ body }) => body)).toEqual([[glass, typed, flex], { labour: 800 }]),
+    expect(writes(requests).map(({ body }) => body)).toEqual([
+      [{ ...glass, unit_price: 50 }, typed, flex],
+      { labour: 800 },
+    ]),
   )
 })
 

@@ -96,21 +96,15 @@ export function planCredits(oldestFirst: Open[], covers: Cover[]) {
   return uses
 }
 
-/**
- * What a new charge of that side finds on the khata: the money and credits that pay it by themselves. Below 0 there are none,
- * and so much is owed there already.
- */
+/** What a new charge of that side finds on the khata: the money and credits that pay it by themselves. */
 export function findAhead(oldestFirst: Open[], direction: Direction): Paisa {
-  const charge: Open = { id: 'new', kind: 'charge', direction, paisa: Number.MAX_SAFE_INTEGER }
-  const items = [...oldestFirst, charge]
+  const items: Open[] = [
+    ...oldestFirst,
+    { id: 'new', kind: 'charge', direction, paisa: Number.MAX_SAFE_INTEGER },
+  ]
   const { covers } = followFreeMoney(items)
-  const open = new Map(items.map(({ id, paisa }) => [id, paisa]))
-  for (const { document_id, amount_paisa } of [...covers, ...planCredits(items, covers)])
-    open.set(document_id, open.get(document_id)! - amount_paisa)
-  const owed = oldestFirst.filter(
-    (item) => item.direction === direction && (item.kind === 'bill' || item.kind === 'charge'),
-  )
-  return charge.paisa - open.get(charge.id)! - sumOf(owed, ({ id }) => open.get(id)!)
+  const paid = [...covers, ...planCredits(items, covers)].filter(({ document_id }) => document_id === 'new')
+  return sumOf(paid, ({ amount_paisa }) => amount_paisa)
 }
 
 /**

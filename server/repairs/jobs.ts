@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import { toRupees } from '../../contract/money.ts'
+import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
 import { stageOf } from '../../contract/repairs/values.ts'
 import { foldDigits } from '../../contract/search.ts'
@@ -76,11 +76,16 @@ export async function readWholeJob(tx: Transaction, reader: Reader, id: string):
 }
 
 export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids: string[]) {
-  const found = await tx.list<Omit<WholeJob, 'at_lab' | 'khata'>>(sql`
+  const found = await tx.list<Omit<WholeJob, 'at_lab' | 'khata'> & Khata>(sql`
     select ${rowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${paidInAll}) as paid, rupees(taken_before_paisa) as taken_before,
-      rupees(coalesce(due_paisa, 0)) as due, rupees(coalesce(credit_paisa, 0)) as credit, (
+      rupees(coalesce(due_paisa, 0)) as due, rupees(coalesce(credit_paisa, 0)) as credit, balance_paisa, (
+        select coalesce(sum(greatest(0, case when unfixed_on is not null then 0 when total_paisa > 0 then total_paisa else estimate_paisa end - advance_paisa)), 0)::bigint
+        from repair_job earlier
+        where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null
+          and earlier.created_at < repair_job.created_at
+      ) as promised_paisa, (
         select coalesce(json_agg(json_build_object(
           'description', description, 'accessory_id', item_id, 'qty', qty, 'unit_price', rupees(unit_price_paisa)
         ) order by position), '[]')
@@ -97,13 +102,27 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
       ) as status_log
     from ${jobsWithKhata} where repair_job.shop_id = ${shop} and repair_job.id = any(${ids}::uuid[])`)
   const jobs: WholeJob[] = []
-  for (const job of found) {
+  for (const { balance_paisa, promised_paisa, ...job } of found) {
     const at_lab = job.trips.find(({ status }) => status === 'at_lab') ?? null
     const isOpen = job.party_id && stageOf(job.status) !== 'given'
-    const khata = isOpen ? findAhead((await readFreeMoney(tx, shop, job.party_id!)).items, 'in') : 0
+    const khata = isOpen ? await readAhead(tx, shop, job.party_id!, { balance_paisa, promised_paisa }) : 0
     jobs.push({ ...job, at_lab, khata: toRupees(khata) })
   }
   return jobs
+}
+
+interface Khata {
+  /** What the customer owes in all. */
+  balance_paisa: Paisa
+  /** What his open jobs that came before this one will take of his credit: it is told to him once. */
+  promised_paisa: Paisa
+}
+
+async function readAhead(tx: Transaction, shop: string, party: string, khata: Khata): Promise<Paisa> {
+  const credit = 0 - khata.balance_paisa
+  if (credit <= 0) return credit
+  const { items } = await readFreeMoney(tx, shop, party)
+  return Math.max(0, Math.min(credit, findAhead(items, 'in')) - khata.promised_paisa)
 }
 
 /** Staff, not to be mixed up with parties of the kind `technician`: those are labs. */

@@ -119,17 +119,27 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   expect(await job.read()).toMatchObject({ khata: 2_000, paid: 500 })
   expect(await job.seen()).toMatchObject({ bill: 2_800, paid: 2_500, left: 300 })
   expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(/Advance.*2,500.*Left to pay.*300/s)
+  // No rupee is promised to two phones: the one that came first has it.
+  const second = await take({ estimate: 1_800 })
+  expect(await second.seen()).toMatchObject({ paid: 0, left: 1_800 })
   await job.bill(1_000)
   expect(await job.seen()).toMatchObject({ bill: 1_000, paid: 1_000, left: 0 })
+  expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
   await job.become('repaired')
   await saved(job.post('deliver', { paid: 0 }))
   expect(await job.read()).toMatchObject({ khata: 0, paid: 1_000, due: 0 })
   expect(await balanceOf(zain)).toBe(-1_500)
+  expect((await second.read()).khata).toBe(1_500)
+  await saved(second.post('cancel', { reason: 'He took it back' }))
 
   // A bill at the counter takes it only when somebody adjusts it; until then it would still pay a repair.
   await sell(owner, { party_id: zain.id, misc: [piecesOf(cable, 5, 400)], paid: 0 })
   const next = await take({ advance: 300 })
   expect((await next.read()).khata).toBe(-500)
+  // Nor is money his own that he owes as len-den.
+  await pay(zain, 'in', 1_000)
+  await saved(owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 800, is_lending: true }))
+  expect((await next.read()).khata).toBe(-300)
   await checkBooks(id)
 })
 

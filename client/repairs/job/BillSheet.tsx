@@ -67,7 +67,8 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
 
   const bill = useMutation({
     async mutationFn(isFixed: boolean) {
-      const { data: now = job } = await readAgain()
+      // Unread, what another has put on the bill would be lost.
+      const { data: now = job } = await readAgain({ throwOnError: true })
       const together = withOthers(parts, seen, now.parts)
       const work = typedLabour ?? labourOf(now, together)
       // The first write alone makes it a saved bill: a second try must still send the same.

@@ -33,23 +33,26 @@ export function named(line: Line, description: string, items: ItemRow[]): Line {
 }
 
 /**
- * Two can work on one phone. What the other has put on the bill or taken off it since this one was opened stays so: `seen` is
- * the bill as it was then, `now` as it is.
+ * Two can work on one phone. A line that this one has left as he found it is as the other has left it meanwhile; what he has
+ * changed is his. `seen` is the bill as he found it, `now` as it is.
  */
 export function withOthers(mine: RepairPart[], seen: RepairPart[], now: RepairPart[]): RepairPart[] {
-  const takenOff = without(seen, now)
-  const putOn = without(without(now, seen), without(mine, seen))
-  return [...without(mine, takenOff), ...putOn]
-}
-
-/** Of two that are alike, one takes away one. */
-function without(parts: RepairPart[], others: RepairPart[]) {
-  const gone = others.map(contentOf)
-  return parts.filter((part) => {
-    const at = gone.indexOf(contentOf(part))
-    if (at >= 0) gone.splice(at, 1)
-    return at < 0
+  const [his, found, others] = [byName(mine), byName(seen), byName(now)]
+  return [...new Set([...his.keys(), ...others.keys()])].flatMap((name) => {
+    const isLeft = contentOf(his.get(name)) === contentOf(found.get(name))
+    return (isLeft ? others : his).get(name) ?? []
   })
 }
-const contentOf = ({ description, accessory_id, qty, unit_price }: RepairPart) =>
-  JSON.stringify([description, accessory_id, qty, unit_price])
+
+/** The second line of one part is a part of its own. */
+function byName(parts: RepairPart[]) {
+  const lines = new Map<string, RepairPart>()
+  for (const part of parts) {
+    let name = part.accessory_id ?? part.description
+    while (lines.has(name)) name += '+'
+    lines.set(name, part)
+  }
+  return lines
+}
+const contentOf = (part?: RepairPart) =>
+  part && JSON.stringify([part.description, part.accessory_id, part.qty, part.unit_price])
