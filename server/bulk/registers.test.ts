@@ -47,7 +47,7 @@ test('a register that was corrected and comes again brings only what was missing
     'Bilal,03001234567,Customer,700,Owes me',
     'Danish,,Customer,1200,Owes me',
     'Hamza,,Customer,900,Owes me',
-    'Madina,,Supplier,"85,000",I owe',
+    'Madina,,Dealer,"85,000",Dene hain',
   )
   expect(told((await send(shop, 'preview/people', corrected)).body)).toEqual([
     expect.stringMatching(/^warn.*only his number/),

@@ -21,6 +21,16 @@ const types = {
 
 const directions = { receivable: words('Owes me', 'مجھے لینے ہیں'), payable: words('I owe', 'مجھے دینے ہیں') }
 
+/** As the screens and people's own registers say it. */
+const registerWords = {
+  customer: ['Gahak'],
+  supplier: ['Dealer', 'ڈیلر', 'Vendor'],
+  shop: ['Other shop', 'دوسری دکان', 'Dukandar'],
+  technician: ['Karigar', 'کاریگر'],
+  receivable: ['Lene hain', 'لینے ہیں', 'They owe me'],
+  payable: ['Dene hain', 'دینے ہیں', 'I owe them'],
+}
+
 export const people: Sheet = {
   title: words('People', 'لوگ'),
   columns: [
@@ -91,7 +101,10 @@ export const people: Sheet = {
     ],
     ['Usman', '03000000003', types.technician, null, null, null, null, null, null, sample],
   ],
-  listChoices: async () => ({ type: choicesOf(types), direction: choicesOf(directions) }),
+  listChoices: async () => ({
+    type: choicesOf(types, registerWords),
+    direction: choicesOf(directions, registerWords),
+  }),
 
   async plan(work, rows) {
     const { database, asker } = work
