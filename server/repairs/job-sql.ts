@@ -37,6 +37,13 @@ export const paidInAll = sql`case when repair_job.status = 'cancelled' then 0
 
 export const tripsWithLab = sql`lab_trip trip join party lab on lab.shop_id = trip.shop_id and lab.id = lab_party_id`
 
+/** The lab that has fixed the job; of one that is not fixed yet, the last that had it. Else it is the technician's work. */
+export const labOfJob = sql`(
+  select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status <> 'cancelled'
+    and (outcome is distinct from 'not_fixed' or repair_job.status not in ('repaired', 'delivered'))
+  order by trip.created_at desc limit 1
+)`
+
 /** Of `tripsWithLab`: a `LabTrip`. */
 export const tripColumns = (
   day: Day,

@@ -496,9 +496,11 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
     await saved(usman.post(`${job.at}/status`, { status: 'repaired' }))
     expect((await job.read()).technician_id).toBe(technician_id ?? usman.id)
   }
+  // What a lab has fixed is nobody's here, whoever had tried it before.
+  await (await take({ technician_id: usman.id })).visit('fixed', 300)
   const rows: StaffActivityRow[] = (await owner.get('/staff-activity')).body
   const repairs = rows.map((row) => [row.user_id, row.repairs_count])
-  expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 2, [usman.id]: 1, [shahid.id]: 1 })
+  expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 3, [usman.id]: 1, [shahid.id]: 1 })
 })
 
 test('what repairs use most is offered first, and in a new workshop what is not sold by itself', async () => {

@@ -7,7 +7,7 @@ import { type Paper, type Text, takePaper, type Words } from '../core/documents/
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { readInParts } from '../core/long-lists.ts'
-import { jobsWithKhata, labCharges, ofJob, paidInAll, statusOn, tripsWithLab } from './job-sql.ts'
+import { jobsWithKhata, labCharges, labOfJob, ofJob, paidInAll, statusOn } from './job-sql.ts'
 import { ownDevice, repairStatusWords } from './words.ts'
 
 /** The jobs that were taken in or closed on some days. Money counts on the day a job closes, as it does in the books. */
@@ -64,11 +64,8 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
       tx,
       sql`
     select repair_job.no, repair_job.day, closed_on, ${statusOn(asker.day)} as status, repair_job.party_id,
-      party.name as customer, party.phone, device_desc, coalesce((
-        select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status <> 'cancelled'
-          and (outcome is distinct from 'not_fixed' or repair_job.status <> 'delivered')
-        order by trip.created_at desc limit 1
-      ), (select name from app_user where id = technician_id)) as repairer,
+      party.name as customer, party.phone, device_desc,
+      coalesce(${labOfJob}, (select name from app_user where id = technician_id)) as repairer,
       coalesce(closed_on ${within} and status <> 'cancelled', false) as counts,
       case when status = 'cancelled' then 0 else coalesce(nullif(total_paisa, 0), estimate_paisa) end as expected,
       case when status = 'cancelled' then 0 else advance_paisa end as advance,

@@ -6,6 +6,7 @@ import type {
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
+import { labOfJob } from '../repairs/job-sql.ts'
 import { staffOf } from '../users/staff.ts'
 import { keptPaisa, liveBills } from './figures/by-bill.ts'
 import { happenedIn, type Period, readPeriod, within } from './figures/periods.ts'
@@ -48,6 +49,7 @@ export const listStaffActivity = (
         union
         select technician_id, id from repair_job
         where shop_id = ${shop} and ${within(period, 'ready_on')} and status in ('repaired', 'delivered') and technician_id is not null
+          and ${labOfJob} is null
       ) job group by 1
     ),
     logged as (select user_id, count(*) as entries from activity where shop_id = ${shop} and ${arrivedIn(period)} group by 1)
