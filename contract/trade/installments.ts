@@ -30,7 +30,7 @@ export type InstallmentRow = z.output<typeof InstallmentRow>
 export const InstallmentPlan = InstallmentRow.extend({
   party_id: z.string(),
   party_phone: word,
-  /** What the customer owes in all. Less than `remaining` while the shop holds money of his, or owes him for goods. */
+  /** What he is still asked for. Less than `remaining` while the shop holds money of his, or owes him for goods. */
   khata: money,
   invoice_id: z.string(),
   total: money,

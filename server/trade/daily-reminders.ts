@@ -40,13 +40,13 @@ export const remindersWorker = dailyWorker(
       const due = his.filter((plan) => (plan.overdue_count ? mayRepeat : plan.next_due === addDays(day, 1)))
       const lent = mayRepeat ? Math.min(due_paisa, owed) : 0
       // What has a day of its own is not asked for before it.
-      const rest = owed - dated_paisa - sumOf(his, (plan) => plan.remaining_paisa)
+      const rest = owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa)
       const hasSat = rest > 0 && (days_since ?? 0) >= patience && daysSince(last?.ever) >= patience
 
       // Money of his that the shop holds has paid no bill yet, and still he is asked for no more than he owes.
       let left = owed - lent
       const lines = due.flatMap((plan) => {
-        const asked = Math.min(plan.remaining_paisa, left)
+        const asked = Math.min(plan.khata_paisa, left)
         left -= asked
         return asked ? sayPlan(voice, plan, asked) : []
       })

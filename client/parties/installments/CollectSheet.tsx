@@ -26,9 +26,10 @@ interface Props {
 }
 
 const holdsHisMoney = {
-  en: 'You already hold Rs. {{held}} of his money, for example an advance. In all he owes only Rs. {{owed}}.',
-  roman: 'Is ke Rs. {{held}} pehle se aap ke paas hain, maslan advance. Kul baqi sirf Rs. {{owed}} hain.',
-  ur: 'اس کے Rs. {{held}} پہلے سے آپ کے پاس ہیں، مثلاً ایڈوانس۔ کل باقی صرف Rs. {{owed}} ہیں۔',
+  en: 'You already hold Rs. {{held}} of his money, for example an advance. So he owes only Rs. {{owed}} on this plan.',
+  roman:
+    'Is ke Rs. {{held}} pehle se aap ke paas hain, maslan advance. Is plan ke sirf Rs. {{owed}} baqi hain.',
+  ur: 'اس کے Rs. {{held}} پہلے سے آپ کے پاس ہیں، مثلاً ایڈوانس۔ اس پلان کے صرف Rs. {{owed}} باقی ہیں۔',
 }
 const toHisKhata = {
   en: 'Open his khata to adjust it',
@@ -40,7 +41,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
   // One key per opened sheet: a retry after a lost answer must not take the money twice.
   const [key] = useState(newUuid)
   const { pick } = useUiLanguage()
-  const owed = Math.max(0, Math.min(plan.remaining, plan.khata))
+  const owed = plan.khata
   const [typed, setTyped] = useState(String(Math.min(plan.next_amount ?? plan.monthly, owed)))
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`, { key: () => key })

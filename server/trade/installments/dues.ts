@@ -18,7 +18,7 @@ export interface PlanWithDebt extends Plan {
   status: InstallmentPlan['status']
   settled_paisa: Paisa
   remaining_paisa: Paisa
-  /** What he owes in all. */
+  /** What his khata holds of what is left: less, where the shop has money of his that has paid no bill yet. */
   khata_paisa: Paisa
 }
 
@@ -33,7 +33,7 @@ export function standingOf(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'
   let owed = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
   let money = plan.status === 'void' ? 0 : plan.settled_paisa
-  let covered = plan.remaining_paisa - Math.min(plan.remaining_paisa, Math.max(0, plan.khata_paisa))
+  let covered = plan.remaining_paisa - plan.khata_paisa
   const dues = installmentSchedule(plan).flatMap((due): Due[] => {
     const amount = Math.min(due.amount_paisa, owed)
     const paid = Math.min(amount, money)

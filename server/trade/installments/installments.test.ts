@@ -48,7 +48,7 @@ test.each([
     rule: 'asks nothing of who owes nothing',
     settled: 0,
     left: 280,
-    khata: -20,
+    khata: 0,
     dues: 'due due due',
     next: null,
     late: 0,
@@ -134,6 +134,11 @@ test('who paid ahead is asked for no more than his khata holds', async () => {
     schedule: [{ due_date: '2027-01-31' }, { due_date: '2027-02-28' }, { due_date: '2027-03-31' }],
   })
   expect((await owner.post(`${path}/remind`)).body.body).toContain('In all Rs. 38,000 is left.')
+  // His money counts against the oldest bill, also where he owes more than that.
+  const cover = { party_id, misc: [{ description: 'Cover', qty: 1, unit_price: 20_000 }], paid: 0 }
+  const later = await sell(owner, cover)
+  expect((await owner.get(path)).body.khata).toBe(38_000)
+  await saved(owner.post(`/sales/${later.id}/void`, { reason: 'mistake' }))
   await pay(38_000)
   expect((await owner.post(`${path}/remind`)).code).toBe('owes_nothing')
 })

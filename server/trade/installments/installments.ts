@@ -61,8 +61,8 @@ async function collect(
 
 async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /installments/:id/remind'>) {
   const plan = await readRunningPlan(tx, asker, id)
-  const asked = Math.min(plan.remaining_paisa, plan.khata_paisa)
-  if (asked <= 0) throw new Refusal('owes_nothing', { name: plan.party_name })
+  const asked = plan.khata_paisa
+  if (!asked) throw new Refusal('owes_nothing', { name: plan.party_name })
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
   const voice = await readVoice(tx, asker.shop)
   const body = voice.words.letter(plan.party_name, sayPlan(voice, plan, asked))
