@@ -24,8 +24,9 @@ function placeOf(way: Element): Place {
 
 function findPlace({ row, at, name }: Place, main: Element) {
   if (!row) return waysIn(main).find((way) => nameOf(way) === name)
-  const found = main.querySelector(`[data-key="${CSS.escape(row)}"]`)
-  return found && waysIn(found)[at]
+  // Two lists of a page may count their rows alike.
+  const found = [...main.querySelectorAll(`[data-key="${CSS.escape(row)}"]`)].map((one) => waysIn(one)[at])
+  return found.find((way) => way && nameOf(way) === name) ?? found[0]
 }
 
 /**

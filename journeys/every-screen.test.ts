@@ -3,6 +3,7 @@ import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, inject, test } from 'vitest'
+import { partLongWord } from '../contract/urdu.ts'
 import { fillShop } from '../scripts/demo/fill-shop.ts'
 import type { Staff } from '../scripts/demo/staff.ts'
 import { buildApp } from '../server/app.ts'
@@ -91,10 +92,37 @@ test.each(routes)('%s can be read and used, light and dark, on a phone and at a 
     : [
         open(first!, path).then(widthOf),
         ...others.map((visit) => goOn(visit, path).then(widthOf)),
-        ...signedIn.map((visit) => goOn(visit, path).then(look)),
+        ...signedIn.map(async (visit) => {
+          await goOn(visit, path)
+          return [...(await listen(visit, route)), ...(await look(visit))]
+        }),
       ]
   expect((await Promise.all(found)).flat()).toEqual([])
 })
+
+/** The same screen at another address. */
+const twins: Record<string, string> = {
+  '/sale': '/sales',
+  '/admin': '/control',
+  '/admin/business': '/control',
+}
+/** Which screen has a title. */
+const titles = new Map<string, string>()
+
+/** Whoever hears the screens tells them apart: by a title that names the heading, and by what has the focus after a move. */
+async function listen({ page }: Visit, route: string) {
+  const { title, heading, isLost } = await page.evaluate(() => ({
+    title: document.title,
+    heading: document.querySelector('h1')?.textContent ?? '',
+    isLost: document.activeElement === document.body,
+  }))
+  const screen = twins[route] ?? route
+  if (!titles.has(title)) titles.set(title, screen)
+  // The home screen greets.
+  const isNamed = route === '/' || (heading && partLongWord(title).includes(heading))
+  if (titles.get(title) === screen && isNamed && !isLost) return []
+  return [`${route}: "${title}" over "${heading}"${isLost ? ', the focus nowhere' : ''}`]
+}
 
 async function open(visit: Visit, path: string) {
   await visit.page.goto(visit.server.address + path)

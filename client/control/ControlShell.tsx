@@ -3,6 +3,7 @@ import { type ReactNode, useEffect } from 'react'
 import { Link, Navigate, NavLink, Outlet, useLocation } from 'react-router'
 import { useSession } from '../foundation/connection/session.ts'
 import { ChipButton, DirChevron, Text } from '../foundation/kit/index.ts'
+import { usePageTitle } from '../foundation/pageTitle.ts'
 import { LanguageSwitch } from '../foundation/shell/LanguageSwitch.tsx'
 import { languageNames, type TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
@@ -136,13 +137,16 @@ function Tab({
 
 function Denied() {
   const { pick, cls } = useUiLanguage()
+  usePageTitle('control.denied')
   return (
     <div
       data-testid="control-denied"
       className="card mx-auto mt-10 flex max-w-md flex-col items-center gap-3 p-8"
     >
       <Mark tone="bg-payable text-surface" />
-      <Text text="control.denied" size="xl" align="center" bold />
+      <h1>
+        <Text text="control.denied" size="xl" align="center" bold />
+      </h1>
       <Text text="control.deniedHint" size="sm" align="center" tone="muted" />
       <Link
         to="/"

@@ -12,6 +12,7 @@ import {
   uiLanguages,
   useLanguage,
 } from './text/translator.ts'
+import { pickFrom } from './text/uiLanguage.ts'
 
 type PublicShop = PublicBill['shop']
 
@@ -68,7 +69,12 @@ export function PublicLink<Answer extends { shop: PublicShop }>({
         value={language}
         onChange={switchLanguage}
       />
-      {isGone && <Alert text={gone} />}
+      {isGone && (
+        <>
+          <h1 className="sr-only">{pickFrom(language, title)}</h1>
+          <Alert text={gone} />
+        </>
+      )}
       {!answer && !isGone && <LoadState error={error} retry={() => setTries(tries + 1)} />}
       {answer && !isGone && (
         <>

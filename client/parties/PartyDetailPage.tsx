@@ -14,7 +14,7 @@ import {
   Columns,
   KeyValueRow,
   LinkButton,
-  LoadState,
+  LoadPage,
   PageHeader,
   SquareButton,
 } from '../foundation/kit/index.ts'
@@ -43,7 +43,7 @@ export function PartyDetailPage() {
   useOldBalancesQuery(id)
   usePartyUnitsQuery(id)
   const entries = useRef<HTMLDivElement>(null)
-  if (!party) return <LoadState error={error} retry={refetch} />
+  if (!party) return <LoadPage title="party.title" error={error} retry={refetch} />
   // Len-den comes with its answer and is tall: what stands below is not to be tapped before it has its place.
   const unplaced = lending.isLoading ? 'invisible' : ''
   return (

@@ -10,7 +10,7 @@ import {
   Button,
   Column,
   Columns,
-  LoadState,
+  LoadPage,
   PageHeader,
   SquareButton,
   WithHelp,
@@ -29,13 +29,8 @@ import { ItemVariantsPanel } from './ItemVariantsPanel.tsx'
 
 export function AccessoryDetailPage() {
   const { data: item, error, refetch } = useItemQuery(useParams().id)
-  if (item) return <ItemPage key={item.id} item={item} />
-  return (
-    <>
-      <PageHeader title="acc.title" />
-      <LoadState error={error} retry={refetch} />
-    </>
-  )
+  if (!item) return <LoadPage title="acc.title" error={error} retry={refetch} />
+  return <ItemPage key={item.id} item={item} />
 }
 
 function ItemPage({ item }: { item: AccessoryItem }) {

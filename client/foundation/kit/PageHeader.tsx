@@ -1,15 +1,18 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import type { Help } from '../../help/terms.ts'
 import { usePageTitle } from '../pageTitle.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { SquareButton } from './Button.tsx'
 import { HelpMark } from './HelpButton.tsx'
+import { LoadState } from './LoadState.tsx'
 import { Text } from './Text.tsx'
 
 interface Props {
   title: TextValue
+  /** Which of several pages with this title it is: heard, and read in the browser's tab. */
+  part?: TextValue | undefined
   back?: boolean
   /** In place of one step back in the browsing history. */
   onBack?: () => void
@@ -19,9 +22,10 @@ interface Props {
   right?: ReactNode
 }
 
-export function PageHeader({ title, back = true, onBack, help, right }: Props) {
-  const { ur, dir } = useUiLanguage()
-  usePageTitle(title)
+export function PageHeader({ title, part, back = true, onBack, help, right }: Props) {
+  const { ur, dir, pick } = useUiLanguage()
+  const before = part ? `${pick(part)} · ` : ''
+  usePageTitle({ en: before + pick(title) })
   const Arrow = ur ? ArrowRight : ArrowLeft
   return (
     <header dir={dir} className="flex flex-wrap items-center gap-2 max-wide:mb-2 wide:gap-x-3 wide:py-3">
@@ -35,6 +39,7 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
       )}
       <div className="flex min-w-24 flex-1 items-center gap-0.5">
         <h1>
+          {before && <span className="sr-only">{before}</span>}
           <Text text={title} size="lg" bold />
         </h1>
         <HelpMark help={help} />
@@ -47,3 +52,11 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
     </header>
   )
 }
+
+/** The page of a record that isn't there yet, or not at all: under the title of its list, with a way back. */
+export const LoadPage = ({ title, ...loading }: { title: TextValue } & ComponentProps<typeof LoadState>) => (
+  <>
+    <PageHeader title={title} />
+    <LoadState {...loading} />
+  </>
+)

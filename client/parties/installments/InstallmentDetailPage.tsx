@@ -20,7 +20,7 @@ import {
   Facts,
   Figure,
   HelpButton,
-  LoadState,
+  LoadPage,
   PageHeader,
   Text,
   WithHelp,
@@ -41,7 +41,7 @@ export function InstallmentDetailPage() {
   const cancel = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
   const [collecting, setCollecting] = useState(false)
   const [paymentNo, setPaymentNo] = useState('')
-  if (!plan) return <LoadState error={error} retry={refetch} />
+  if (!plan) return <LoadPage title="inst.title" error={error} retry={refetch} />
 
   const isRunning = plan.status === 'active'
   const collect = () => {
@@ -50,7 +50,7 @@ export function InstallmentDetailPage() {
   }
   return (
     <div className="mx-auto max-w-5xl">
-      <PageHeader title="inst.title" help="inst.plan" />
+      <PageHeader title="inst.title" part={{ en: plan.party_name }} help="inst.plan" />
       <Columns>
         <Column stays>
           <PlanCard plan={plan} />

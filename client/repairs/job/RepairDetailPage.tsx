@@ -18,7 +18,7 @@ import {
   Facts,
   LabelledSelect,
   ListRow,
-  LoadState,
+  LoadPage,
   PageHeader,
   SaveButton,
   Section,
@@ -48,13 +48,7 @@ export function RepairDetailPage() {
   const { id = '' } = useParams()
   const { data: job, error, refetch } = useShopQuery(`/api/v1/repairs/${id}`)
   const mayManage = useIsOwnerOrManager()
-  if (!job)
-    return (
-      <>
-        <PageHeader title="repair.title" />
-        <LoadState error={error} retry={refetch} />
-      </>
-    )
+  if (!job) return <LoadPage title="repair.title" error={error} retry={refetch} />
   return (
     // A scan leads from one job straight to the next: nothing typed for the first may stay.
     <div key={job.id} className="space-y-4">

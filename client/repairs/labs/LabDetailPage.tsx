@@ -11,7 +11,7 @@ import {
   Facts,
   Figure,
   ListRow,
-  LoadState,
+  LoadPage,
   PageHeader,
   Section,
   VirtualRows,
@@ -38,13 +38,7 @@ export function LabDetailPage() {
   const { id = '' } = useParams()
   const navigate = useNavigate()
   const { data: lab, error, refetch } = useShopQuery(`/api/v1/repairs/labs/${id}`)
-  if (!lab)
-    return (
-      <>
-        <PageHeader title="rlab.labs" />
-        <LoadState error={error} retry={refetch} />
-      </>
-    )
+  if (!lab) return <LoadPage title="rlab.labs" error={error} retry={refetch} />
   return (
     <div className="space-y-4">
       <PageHeader

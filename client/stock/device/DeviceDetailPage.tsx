@@ -8,7 +8,7 @@ import {
   useDeviceQuery,
 } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
-import { Alert, ErrorNote, LoadState, PageHeader } from '../../foundation/kit/index.ts'
+import { Alert, ErrorNote, LoadPage, LoadState, PageHeader } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
@@ -30,7 +30,7 @@ export function DeviceDetailPage() {
   const { data: d, error, refetch } = useDeviceQuery(id)
   // Asked for beside the unit, not after it.
   useDeviceHistoryQuery(id)
-  if (!d) return <LoadState error={error} retry={refetch} />
+  if (!d) return <LoadPage title="stock.title" error={error} retry={refetch} />
   // A scanned sticker leads from one unit straight to the next: nothing of the last one stays open.
   return <DevicePage key={d.id} d={d} />
 }

@@ -11,7 +11,7 @@ import {
   Column,
   Columns,
   KeyValueRow,
-  LoadState,
+  LoadPage,
   Notice,
   PageHeader,
   WithHelp,
@@ -30,7 +30,8 @@ type Sheet = 'customer' | 'return' | 'delete'
 /** One sale bill, and all that can be done to it. */
 export function SaleDetailPage() {
   const { data: sale, error, refetch } = useSaleQuery(useParams().id)
-  return sale ? <SaleBill key={sale.id} sale={sale} /> : <LoadState error={error} retry={refetch} />
+  if (!sale) return <LoadPage title="more.sales" error={error} retry={refetch} />
+  return <SaleBill key={sale.id} sale={sale} />
 }
 
 function SaleBill({ sale }: { sale: Sale }) {

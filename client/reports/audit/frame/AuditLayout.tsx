@@ -28,11 +28,13 @@ export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean; 
 
 /** The frame round every section of the shop audit. `right` is the section's `SectionDownload`. */
 export function AuditLayout({ children, right }: { children: ReactNode; right?: ReactNode }) {
+  const { pathname } = useLocation()
+  const section = auditSections.find(({ path }) => path === pathname)
   return (
     // The figure comes first: on a phone its frame is lower than the heads of other pages.
     <div className="space-y-1.5 max-wide:[&_.choice]:min-h-9 wide:space-y-4">
       <div className="space-y-1.5 wide:space-y-2">
-        <PageHeader title="audit.title" help="audit" right={right} />
+        <PageHeader title="audit.title" part={section?.text} help="audit" right={right} />
         <SectionTabs />
         <PeriodCard />
       </div>
