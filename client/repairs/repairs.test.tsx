@@ -170,6 +170,20 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
   )
 })
 
+test('where it cannot be read what another has put on the bill, nothing is saved over it', async () => {
+  let isBroken = false
+  const job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
+  const requests = await openJob(
+    {},
+    { 'GET /repairs/:id': () => (isBroken ? refusal(404, 'not_found') : job) },
+  )
+  await tap(button(/^It is fixed/))
+  isBroken = true
+  await tap(button('Save'))
+  await screen.findByText('English not_found')
+  expect(writes(requests)).toEqual([])
+})
+
 test.each([
   {
     kept: 'no JSON',

@@ -7,6 +7,7 @@ import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { onShelf } from '../../accessories/record.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -36,7 +37,6 @@ interface Props {
 /** Parts and work charge. For a phone on the bench it also says "it is fixed". */
 export function BillSheet({ job, onClose, onSaved }: Props) {
   const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
-  const { refetch: readAgain } = useShopQuery(`/api/v1/repairs/${job.id}`)
   const [seen] = useState(job.parts)
   const [lines, setLines] = useState(() => seen.map(lineOf))
   /** The line whose name was typed last: the items on offer follow it. */
@@ -67,8 +67,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
 
   const bill = useMutation({
     async mutationFn(isFixed: boolean) {
-      // Unread, what another has put on the bill would be lost.
-      const { data: now = job } = await readAgain({ throwOnError: true })
+      const now = await apiGet(`/api/v1/repairs/${job.id}`)
       const together = withOthers(parts, seen, now.parts)
       const work = typedLabour ?? labourOf(now, together)
       // The first write alone makes it a saved bill: a second try must still send the same.
