@@ -38,10 +38,14 @@ export const searchWords = (typed: string) =>
     .map(folded)
     .filter(Boolean)
     .join('\n')
-    .replace(/(\d)\s(?=\d)/g, '$1')
+    // "Ali 2 0301" is a man and the beginning of his number.
+    .replace(/(\d\d)\s(?!03)(?=\d)/g, '$1')
     .split('\n')
     .filter(Boolean)
     .map((word) => word.replace(/^(00)?92(?=3\d{9}$)/, ''))
+
+/** One or two letters begin a name. In the name of a town or a street everybody has them. */
+export const mayNamePlace = (typed: string) => folded(typed).length > 2
 
 interface Named {
   name: string

@@ -31,7 +31,11 @@ test.each([
   { q: 'ثنا', found: ['Sana'] },
   { q: 'butt  shahid.', found: ['M. Shahid Butt'] },
   { q: 'shahid 0321', found: ['M. Shahid Butt'] },
+  // Not one number.
+  { q: 'ali 1 0300', found: ['Ali 100%'] },
   { q: 'butt gujranwala', found: ['M. Shahid Butt'] },
+  { q: 'guj', found: ['M. Shahid Butt'] },
+  { q: 'gu', found: [] },
   { q: '۰۳۲۱ ۷۶۵', found: ['M. Shahid Butt'] },
   { q: 'shahid 0300', found: [] },
   // As an Arabic keyboard writes it.
@@ -93,8 +97,6 @@ test('a person who was dealt with is hidden, one who was not is gone, and open k
   for (const id of [dealt, new_]) expect((await owner.delete(`/parties/${id}`)).status).toBe(204)
   expect((await owner.get('/parties?q=e')).body.map((party: { name: string }) => party.name)).toEqual([
     'Bilal_Traders',
-    // He is of Lahore.
-    'Ali 100%',
   ])
   expect((await owner.get(`/parties/${dealt}`)).body.name).toBe('Dealt with')
   expect((await owner.get(`/parties/${new_}`)).status).toBe(404)

@@ -1,5 +1,5 @@
 import type { Party } from '../../contract/parties.ts'
-import { searchWords } from '../../contract/search.ts'
+import { mayNamePlace, searchWords } from '../../contract/search.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -59,7 +59,9 @@ async function listParties(
  * search for people asks here.
  */
 export const partyMatches = (q: string) =>
-  holdsWords(sql`party.names || ' ' || party.places || ' ' || party.digits`, q)
+  mayNamePlace(q)
+    ? holdsWords(sql`party.names || ' ' || party.places || ' ' || party.digits`, q)
+    : partyIsCalled(q)
 
 /** So many live in Ali Town: where only he is meant himself. `wholly`, Ali is neither Khalid nor Malik. */
 export const partyIsCalled = (q: string, wholly = false) =>

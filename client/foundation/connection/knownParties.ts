@@ -1,5 +1,5 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
-import { folded, searchWords } from '../../../contract/search.ts'
+import { folded, mayNamePlace, searchWords } from '../../../contract/search.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { findLists } from './queries.ts'
 
@@ -21,12 +21,16 @@ export function findKnownParties({
     (party) =>
       (!kind || party.kinds.includes(kind)) &&
       (!with_balance || party.balance !== 0) &&
-      words.every((word) => holds(party, word)),
+      words.every((word) => holds(party, word, mayNamePlace(q))),
   )
   const isFirst = ({ kinds }: Party) => Number(first !== undefined && kinds.includes(first))
   return found.sort((one, other) => isFirst(other) - isFirst(one))
 }
 
-const holds = ({ name, name_ur, city, address, phone, whatsapp, cnic }: Party, word: string) =>
-  folded([name, name_ur, city, address].join(' ')).includes(word) ||
+const holds = (
+  { name, name_ur, city, address, phone, whatsapp, cnic }: Party,
+  word: string,
+  inPlaces: boolean,
+) =>
+  folded([name, name_ur, ...(inPlaces ? [city, address] : [])].join(' ')).includes(word) ||
   (/^\d+$/.test(word) && [phone, whatsapp, cnic].some((number) => digitsOnly(number ?? '').includes(word)))

@@ -55,7 +55,7 @@ async function readOpenBalances(
 }
 
 function holdsAll({ party, units, item }: OpenItem, words: string[]) {
-  const text = `${folded([party.name, party.name_ur, item.no, ...units.flat()].join(' '))} ${party.phone?.replace(/\D/g, '')}`
+  const text = `${party.called} ${folded([item.no, ...units.flat()].join(' '))}`
   return words.every((word) => text.includes(word))
 }
 

@@ -18,9 +18,10 @@ export interface OpenItem {
 interface Person {
   id: string
   name: string
-  name_ur: string | null
   phone: string | null
   kinds: PartyKind[]
+  /** His names and numbers, folded. */
+  called: string
 }
 
 type Unit = [imei1: string | null, imei2: string | null, label: string]
@@ -54,7 +55,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
   const people = await listLong<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
-    select id, name, name_ur, phone, kinds, balance_paisa from party
+    select id, name, phone, kinds, names || ' ' || digits as called, balance_paisa from party
     where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debts.keys(), ...loans.keys()]}::uuid[])))`,
   )
 
