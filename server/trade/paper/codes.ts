@@ -1,18 +1,27 @@
-import { sql, type Transaction } from '../../core/database/database.ts'
+import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { isNumber } from '../../core/numbers.ts'
 
 /**
- * What the code on a receipt or repair slip stands for: the number of its bill or job. Where the shop has an address the code
- * holds that instead, and somebody may scan it, or paste it out of a chat. Anything else stays as it is.
+ * The code on a receipt. An address that only the shop's own network knows would lead the customer nowhere: then it holds the
+ * number, and a mark of the bill itself. Every branch has a bill of that number.
+ */
+export const codeOfBill = (
+  { id, no, public_token }: { id: string; no: string; public_token: string },
+  address?: string,
+) => (address ? `${address}/b/${public_token}` : `${no} ${id.slice(0, 6).toUpperCase()}`)
+
+/**
+ * What the code on a receipt or repair slip stands for: the number of its bill or job. Somebody may scan it, or paste an address
+ * out of a chat. Anything else stays as it is, also another branch's receipt.
  */
 export async function numberOfCode(tx: Transaction, shop: string, code: string): Promise<string> {
+  const [, no = '', mark] = /^(.+-\d+) ([\da-f]{6})$/i.exec(code.trim()) ?? []
   const [, page, token] = /^https?:\/\/\S+\/([br])\/([\w-]+)\/?$/i.exec(code.trim()) ?? []
-  if (!page || !token) return code
-  const paper = await tx.find<{ no: string }>(
-    page.toLowerCase() === 'b'
-      ? sql`select no from sale where shop_id = ${shop} and public_token = ${token}`
-      : sql`select no from repair_job where shop_id = ${shop} and status_token = ${token}`,
-  )
+  if (!mark && !token) return code
+  const which = mark
+    ? sql`sale where no = ${no.toUpperCase()} and id::text like ${`${mark.toLowerCase()}%`}`
+    : sql`${rawSql(/b/i.test(page!) ? 'sale where public_token' : 'repair_job where status_token')} = ${token}`
+  const paper = await tx.find<{ no: string }>(sql`select no from ${which} and shop_id = ${shop}`)
   return paper?.no ?? code
 }
 

@@ -22,6 +22,7 @@ import { shopStaff, subject } from '../../core/http/requests.ts'
 import { describeWay } from '../../money/receipt.ts'
 import { readPlan, type StandingPlan } from '../installments/plans.ts'
 import { type IssuedBill, readIssuedBill } from './bill.ts'
+import { codeOfBill } from './codes.ts'
 import { writeLines } from './receipt-lines.ts'
 
 /** The bill that the customer takes home, on a roll or on A4. */
@@ -38,8 +39,7 @@ export const saleReceipts = ({ PUBLIC_URL }: Environment) =>
         subtitle: bill.no,
         body: writeBill(paper, bill, plan),
         forCustomer: true,
-        // An address that only the shop's own network knows would lead the customer nowhere.
-        qr: PUBLIC_URL ? `${PUBLIC_URL}/b/${bill.public_token}` : bill.no,
+        qr: codeOfBill({ id, ...bill }, PUBLIC_URL),
         qrSays: PUBLIC_URL && { en: 'Scan to check this bill', ur: 'بل کی تصدیق کے لیے اسکین کریں' },
       })
     })

@@ -13,6 +13,7 @@ import {
   unitAt,
 } from '../../testing/goods.ts'
 import { testApp } from '../../testing/shop.ts'
+import { codeOfBill } from '../paper/codes.ts'
 
 test('what a customer brings back is found by him, the end of its IMEI, or the receipt in his hand', async () => {
   const { owner, ali, phone, cable } = await startStockedShop()
@@ -25,6 +26,9 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   const { public_token } = await database.transaction((tx) =>
     tx.one<{ public_token: string }>(sql`select public_token from sale where id = ${other.id}`),
   )
+  const codes = ['https://shop.example', undefined].map((address) =>
+    codeOfBill({ ...other, public_token }, address),
+  )
   const find = async (q: string) =>
     (await saved<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(({ no }) => no)
 
@@ -36,10 +40,11 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     expect(await find(number), number).toEqual([cables.no, his.no])
   // No phone has these digits: they are the end of his number.
   expect(await find('4567')).toEqual([cables.no])
-  expect([await find(other.no), await find(`https://shop.example/b/${public_token}`)]).toEqual([
-    [other.no],
-    [other.no],
-  ])
+  for (const code of [other.no, ...codes]) expect(await find(code), code).toEqual([other.no])
+  // The receipt of another branch, which has a bill of the same number.
+  const elsewhere = codeOfBill({ ...his, public_token, no: other.no })
+  expect(await find(elsewhere)).toEqual([])
+  expect((await owner.get(`/barcodes/lookup?code=${elsewhere}`)).body.kind).toBe('none')
   expect((await saved<SoldGoods[]>(owner.get('/returns/sold'))).map(({ no }) => no)).toEqual([
     other.no,
     his.no,
@@ -70,10 +75,10 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   )
   expect(await find('ali')).toEqual([both.no, edited.no, his.no])
 
-  for (const code of [his.no.toLowerCase(), `https://shop.example/b/${public_token}`])
+  for (const code of [other.no.toLowerCase(), ...codes])
     expect((await owner.get(`/barcodes/lookup?code=${encodeURIComponent(code)}`)).body, code).toMatchObject({
       kind: 'sale',
-      sale: { id: code.startsWith('http') ? other.id : his.id },
+      sale: { id: other.id },
     })
   expect((await owner.get(`/barcodes/lookup?code=${Number(his.no.slice(4))}000`)).body.kind).toBe('none')
 })
