@@ -132,12 +132,19 @@ test("an item's history calls a movement by its paper where the reason would nam
     'GET /accessories/:id/timeline': [
       move({ reason: 'void', document_type: 'purchase_void' }),
       move({ reason: 'void', document_type: 'invoice_void' }),
+      move({ reason: 'void', document_type: 'repair' }),
       move({ reason: 'adjust', document_type: 'branch_transfer' }),
       move({ reason: 'purchase', document_type: 'opening_stock' }),
     ],
   })
   await openItem('salesman')
-  for (const title of ['Purchase deleted', 'Sale cancelled', 'Branch transfer', 'Old stock'])
+  for (const title of [
+    'Purchase deleted',
+    'Sale cancelled',
+    'Repair opened again',
+    'Branch transfer',
+    'Old stock',
+  ])
     screen.getByText(title)
 })
 

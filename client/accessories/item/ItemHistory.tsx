@@ -16,6 +16,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import type { InlineText } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { FigureOverMoney } from '../ItemLines.tsx'
@@ -150,6 +151,18 @@ const moveLabels: Record<string, TextKey> = {
   purchase_return_void: 'gl.type.purchase_return_void',
 }
 
+/** The giving back was undone: its parts are the shop's again. */
+const reopened: InlineText = {
+  en: 'Repair opened again',
+  roman: 'Repair dobara khuli',
+  ur: 'مرمت دوبارہ کھلی',
+}
+
+const moveLabel = ({ reason, document_type }: Entry<'move'>) =>
+  reason === 'void' && document_type === 'repair'
+    ? reopened
+    : (moveLabels[document_type ?? ''] ?? (`acc.move.${reason}` as const))
+
 const billPages: Record<string, string> = { purchase: '/purchases', invoice: '/sales' }
 
 function MoveRow({
@@ -173,7 +186,7 @@ function MoveRow({
       iconTone={isIn ? tints.ok : tints.payable}
       title={
         <Facts>
-          {pick(moveLabels[move.document_type ?? ''] ?? `acc.move.${reason}`)}
+          {pick(moveLabel(move))}
           {move.party_name}
           {doc_no && doc_no !== 'Opening stock' && <span className="number whitespace-nowrap">{doc_no}</span>}
         </Facts>

@@ -49,7 +49,9 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
         kind="success"
         text={
           byHand.length
-            ? 'remind.openEach'
+            ? isOpen
+              ? 'notif.reportQueued'
+              : 'remind.openEach'
             : sent < messages.length
               ? onTheirWay(messages.length - sent)
               : { en: fill(pick('remind.sentN'), { n: sent }) }
