@@ -68,7 +68,8 @@ function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefine
       final
         ? money('Bill', 'بل', bill)
         : money('Likely cost', 'اندازاً خرچ', bill, { noSecret: 'It is what the customer was told.' }),
-      job.status === 'delivered' ? money('Paid', 'ادا شدہ', paid) : money('Advance', 'ایڈوانس', paid),
+      job.status === 'delivered' ? money('Paid', 'ادا شدہ', paid) : money('Advance', 'ایڈوانس', job.paid),
+      job.status !== 'delivered' && money('From your khata', 'آپ کے کھاتے سے', paid - job.paid),
       job.party_id !== null && money('Left to pay', 'باقی رقم', left, { strong: true }),
       money('Owed to the customer', 'گاہک کو دینے ہیں', job.credit, { strong: true }),
     ]),

@@ -118,7 +118,9 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   const job = await take({ advance: 500, estimate: 2_800 })
   expect(await job.read()).toMatchObject({ khata: 2_000, paid: 500 })
   expect(await job.seen()).toMatchObject({ bill: 2_800, paid: 2_500, left: 300 })
-  expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(/Advance.*2,500.*Left to pay.*300/s)
+  expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(
+    /Advance.*500.*From your khata.*2,000.*Left to pay.*300/s,
+  )
   // No rupee is promised to two phones: the one that came first has it.
   const second = await take({ estimate: 1_800 })
   expect(await second.seen()).toMatchObject({ paid: 0, left: 1_800 })
