@@ -1,11 +1,12 @@
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { cp, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import type { BulkImportResult } from '../../contract/bulk.ts'
+import { shopDay } from '../../contract/days.ts'
 import { type Luck, throwDice } from '../demo/luck.ts'
 import { bring, withPostgres } from '../machine.ts'
 import { controlRoomPages, startControlRoom } from './control-room.ts'
@@ -124,7 +125,7 @@ function openBoth<Place>(
   const open = async (size: number) => {
     const name = `${script}-${size}`
     const folder = join(scratch, name)
-    const kept = options.keep && resolve(options.keep, name)
+    const kept = options.keep && (await findPlace(resolve(options.keep), name))
     if (kept && existsSync(kept)) await cp(kept, folder, { recursive: true })
     else {
       console.log(`Filling a shop: ${script}.ts ${size}`)
@@ -137,6 +138,16 @@ function openBoth<Place>(
     return enter(shop)
   }
   return Promise.all([open(large), open(small)])
+}
+
+/** Where a shop is kept that was filled today and has all tables of now. Those of before go. */
+async function findPlace(folder: string, name: string) {
+  const { length: steps } = await readdir(new URL('../../server/migrations', import.meta.url))
+  const place = `${name}-${shopDay(new Date())}-${steps}`
+  await mkdir(folder, { recursive: true })
+  for (const other of await readdir(folder))
+    if (other.startsWith(`${name}-`) && other !== place) await rm(join(folder, other), { recursive: true })
+  return join(folder, place)
 }
 
 async function timeEach<Place extends Shop>(

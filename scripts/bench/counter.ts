@@ -32,6 +32,7 @@ export async function standAtCounter(shop: Shop) {
     drawer: drawer!.id,
     dealer: dealer.id,
     someone: () => luck.pick(customers).id,
+    someName: () => encodeURIComponent(luck.pick(customers).name),
     someUnit: () => luck.pick(units),
     someJob: () => luck.pick(jobs).id,
     countShelf: () => shelf.length,
@@ -63,6 +64,12 @@ export const measures = {
   money: [
     { name: "a person's page (4 requests)", isFlat: true, work: (shop) => openParty(shop, shop.someone()) },
     { name: 'the page of a dealer of all those years', work: (shop) => openParty(shop, shop.dealer) },
+    { name: 'a search for a person', target: 25, work: (shop) => shop.ask(`/parties?q=${shop.someName()}`) },
+    {
+      name: "a search for a person's bills",
+      target: 150,
+      work: (shop) => shop.ask(`/invoices?q=${shop.someName()}`),
+    },
     { name: 'the list of payments', isFlat: true, work: ({ ask }) => ask('/payments') },
     {
       name: "the drawer's book",
@@ -98,6 +105,12 @@ export const measures = {
       target: 25,
       work: (shop) => shop.ask(`/devices?q=${shop.someUnit().imei1.slice(-5)}`),
     },
+    {
+      name: 'a search for what somebody brings back',
+      target: 60,
+      work: (shop) => shop.ask(`/returns/sold?q=${shop.someName()}`),
+    },
+    { name: 'the same by a single letter', target: 60, work: ({ ask }) => ask('/returns/sold?q=a') },
     {
       name: 'the stock page: 500 units and its counts',
       target: 60,
