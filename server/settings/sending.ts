@@ -85,7 +85,7 @@ const messageWorker =
 const failures = {
   whatsapp: {
     en: 'The WhatsApp service did not take this message. It is tried again, unless you send it yourself and mark it sent.',
-    ur: 'واٹس ایپ سروس نے یہ پیغام نہیں لیا۔ دوبارہ کوشش ہو گی؛ خود بھیج دیں تو ”بھیج دیا“ دبا دیں۔',
+    ur: 'واٹس ایپ سروس نے یہ پیغام نہیں لیا۔ دوبارہ کوشش ہو گی؛ خود بھیج دیں تو "بھیج دیا" دبا دیں۔',
   },
   email: {
     en: 'The mail server did not take this message. It is tried again.',

@@ -138,7 +138,8 @@ export const differences = ({ app }: Site) => ({
   offline: 'Sales go on while the internet is down, and the whole shop can run on one computer of its own.',
   consent:
     'The seller of a used phone signs his declaration on the screen; it is kept with the phone, his CNIC and the date.',
-  verify: "A used phone is verified before it is sold: the seller's CNIC, the IMEI and the PTA status.",
+  verify:
+    "A used phone is verified when it is bought: the seller's CNIC, the IMEI and the PTA status. Until then it is sold only with a written reason.",
   languages: 'Urdu, Roman Urdu and English, with a "?" and an example on almost every field.',
 })
 
