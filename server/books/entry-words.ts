@@ -1,5 +1,6 @@
 import type { CashAccountKind } from '../../contract/accounts.ts'
 import type { EntryType } from '../../contract/books.ts'
+import { type KeptWords, readKept } from '../../contract/kept-words.ts'
 import type { PaymentMethod } from '../../contract/payments.ts'
 import type { Words } from '../core/documents/paper.ts'
 
@@ -25,7 +26,7 @@ export const entryWords: Record<EntryType, Words> = {
   purchase_return_void: { en: 'Return undone', ur: 'واپسی منسوخ ہوئی' },
 }
 
-const memos: [RegExp, roman: string, ur: string][] = [
+const memos: KeptWords = [
   [/^Installment of (\S+)$/, '$1 ki qist', 'بل $1 کی قسط'],
   [/^Edited, replaced by (\S+)$/, 'Durust kiya gaya, naya indraaj $1', 'درست کیا گیا، نیا اندراج $1'],
   [/^Moved from Walk-in to (.+)$/, 'Aam gahak se $1 ke naam', 'عام گاہک سے $1 کے نام'],
@@ -40,11 +41,7 @@ const memos: [RegExp, roman: string, ur: string][] = [
 export function memoWords(memo: string): Words & { roman: string }
 export function memoWords(memo: string | null): (Words & { roman: string }) | null
 export function memoWords(memo: string | null) {
-  if (!memo) return null
-  const ours = memos.find(([pattern]) => pattern.test(memo))
-  if (!ours) return { en: memo, roman: memo, ur: memo }
-  const [pattern, roman, ur] = ours
-  return { en: memo, roman: memo.replace(pattern, roman), ur: memo.replace(pattern, ur) }
+  return memo ? readKept(memos, memo) : null
 }
 
 /** How money came or went: by a way of paying, or into an account. */

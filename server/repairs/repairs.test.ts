@@ -446,6 +446,8 @@ describe('a giving back that is undone', () => {
     await saved(job.post('deliver', { outside_cost: 500 }))
     await saved(job.post('reopen', { reason: 'Wrong part' }))
     expect(await unit()).toMatchObject({ status: 'in_repair', faults: ['lcd'], cost_price: 40_000 })
+    const { body: history } = await owner.get(`/devices/${phone.id}/history`)
+    expect(JSON.stringify(history)).toMatch(/"R-\d+ opened again"/)
     expect(await ledger()).toEqual(before)
     await checkBooks(id)
     await saved(job.post('deliver'))

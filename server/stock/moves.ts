@@ -182,6 +182,12 @@ export async function undoUnitMoves(
         update loan set status = 'out', settled_at = null, invoice_id = null
         where shop_id = ${asker.shop} and invoice_id = ${document} and device_id = ${unit.id}`)
   }
+  // Read in the user's language by `contract/kept-words.ts`. A repair whose giving back is undone goes on.
+  const fate = why.replaced_by
+    ? `edited, replaced by ${why.replaced_by}`
+    : type === 'repair_returned'
+      ? 'opened again'
+      : 'deleted'
   await write(
     tx,
     asker,
@@ -197,7 +203,7 @@ export async function undoUnitMoves(
       document: { ...document, type: typeWhenReversed(document.type) },
       day: dayOfReversal(asker, why, day),
       data: {
-        note: `${document.no ?? (document.type === 'loan' ? 'Amanat' : 'Entry')} ${why.replaced_by ? `edited, replaced by ${why.replaced_by}` : 'deleted'}`,
+        note: `${document.no ?? (document.type === 'loan' ? 'Amanat' : 'Entry')} ${fate}`,
         reason: why.reason,
       },
     })),

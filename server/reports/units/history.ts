@@ -1,4 +1,5 @@
 import { shopDay } from '../../../contract/days.ts'
+import { readUnitNote } from '../../../contract/kept-words.ts'
 import { toPaisa } from '../../../contract/money.ts'
 import { isOfSale, type UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { DeviceEventType } from '../../../contract/stock/values.ts'
@@ -77,8 +78,7 @@ function sayDetails(
     data.to_shop ?? data.from_shop,
     ...list(data.faults).map((fault) => say(faultText(fault))),
     ...list(data.parts),
-    data.note,
-    reason ?? data.reason,
+    ...[data.note, reason ?? data.reason].map((text) => text && say(readUnitNote(text))),
   ]
     .filter(Boolean)
     .join(' · ')

@@ -1,6 +1,7 @@
 import { ArrowDownLeft, ArrowUpRight, History, PackagePlus, Printer, ShoppingBag, Undo2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Link } from 'react-router'
+import { readUnitNote } from '../../../../contract/kept-words.ts'
 import type { UnitTimelineEntry } from '../../../../contract/stock/unit-page.ts'
 import { formatDate, formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import { Facts, IconButton, tints } from '../../../foundation/kit/index.ts'
@@ -152,7 +153,8 @@ function detailsOf(
   if (event === 'pta_checked' && words(data.result)) lines.push([pick(keyOf('ptachk.r.', `${data.result}`))])
   if (event === 'used_for_parts') lines.push(list(data.parts))
   if (data.lock_removed) lines.push([pick('locked.opened')])
-  return [...lines, [data.note], [event !== 'price_changed' && data.reason], [user_name]]
+  const said = (text?: string | null) => text && pick(readUnitNote(text))
+  return [...lines, [said(data.note)], [event !== 'price_changed' && said(data.reason)], [user_name]]
 }
 
 type Side = string | number | null | undefined
