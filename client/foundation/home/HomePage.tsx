@@ -157,7 +157,7 @@ function HomeSearch() {
   const [text, setText] = useState('')
   async function find(words: string) {
     // A bill's number, or what the code on its receipt holds: an address, or the number and a mark.
-    const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+( [\dA-F]{6})?|https?:\S+)\s*$/u.test(words)
+    const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(words)
     const bill = isOfBill && (await lookupBarcode(words.trim(), { patience: 3000 }).catch(() => null))?.sale
     navigate(
       bill

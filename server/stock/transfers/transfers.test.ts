@@ -167,6 +167,9 @@ test('a purchase is held by a phone that is in a branch, and free again when tha
   ])
   await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const mistake = await sendTo(branch.owner, shop.id, there)
+  await saved(branch.owner.post(`/transfers/${mistake.id}/undo`, { reason: 'Stays here' }))
+  expect(await blockers()).toMatchObject([{ code: 'in_branch' }])
   const back = await sendTo(branch.owner, shop.id, there)
   expect(await blockers()).toEqual([])
 

@@ -3,19 +3,20 @@ import { isNumber } from '../../core/numbers.ts'
 
 /**
  * The code on a receipt. An address that only the shop's own network knows would lead the customer nowhere: then it holds the
- * number, and a mark of the bill itself. Every branch has a bill of that number.
+ * number, and a mark of the bill itself. Every branch has a bill of that number. No blank parts them: a scanner types its keys,
+ * and a blank presses the button that has the focus.
  */
 export const codeOfBill = (
   { id, no, public_token }: { id: string; no: string; public_token: string },
   address?: string,
-) => (address ? `${address}/b/${public_token}` : `${no} ${id.slice(0, 6).toUpperCase()}`)
+) => (address ? `${address}/b/${public_token}` : `${no}.${id.slice(0, 6).toUpperCase()}`)
 
 /**
  * What the code on a receipt or repair slip stands for: the number of its bill or job. Somebody may scan it, or paste an address
  * out of a chat. Anything else stays as it is, also another branch's receipt.
  */
 export async function numberOfCode(tx: Transaction, shop: string, code: string): Promise<string> {
-  const [, no = '', mark] = /^(.+-\d+) ([\da-f]{6})$/i.exec(code.trim()) ?? []
+  const [, no = '', mark] = /^(.+-\d+)\.([\da-f]{6})$/i.exec(code.trim()) ?? []
   const [, page, token] = /^https?:\/\/\S+\/([br])\/([\w-]+)\/?$/i.exec(code.trim()) ?? []
   if (!mark && !token) return code
   const which = mark

@@ -29,6 +29,8 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   const codes = ['https://shop.example', undefined].map((address) =>
     codeOfBill({ ...other, public_token }, address),
   )
+  // The scanner would press a button with it.
+  expect(codes.join()).not.toContain(' ')
   const find = async (q: string) =>
     (await saved<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(({ no }) => no)
 
