@@ -55,8 +55,9 @@ async function readOpenBalances(
 }
 
 function holdsAll({ party, units, item }: OpenItem, words: string[]) {
-  const text = `${party.called} ${folded([item.no, ...units.flat()].join(' '))}`
-  return words.every((word) => text.includes(word))
+  // Most of what is open in a shop of khatas is no document.
+  const document = item.no && folded([item.no, ...units.flat()].join(' '))
+  return words.every((word) => party.called.includes(word) || document?.includes(word))
 }
 
 const isParty = ({ key, items }: BalanceGroup) => key === items[0]?.party_id
