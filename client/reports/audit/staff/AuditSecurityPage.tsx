@@ -1,6 +1,7 @@
 import { Lock, UsersRound } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { concernedName } from '../../../../contract/account-names.ts'
+import { readUnitNote } from '../../../../contract/kept-words.ts'
 import type { AuditSecurity, SecurityEvent } from '../../../../contract/reports/audit-staff.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useSession } from '../../../foundation/connection/session.ts'
@@ -170,7 +171,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
           {row.user_name ?? '—'}
           <Num>{formatDateTime(row.at)}</Num>
           {(before ?? after) !== null && <Change before={before} after={after} />}
-          {row.reason}
+          {row.reason && pick(readUnitNote(row.reason))}
           {row.approved_by && `${pick('unit.approved')}: ${row.approved_by}`}
         </Facts>
       }

@@ -1,4 +1,5 @@
 import { concernedName } from '../../../../contract/account-names.ts'
+import { readUnitNote } from '../../../../contract/kept-words.ts'
 import type {
   AuditSecurity,
   AuditStaffRow,
@@ -117,7 +118,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
     row.ref !== row.label && row.ref,
     (row.before ?? row.after) !== null &&
       say({ en: `${before} → ${after}`, ur: `\u2067${before} سے ${after}\u2069` }),
-    row.reason,
+    row.reason && say(readUnitNote(row.reason)),
     row.approved_by && say({ en: `approved by ${row.approved_by}`, ur: `منظوری: ${row.approved_by}` }),
   ]
     .filter(Boolean)
