@@ -55,7 +55,7 @@ function isFound(shop: string, q: string): Sql {
   return sql`(device.current_party_id in (select id from buyer) or ${holdsWords(shop, q, /\s/.test(q) ? 'buyer' : 'nobody')})`
 }
 
-/** More than these have no place in the list, however many of them hold phones: these stand there, too. */
+/** Of the buyers' newest bills. What the list has room for is among them: those that hold a phone stand there by it. */
 const mostLookedAt = 10 * mostSold
 
 async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql> {
