@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PartyJourney, PartyUnits } from '../../contract/reports/parties.ts'
+import { checkBooks } from '../testing/books.ts'
 import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 
@@ -48,7 +49,7 @@ test('a lot of phones alike is one line wherever the shop reads what it sold', a
 })
 
 test("a person's phones are counted by lots: after part payments, returns, corrected prices and models, and deleted bills", async () => {
-  const { owner } = await startShop()
+  const { id: shop, owner } = await startShop()
   const importer = await addParty(owner, 'Karachi Importers')
   const lot = async (count: number, cost: number, more = {}) =>
     buy(owner, {
@@ -69,16 +70,29 @@ test("a person's phones are counted by lots: after part payments, returns, corre
       ]),
     ]
   }
+  const [a05] = await read<{ id: string; brand_id: string }[]>(owner, '/catalogue/models?q=Galaxy%20A05')
   const first = await lot(3, 20_000, { paid: 15_000 })
-  const mistake = await lot(2, 99_000)
-  await saved(owner.post(`/purchases/${mistake.id}/void`, { reason: 'Typed twice' }))
+  // Entered as another model, and put right in one go.
+  const typed = await Promise.all([1, 2].map(() => phoneLine(99_000)))
+  const asA05 = typed.map(({ device, ...line }) => ({
+    ...line,
+    device: { ...device, model_id: a05!.id, brand_id: a05!.brand_id },
+  }))
+  const mistake = await buy(owner, { party_id: importer.id, devices: asA05 })
+  const corrected = await saved<{ id: string }>(
+    owner.post(`/purchases/${mistake.id}/replace`, {
+      ...{ kind: 'supplier', party_id: importer.id, devices: typed, paid: 0, reason: 'Other model' },
+    }),
+  )
+  await checkBooks(shop)
+  await saved(owner.post(`/purchases/${corrected.id}/void`, { reason: 'Typed twice' }))
+  await checkBooks(shop)
   expect(await open()).toEqual([45_000, ['Galaxy A15', 3, 0, 60_000, 45_000]])
 
   await saved(owner.post('/returns/purchase', { purchase_id: first.id, line_ids: [first.lines[0]!.id] }))
   expect(await open()).toEqual([25_000, ['Galaxy A15', 3, 1, 60_000, 25_000]])
 
   // Of two models, and with other goods on the bill, the rest is shared among the phones.
-  const [a05] = await read<{ id: string; brand_id: string }[]>(owner, '/catalogue/models?q=Galaxy%20A05')
   await saved(
     owner.patch(`/devices/${first.lines[1]!.device_id}`, { model_id: a05!.id, brand_id: a05!.brand_id }),
   )

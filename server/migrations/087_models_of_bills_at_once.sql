@@ -1,0 +1,13 @@
+-- A lot of 2,000 phones that was entered as the wrong model is put right in one statement: its bills are counted once, not once
+-- for each phone, which held up the tills for a minute.
+drop trigger device_changed on device;
+create or replace function count_other_model() returns trigger language plpgsql as $$
+begin
+  perform count_units(line.shop_id, array_agg(distinct bill_id))
+  from (select shop_id, id, model_id from changed except select shop_id, id, model_id from was) device
+  join unit_on_bill line on line.shop_id = device.shop_id and device_id = device.id
+  group by line.shop_id;
+  return null;
+end $$;
+create trigger device_changed after update on device
+  referencing old table as was new table as changed for each statement execute function count_other_model();
