@@ -10,6 +10,11 @@ export const awayRefusals = {
     en: 'Choose another branch in which you work.',
     ur: 'کوئی دوسری برانچ چنیں جس میں آپ کام کرتے ہوں۔',
   },
+  not_in_its_branch: {
+    status: 403,
+    en: 'Only an owner or manager who also works in {{branch}} can send this transfer back.',
+    ur: 'یہ ٹرانسفر صرف وہ مالک یا منیجر واپس کر سکتا ہے جو {{branch}} میں بھی کام کرتا ہو۔',
+  },
   nothing_to_send: {
     status: 422,
     en: 'Add at least one phone or item.',

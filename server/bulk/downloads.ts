@@ -65,15 +65,16 @@ const nameSheet = (sheet: Sheet, { goods }: Asker): Sheet => ({
 const headingOf = ({ label, required }: Column, lang: DocumentLanguage) =>
   `${label[lang]}${required ? ' *' : ''}`
 
-const howTo = [
+const ofSamples = words(
+  'The yellow rows are samples and are never imported. Write under them, or in their place.',
+  'پیلی قطاریں نمونے ہیں اور امپورٹ نہیں ہوتیں۔ ان کے نیچے یا ان کی جگہ لکھیں۔',
+)
+const howTo = (hasSamples: boolean) => [
   words(
     'Leave the names at the top as they are. Columns with a * must be filled in.',
     'اوپر کے نام ویسے ہی رہنے دیں۔ جن کالموں پر * ہے وہ بھرنا ضروری ہیں۔',
   ),
-  words(
-    'The yellow rows are samples and are never imported. Write under them, or in their place.',
-    'پیلی قطاریں نمونے ہیں اور امپورٹ نہیں ہوتیں۔ ان کے نیچے یا ان کی جگہ لکھیں۔',
-  ),
+  ...(hasSamples ? [ofSamples] : []),
   words(
     'Up to 2,000 rows in one file. You see a check first; nothing is saved until you press Import.',
     'ایک فائل میں 2,000 قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "امپورٹ کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔',
@@ -103,7 +104,7 @@ function workbook(
   )
   const last = 1 + rows.length + room
   const help = [
-    ...howTo.map((line, at) => [at ? '' : title[lang], line[lang]] as const),
+    ...howTo(areSamples).map((line, at) => [at ? '' : title[lang], line[lang]] as const),
     ['', ''] as const,
     ...columns.map((column) => [headingOf(column, lang), column.help[lang]] as const),
   ]

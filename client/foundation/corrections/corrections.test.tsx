@@ -59,6 +59,10 @@ test.each<[string, DeleteBlocker]>([
     { code: 'later_payment', ref: 'PAY-7', amount: 12_500 },
   ],
   ['— is reserved for Ali. Remove the reservation first.', { code: 'reserved', who: 'Ali' }],
+  [
+    "Cable is in the phone of repair REP-7. If it is not, take it off that repair's bill first.",
+    { code: 'fitted', phone: 'Cable', ref: 'REP-7' },
+  ],
   ['Galaxy A54 is not in the shop any more.', { code: 'eaten_by_goat' as 'sold', phone: 'Galaxy A54' }],
 ])('an obstacle reads: %s', (text, blocker) => expect(blockerText(blocker)).toBe(text))
 

@@ -38,6 +38,14 @@ const styles = (['short', 'exact', 'digits'] as const).map((value) => ({
 
 const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code), ...(price_code ?? builtIn) })
 
+/** A sticker may have the plain price too, and that everybody reads. */
+const ownSigns = {
+  en: 'Your own signs for the digits, lakh, thousand and hundred, so that only you can read a price in code on a sticker',
+  roman:
+    'Hindson, lakh, hazaar aur sau ke liye aap ke apne nishan, taake sticker par code wali qeemat sirf aap parh sakein',
+  ur: 'ہندسوں، لاکھ، ہزار اور سو کے لیے آپ کے اپنے نشان، تاکہ اسٹیکر پر کوڈ والی قیمت صرف آپ پڑھ سکیں',
+}
+
 /** The plain price stays plain. */
 const codedInPattern = {
   en: 'Coded prices on stickers are printed in the pattern below.',
@@ -62,7 +70,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
   return (
     <SettingsCard
       title="pcode.title"
-      hint="pcode.hint"
+      hint={ownSigns}
       help="settings.priceCode"
       tone="return"
       icon={<Hash size={22} />}

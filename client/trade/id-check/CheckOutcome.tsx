@@ -2,7 +2,7 @@ import { Check, Hourglass, Printer, TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { VerificationResult } from '../../../contract/stock/id-check.ts'
-import { isOnHand } from '../../../contract/stock/values.ts'
+import { isOnShelf } from '../../../contract/stock/values.ts'
 import { DocLanguageToggle } from '../../foundation/documents/index.ts'
 import { Button, DonePanel, ErrorNote, Facts, Text } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
@@ -38,8 +38,8 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const isLetPass = verdict === 'clear' && answer.result === 'pending'
   const note = (
     <>
-      {/* That it can be sold is no news of a phone that was sold before its check was done. */}
-      {(verdict !== 'clear' || isOnHand(unit.status)) && (
+      {/* That it can be sold is not said of a phone that was sold before its check was done, or is away for repair. */}
+      {(verdict !== 'clear' || isOnShelf(unit.status)) && (
         <Text
           text={{ en: fill(pick(isLetPass ? letPass : text), { missing: missingText(answer) }) }}
           align="center"

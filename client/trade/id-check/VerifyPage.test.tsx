@@ -120,12 +120,15 @@ test.each<[VerificationResult['result'], RegExp, boolean]>([
   expect(Boolean(screen.queryByText('Sell this phone now'))).toBe(maySell)
 })
 
-test('a check that is finished after the sale does not say that the phone can be sold', async () => {
-  await open({
-    'GET /devices/:id': { ...unit, status: 'sold' },
-    'PUT /devices/:id/verification': { result: 'clear', missing: [], override_reason: null },
-  })
-  await tap(await screen.findByRole('button', { name: 'Save' }))
-  await screen.findByText('Verification saved')
-  expect(screen.queryByText(/can be sold/)).toBeNull()
-})
+test.each(['sold', 'in_repair'] as const)(
+  'the check of a phone that is %s does not say that it can be sold',
+  async (status) => {
+    await open({
+      'GET /devices/:id': { ...unit, status },
+      'PUT /devices/:id/verification': { result: 'clear', missing: [], override_reason: null },
+    })
+    await tap(await screen.findByRole('button', { name: 'Save' }))
+    await screen.findByText('Verification saved')
+    expect(screen.queryByText(/can be sold/)).toBeNull()
+  },
+)

@@ -384,6 +384,16 @@ test('what cannot go is refused with a sentence, and nothing moves', async () =>
   expect((await owner.get('/transfers')).body).toEqual([])
 })
 
+test('a manager who does not work in the branch is told who can send a transfer back', async () => {
+  const { shop, owner, send } = await stockedShops()
+  await saved(send())
+  const [{ id, other_shop }] = (await owner.get('/transfers')).body
+  const manager = await shop.hire('manager')
+  const { code, body } = await manager.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' })
+  expect(code).toBe('not_in_its_branch')
+  expect(JSON.stringify(body)).toContain(other_shop)
+})
+
 test.each(['phone', 'cable'])('once the branch has sold a %s of it, a transfer stays', async (sold) => {
   const { shop, branch, owner, send } = await stockedShops()
   const answers = await Promise.all([send(), send()])

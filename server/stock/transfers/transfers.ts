@@ -14,11 +14,19 @@ export const transfers = subject((on) => {
     sendGoods(tx, asker, await enterBranch(tx, asker, request.to_shop_id), request),
   )
   on.post('/transfers/:id/undo', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
-    const sent = await tx.find<{ no: string; to_shop_id: string; undone_by_id: string | null }>(sql`
-      select no, to_shop_id, undone_by_id from branch_transfer where shop_id = ${asker.shop} and id = ${id}`)
+    const sent = await tx.find<{
+      no: string
+      to_shop_id: string
+      branch: string
+      undone_by_id: string | null
+    }>(sql`
+      select no, to_shop_id, shop.name as branch, undone_by_id
+      from branch_transfer join shop on shop.id = to_shop_id where shop_id = ${asker.shop} and branch_transfer.id = ${id}`)
     if (!sent) throw new Refusal('not_found')
     if (sent.undone_by_id) throw new Refusal('transfer_undone', { no: sent.no })
-    return sendBack(tx, asker, await enterBranch(tx, asker, sent.to_shop_id), { id, no: sent.no }, reason)
+    const { no, to_shop_id, branch } = sent
+    const there = await enterBranch(tx, asker, to_shop_id, new Refusal('not_in_its_branch', { branch }))
+    return sendBack(tx, asker, there, { id, no }, reason)
   })
 })
 
@@ -29,8 +37,13 @@ function listBranches(tx: Transaction, { shop, business, user }: Asker) {
 }
 
 /** The same user at work in another of his shops. The gate's lock holds for all of them. */
-async function enterBranch(tx: Transaction, asker: Asker, shop: string): Promise<Asker> {
-  if (!(await listBranches(tx, asker)).some(({ id }) => id === shop)) throw new Refusal('no_such_branch')
+async function enterBranch(
+  tx: Transaction,
+  asker: Asker,
+  shop: string,
+  refusal: Refusal = new Refusal('no_such_branch'),
+): Promise<Asker> {
+  if (!(await listBranches(tx, asker)).some(({ id }) => id === shop)) throw refusal
   return { ...asker, shop }
 }
 
