@@ -77,6 +77,10 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   )
   expect(await find('ali')).toEqual([both.no, edited.no, his.no])
 
+  // These digits end the bill's number and the buyer's: it stands there once.
+  await database.transaction((tx) => tx.run(sql`update sale set no = 'INV-004567' where id = ${edited.id}`))
+  expect(await find('4567')).toEqual(['INV-004567', both.no])
+
   for (const code of [other.no.toLowerCase(), ...codes])
     expect((await owner.get(`/barcodes/lookup?code=${encodeURIComponent(code)}`)).body, code).toMatchObject({
       kind: 'sale',

@@ -68,7 +68,7 @@ async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql>
   // What is older than a hundred phones would not be shown. An array, so that an index finds his bills.
   return sql`
     ${meant ? sql`${bill(0)} where ${isKeptBill} and id = ${meant.id}` : noSql}
-    ${bill(2)} where ${isKeptBill} and id in (
+    ${bill(2)} where ${isKeptBill} and id is distinct from ${meant?.id ?? null}::uuid and id in (
       select id from (
         select id, at from sale
         where ${isKeptBill} and party_id = any(array(${buyers}))
