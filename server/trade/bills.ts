@@ -113,11 +113,18 @@ export async function listBillBlockers(
   return [...papers, ...(await listPaymentBlockers(tx, shop, bill.id))]
 }
 
-/** The units of a bill that came back, or went back to their seller. */
-export const listReturnedUnits = (tx: Transaction, shop: string, table: Table, bill: string) =>
-  tx.list<{ id: string }>(sql`
-    select device_id as id from ${rawSql(table)}_line
-    where shop_id = ${shop} and ${rawSql(table)}_id = ${bill} and device_id is not null and return_id is not null`)
+/**
+ * Which moves of a bill's units ended when these came back, or went back to their seller. An edit may have put such a unit on
+ * the bill once more: that move stands.
+ */
+export async function findReturnedMoves(tx: Transaction, shop: string, table: Table, bill: string) {
+  const returned = await tx.list<{ id: string; seq: number }>(sql`
+    select event.device_id as id, seq from ${rawSql(table)}_line line
+    join device_event event on event.shop_id = line.shop_id and event.device_id = line.device_id and document_id = return_id
+    where line.shop_id = ${shop} and ${rawSql(table)}_id = ${bill}`)
+  return (move: { unit: { id: string }; seq: number }) =>
+    returned.some(({ id, seq }) => id === move.unit.id && seq > move.seq)
+}
 
 /** Only the exchange itself deletes its two bills. */
 export interface TakeBackOptions {

@@ -73,13 +73,17 @@ export async function carryGoods(
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
+  // What an edit has put on the bill once more goes with the old one.
+  const isCarried = sql`document_id = ${old} and exists (
+    select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
+      and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`
   await tx.run(sql`
     update item_movement set document_id = ${next.id}, document_no = ${next.no}
     where shop_id = ${shop} and id = any(${lines.flatMap((line) => line.movement_id ?? [])}::uuid[])`)
   await tx.run(sql`
     update device_event set
-      document_no = case document_id when ${old} then ${next.no} else document_no end,
-      document_id = case document_id when ${old} then ${next.id} else document_id end,
+      document_no = case when ${isCarried} then ${next.no} else document_no end,
+      document_id = case when ${isCarried} then ${next.id} else document_id end,
       -- A unit that was bought again keeps its earlier purchase here.
       before = case before ->> 'source_id' when ${old} then before || ${JSON.stringify({ source_id: next.id })}::jsonb else before end
     where shop_id = ${shop} and device_id = any(${units}::uuid[]) and (document_id = ${old} or before ->> 'source_id' = ${old})`)

@@ -7,9 +7,9 @@ import type { Asker } from '../../core/http/requests.ts'
 import { listMovedUnits, type MovedUnit } from '../../stock/moves.ts'
 import { nameOf, type Unit } from '../../stock/units.ts'
 import {
+  findReturnedMoves,
   type LiveBill,
   listBillBlockers,
-  listReturnedUnits,
   readLiveBill,
   type TakeBackOptions,
   undoBill,
@@ -35,10 +35,8 @@ export async function listPurchaseBlockers(
   purchase: LiveBill,
   toEdit = false,
 ): Promise<DeleteBlocker[]> {
-  const back = toEdit ? await listReturnedUnits(tx, shop, 'purchase', purchase.id) : []
-  const units = (await listMovedUnits(tx, shop, purchase.id)).filter(
-    ({ unit }) => !back.some(({ id }) => id === unit.id),
-  )
+  const isBack = toEdit ? await findReturnedMoves(tx, shop, 'purchase', purchase.id) : () => false
+  const units = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !isBack(move))
   return [
     ...units.flatMap(whatHolds),
     ...(await listItemBlockers(tx, shop, purchase.id)),

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest, SaleReturnRequest } from '../../../contract/trade/returns.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
+import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
   buy,
@@ -156,3 +157,31 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
     expect((await readTradeState(shop.id)).ledger).toEqual({})
   },
 )
+
+test('a phone that came back and was put on its bill once more can be taken off it again', async () => {
+  const { id: shop, owner } = await startShop()
+  const ali = await addParty(owner)
+  const replace = (bill: string, request: object) =>
+    saved<{ id: string }>(owner.post(`${bill}/replace`, { party_id: ali.id, paid: 0, ...edit, ...request }))
+  const status = async (id: string) => (await owner.get(`/devices/${id}`)).body.status
+
+  const lines = [await phoneLine(), await phoneLine()]
+  const bought = await buy(owner, { party_id: ali.id, devices: lines })
+  const [, wrong] = bought.lines
+  await saved(owner.post('/returns/purchase', { purchase_id: bought.id, line_ids: [wrong!.id] }))
+  const both = await replace(`/purchases/${bought.id}`, { kind: 'supplier', devices: lines })
+  expect(await status(wrong!.device_id!)).toBe('in_stock')
+  await replace(`/purchases/${both.id}`, { kind: 'supplier', devices: lines.slice(0, 1) })
+  expect(await status(wrong!.device_id!)).toBe('returned_to_supplier')
+
+  const phones = [await enterPhone(owner), await enterPhone(owner)]
+  const devices = phones.map((phone) => unitAt(phone, 45_000))
+  const sold = await sell(owner, { party_id: ali.id, devices })
+  const back = { invoice_id: sold.id, line_ids: [sold.lines[1]!.id], settlement: 'credit' }
+  await saved(owner.post('/returns/sale', back))
+  const again = await replace(`/sales/${sold.id}`, { devices })
+  expect(await status(phones[1]!.id)).toBe('sold')
+  await replace(`/sales/${again.id}`, { devices: devices.slice(0, 1) })
+  expect(await status(phones[1]!.id)).toBe('in_stock')
+  await checkBooks(shop)
+})

@@ -6,9 +6,9 @@ import { takeBackBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits } from '../../stock/moves.ts'
 import { nameOf } from '../../stock/units.ts'
 import {
+  findReturnedMoves,
   type LiveBill,
   listBillBlockers,
-  listReturnedUnits,
   readLiveBill,
   type TakeBackOptions,
   undoBill,
@@ -50,11 +50,11 @@ export async function listSaleBlockers(
       rupees(amount_paisa), '/payments?id=' || payment.id
     from sale join payment on payment.shop_id = sale.shop_id and payment.id = any(array[change_payment_id, advance_payment_id])
     where sale.shop_id = ${shop} and sale.id = ${sale.id} and payment.voided_at is null`)
-  const back = toEdit ? await listReturnedUnits(tx, shop, 'sale', sale.id) : []
+  const isBack = toEdit ? await findReturnedMoves(tx, shop, 'sale', sale.id) : () => false
   const ofUnits = (await listMovedUnits(tx, shop, sale.id))
     // A unit that has only come back is told by its return.
     .filter(({ moved_on }) => moved_on && moved_on.type !== 'sale_return')
-    .filter(({ unit }) => !back.some(({ id }) => id === unit.id))
+    .filter((move) => !isBack(move))
     .map(
       ({ unit }): DeleteBlocker => ({
         code: 'moved_after_sale',
