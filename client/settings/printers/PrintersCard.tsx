@@ -39,8 +39,21 @@ function readSetup(): PrinterSetup {
   return setup && typeof setup === 'object' && !Array.isArray(setup) ? setup : {}
 }
 
+/** An iPad may call itself a Macintosh, but no Macintosh is touched. */
+const isAppleTouch = () =>
+  /iphone|ipad/i.test(navigator.userAgent) ||
+  (/macintosh/i.test(navigator.userAgent) && navigator.maxTouchPoints > 1)
+
 const detectDevice = (): Device =>
-  isNativeApp() || /android|iphone|ipad/i.test(navigator.userAgent) ? 'phone' : 'pc'
+  isNativeApp() || isAppleTouch() || /android/i.test(navigator.userAgent) ? 'phone' : 'pc'
+
+/** The steps for phones are Android's: here are neither its settings nor its apps. */
+const byAirPrint = {
+  en: 'An iPhone or iPad prints only to AirPrint printers; many A4 Wi-Fi printers are. Put both on the same Wi-Fi, tap Test print below and choose the printer. For stickers and receipts use a computer or an Android phone.',
+  roman:
+    'iPhone ya iPad sirf AirPrint wale printer par print karta hai; bohat se A4 Wi-Fi printer aise hain. Dono ko ek hi Wi-Fi par rakhein, neeche Test print dabayein aur printer chunein. Sticker aur raseed ke liye computer ya Android phone istemal karein.',
+  ur: 'iPhone یا iPad صرف AirPrint والے پرنٹر پر پرنٹ کرتا ہے؛ بہت سے A4 Wi-Fi پرنٹر ایسے ہیں۔ دونوں کو ایک ہی Wi-Fi پر رکھیں، نیچے ٹیسٹ پرنٹ دبائیں اور پرنٹر چنیں۔ اسٹیکر اور رسید کے لیے کمپیوٹر یا اینڈرائیڈ فون استعمال کریں۔',
+}
 
 /** The print window knows only the printer that was used last, and a shop may have three. */
 const how = {
@@ -110,6 +123,7 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
   const { pick } = useUiLanguage()
   const { conn, ok, size = '60x40' } = printer
   const Icon = icons[kind]
+  const hasAirPrintOnly = device === 'phone' && isAppleTouch()
   const warning = keyOf('printers.warn.', `${device}.${conn}`)
   return (
     <div data-testid={`printer-${kind}`} className="space-y-3 rounded-control border border-line p-3">
@@ -133,7 +147,8 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
         value={conn}
         onChange={(conn) => onChange({ conn, asked: false, failed: false })}
       />
-      {conn && (
+      {conn && hasAirPrintOnly && <Notice>{pick(byAirPrint)}</Notice>}
+      {conn && !hasAirPrintOnly && (
         <>
           <FourSteps of={`printers.steps.${device}.${conn}.`} />
           {translator.has(warning) && <Notice testid="printer-warning">{pick(warning)}</Notice>}
