@@ -12,10 +12,18 @@ const sounds: Record<'ok' | 'error', Tone[]> = {
   ],
 }
 
+let device: AudioContext | undefined
+let closing: ReturnType<typeof setTimeout>
+
 /** Says whether a code was taken, to someone who looks at the goods and not at the screen. */
 export function beep(kind: 'ok' | 'error' = 'ok') {
   try {
-    const device = new AudioContext()
+    // To open it takes a slow PC longer than the scan: whoever counts a shelf opens it once.
+    device ??= new AudioContext()
+    clearTimeout(closing)
+    closing = setTimeout(close, 5000)
+    // A phone call, or a page without a tap yet, has silenced it.
+    void device.resume().catch(() => {})
     const volume = device.createGain()
     volume.gain.value = 0.08
     volume.connect(device.destination)
@@ -27,8 +35,12 @@ export function beep(kind: 'ok' | 'error' = 'ok') {
       tone.start(device.currentTime + from)
       tone.stop(device.currentTime + from + seconds)
     }
-    setTimeout(() => void device.close().catch(() => {}), 600)
   } catch {
     // A till without sound still sells.
   }
+}
+
+function close() {
+  void device?.close().catch(() => {})
+  device = undefined
 }

@@ -46,20 +46,39 @@ test('a count goes on where it was left: in every tab, after a power cut, and on
   await openScreen(<StockCountPage />)
   screen.getByText(/^This list was begun on/)
   // Another tab has scanned on meanwhile.
-  localStorage.setItem(listOf(), JSON.stringify(['OLD1', 'OLD2', 'THERE']))
-  type(screen.getByRole('textbox'), 'HERE')
-  fireEvent.submit(screen.getByRole('textbox'))
-  expect(screen.getByTestId('count-scanned').textContent).toBe('4')
+  const now = Date.now()
+  const keep = (scans: unknown[]) => localStorage.setItem(listOf(), JSON.stringify({ begun: 0, scans }))
+  const kept = (): string[] =>
+    JSON.parse(localStorage.getItem(listOf())!).scans.map(([code]: string[]) => code)
+  const shown = () => screen.getByTestId('count-scanned').textContent
+  const scan = (code: string) => {
+    type(screen.getByRole('textbox'), code)
+    fireEvent.submit(screen.getByRole('textbox'))
+  }
+  const before = JSON.parse(localStorage.getItem(listOf())!)
+  keep([...before, ['THERE', now - 5]])
+  scan('HERE')
+  expect([shown(), kept()]).toEqual(['4', ['OLD1', 'OLD2', 'THERE', 'HERE']])
+
+  // And at the same moment: it had not read the last code when it kept its own.
+  keep([...before, ['THERE', now - 5], ['AT ONCE', now + 1]])
+  await act(async () => void window.dispatchEvent(new StorageEvent('storage', { key: listOf() })))
+  expect([shown(), kept().length]).toEqual(['5', 5])
+  expect(kept()).toContain('HERE')
+
+  // What is taken back doesn't return with a list that still has it.
+  const still = localStorage.getItem(listOf())!
   await tap(screen.getAllByRole('button', { name: 'Delete' })[0]!)
-  expect(JSON.parse(localStorage.getItem(listOf())!).flatMap(([code]: string[]) => code)).toEqual([
-    'OLD1',
-    'OLD2',
-    'THERE',
-  ])
+  localStorage.setItem(listOf(), still)
+  await act(async () => void window.dispatchEvent(new StorageEvent('storage', { key: listOf() })))
+  expect(shown()).toBe('4')
+
   await tap(screen.getByRole('button', { name: 'Clear' }))
-  expect(screen.getByTestId('count-scanned').textContent).toBe('3')
+  expect(shown()).toBe('4')
   await tap(screen.getAllByRole('button', { name: 'Clear' }).at(-1)!)
-  expect(screen.getByTestId('count-scanned').textContent).toBe('0')
+  localStorage.setItem(listOf(), still)
+  scan('NEW')
+  expect([shown(), kept()]).toEqual(['1', ['NEW']])
 })
 
 const listOf = () => `veltora.stockCount.${useSession.getState().activeShopId}`

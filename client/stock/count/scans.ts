@@ -1,47 +1,94 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { keepRecord, onOtherTab, readRecord } from '../../foundation/connection/device.ts'
 
 export interface Scan {
   code: string
   /** In milliseconds. Missing in a list of an earlier release. */
   at?: number | undefined
+  /** Taken back. It stays in the list, or another tab would bring it in again. */
+  isGone?: true
 }
 
-function readScans(place: string): Scan[] {
-  const kept = readRecord(place)
-  return (Array.isArray(kept) ? kept : []).flatMap((entry) => {
-    const [code, at] = Array.isArray(entry) ? entry : [entry]
-    return typeof code === 'string' ? { code, at: typeof at === 'number' ? at : undefined } : []
-  })
+interface Count {
+  /** When the list was last cleared: a count that was begun later takes the place of an earlier one. */
+  begun: number
+  scans: Scan[]
 }
+
+type Kept = string | [code: string, at: number | null, isGone?: 1]
+
+function readCount(place: string): Count {
+  const kept = readRecord<{ begun?: number; scans?: Kept[] } | Kept[]>(place)
+  const { begun = 0, scans } = Array.isArray(kept) ? { scans: kept } : (kept ?? {})
+  return {
+    begun,
+    scans: (Array.isArray(scans) ? scans : []).flatMap((entry) => {
+      const [code, at, isGone] = Array.isArray(entry) ? entry : [entry]
+      return typeof code === 'string' ? { code, at: at ?? undefined, ...(isGone && { isGone: true }) } : []
+    }),
+  }
+}
+
+const keepCount = (place: string, { begun, scans }: Count) =>
+  keepRecord(place, { begun, scans: scans.map(({ code, at, isGone }) => [code, at, ...(isGone ? [1] : [])]) })
+
+/** All that either of two lists has. */
+function join(one: Count, other: Count): Count {
+  if (one.begun !== other.begun) return one.begun > other.begun ? one : other
+  const all = new Map<string, Scan>()
+  for (const { scans } of [one, other])
+    for (const [place, scan] of scans.entries()) {
+      const key = `${scan.code} ${scan.at ?? place}`
+      if (scan.isGone || !all.has(key)) all.set(key, scan)
+    }
+  return { begun: one.begun, scans: [...all.values()].sort((a, b) => (a.at ?? 0) - (b.at ?? 0)) }
+}
+
+const sizeOf = ({ scans }: Count) => scans.length + scans.filter(({ isGone }) => isGone).length
 
 /**
- * The codes of a count under way. They are kept on the device, for all its tabs and after a power cut: every change begins from
- * what is kept there now, so that no tab writes over what another has scanned.
+ * The codes of a count under way. They are kept on the device, for all its tabs and after a power cut. Two people may scan in two
+ * tabs: what both keep at one moment only one of them has kept, so each tab holds on to what it knows, and puts back what is lacking.
  */
 export function useScans(place: string) {
-  const [scans, setScans] = useState(() => readScans(place))
-  // A device that is full takes no more: then this tab counts on by itself.
-  const isKept = useRef(true)
-  useEffect(() => onOtherTab(place, () => setScans(readScans(place))), [place])
+  const [count, setCount] = useState(() => readCount(place))
+  const known = useRef(count)
 
-  function change(by: (scans: Scan[]) => Scan[]) {
-    if (!isKept.current) return setScans(by)
-    const next = by(readScans(place))
-    isKept.current = keepRecord(
-      place,
-      next.map(({ code, at }) => [code, at]),
-    )
-    setScans(next)
+  function know(next: Count) {
+    known.current = next
+    setCount(next)
+  }
+  const follow = useEffectEvent(() => {
+    const kept = readCount(place)
+    const all = join(kept, known.current)
+    know(all)
+    if (all.begun !== kept.begun || sizeOf(all) !== sizeOf(kept)) keepCount(place, all)
+  })
+  useEffect(() => onOtherTab(place, () => follow()), [place])
+
+  function change(by: (count: Count) => Count) {
+    const next = by(join(readCount(place), known.current))
+    know(next)
+    keepCount(place, next)
   }
   return {
-    scans,
-    add: (code: string) => change((all) => [...all, { code, at: Date.now() }]),
+    scans: count.scans.filter(({ isGone }) => !isGone),
+    add: (code: string) =>
+      change(({ begun, scans }) => ({
+        begun,
+        // No two at one moment: by its own each is told from the others.
+        scans: [...scans, { code, at: Math.max(Date.now(), (scans.at(-1)?.at ?? 0) + 1) }],
+      })),
     remove: (gone: Scan) =>
-      change((all) => {
-        const place = all.findLastIndex(({ code, at }) => code === gone.code && at === gone.at)
-        return all.filter((_, index) => index !== place)
+      change(({ begun, scans }) => {
+        const place = scans.findLastIndex(
+          ({ code, at, isGone }) => !isGone && code === gone.code && at === gone.at,
+        )
+        return {
+          begun,
+          scans: scans.map((scan, index) => (index === place ? { ...scan, isGone: true } : scan)),
+        }
       }),
-    clear: () => change(() => []),
+    clear: () => change(({ begun }) => ({ begun: Math.max(Date.now(), begun + 1), scans: [] })),
   }
 }

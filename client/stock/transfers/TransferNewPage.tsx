@@ -76,7 +76,7 @@ const withPiece = (chosen: ChosenItem[], item: ItemRow) =>
 
 function TransferForm({ branches, firstUnit, firstItem }: Props) {
   const navigate = useNavigate()
-  const [branch, setBranch] = useState<string>()
+  const [branch, setBranch] = useState(branches.length > 1 ? undefined : branches[0]!.id)
   const [units, setUnits] = useState(firstUnit ? [firstUnit] : [])
   const [items, setItems] = useState(() => withItem([], firstItem))
   const [note, setNote] = useState('')

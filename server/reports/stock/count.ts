@@ -1,6 +1,7 @@
 import { shopDay } from '../../../contract/days.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
+import { isByHand } from '../../accessories/adjustments.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
@@ -106,6 +107,8 @@ async function countItems(
     moved_since as (
       select scan.id, sum(qty_delta)::int as qty from scan
       join item_movement movement on movement.shop_id = ${shop} and item_id = scan.id and at > last
+        -- What the count itself was booked by: else its difference would be there for ever, and be booked twice.
+        and not (${isByHand} or document_type = 'adjust_undo')
       group by scan.id
     ),
     -- A phone that was fixed or fetched since the scan had its part on the shelf then, or still had it.

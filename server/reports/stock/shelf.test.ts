@@ -190,6 +190,15 @@ test('a count lists the items that are gone whole, and takes no sale since the s
     ],
   })
   expect(await count(0)).toMatchObject({ unexpected: [{ reason: 'sold' }], found_items: [{ qty: 9 }, {}] })
+
+  // Once a difference is booked, the same list agrees with the books; undone, it differs again.
+  codes.push(gone.barcode)
+  const differs = async () => (await count(600)).found_items[1]
+  await saved(owner.post(`/accessories/${gone.id}/adjust`, { qty_delta: -5, note: 'Counted' }))
+  expect(await differs()).toMatchObject({ id: gone.id, scanned: 1, qty: 1 })
+  const [booked] = (await owner.get(`/accessories/${gone.id}/timeline`)).body
+  await saved(owner.post(`/accessories/${gone.id}/movements/${booked.id}/undo`, { reason: 'Found' }))
+  expect(await differs()).toMatchObject({ scanned: 1, qty: 6 })
 })
 
 test('a repaired phone that was fixed or fetched since the scan makes no difference either', async () => {
