@@ -1,8 +1,9 @@
 import { TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { BillKind, DeleteBlocker } from '../../../contract/corrections.ts'
+import { ApiError } from '../connection/requests.ts'
 import { toNumber, wholeMoney } from '../format/index.ts'
-import { DirChevron, Text } from '../kit/index.ts'
+import { DirChevron, Notice, Text } from '../kit/index.ts'
 import { currentTranslator, fill, keyOf, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFreshAnswer } from './freshAnswer.ts'
@@ -72,6 +73,14 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
       </ul>
     </div>
   )
+}
+
+/** What a refused correction says to stand in its way. */
+export function RefusalBlockers({ error }: { error: unknown }) {
+  const details = error instanceof ApiError ? (error.details as { blockers?: DeleteBlocker[] }) : null
+  return details?.blockers
+    ?.map((blocker) => blockerText(blocker, ['undo']))
+    .map((text) => <Notice key={text}>{text}</Notice>)
 }
 
 /** `back`: the answer to a return, for which a unit must only be here again, on the same purchase. */

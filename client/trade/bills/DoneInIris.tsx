@@ -7,10 +7,10 @@ import { BottomSheet, Button, Form, SaveButton, Text } from '../../foundation/ki
 export const doneInIris = { en: 'Done in IRIS', roman: 'IRIS mein ho gaya', ur: 'IRIS میں ہو گیا' }
 
 const hint = {
-  en: 'First put it right in IRIS, or see there that nothing is left to do. Then this bill leaves your list, and is not sent to FBR again.',
+  en: 'First put it right in IRIS, or see there that nothing is left to do. Then this bill leaves the owner’s list, and is not sent to FBR again.',
   roman:
-    'Pehle isay IRIS mein theek karein, ya wahan dekh lein ke kuch karna baqi nahi. Phir yeh bill aap ki list se nikal jata hai, aur FBR ko dobara nahi bheja jata.',
-  ur: 'پہلے اسے IRIS میں ٹھیک کریں، یا وہاں دیکھ لیں کہ کچھ کرنا باقی نہیں۔ پھر یہ بل آپ کی فہرست سے نکل جاتا ہے، اور FBR کو دوبارہ نہیں بھیجا جاتا۔',
+    'Pehle isay IRIS mein theek karein, ya wahan dekh lein ke kuch karna baqi nahi. Phir yeh bill maalik ki list se nikal jata hai, aur FBR ko dobara nahi bheja jata.',
+  ur: 'پہلے اسے IRIS میں ٹھیک کریں، یا وہاں دیکھ لیں کہ کچھ کرنا باقی نہیں۔ پھر یہ بل مالک کی فہرست سے نکل جاتا ہے، اور FBR کو دوبارہ نہیں بھیجا جاتا۔',
 }
 
 /** The app can't look into the authority's portal: an owner or manager says that a bill is in order there. */

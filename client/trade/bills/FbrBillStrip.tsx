@@ -27,6 +27,13 @@ const notConfirmed = {
   ur: 'FBR نے اس بل کی تصدیق نہیں کی',
 }
 
+/** The owner may have switched it off since. */
+const onItsWay = {
+  en: 'Not at FBR yet. While sending to FBR is on, it goes by itself.',
+  roman: 'Abhi FBR ko nahi gaya. FBR ko bhejna on ho to khud chala jayega.',
+  ur: 'ابھی FBR کو نہیں گیا۔ FBR کو بھیجنا آن ہو تو خود چلا جائے گا۔',
+}
+
 /** Where a bill stands with the tax authority. A bill that does not go there has no strip. */
 export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
   const { pick } = useUiLanguage()
@@ -61,7 +68,7 @@ export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boole
     <Notice tone={isRejected ? 'payable' : 'plain'} testid="fbr-strip">
       <div className="flex flex-wrap items-center justify-between gap-2">
         <span className="min-w-48 flex-1 break-words">
-          {pick(isRejected ? notConfirmed : 'fbr.billWaiting')}
+          {pick(isRejected ? notConfirmed : onItsWay)}
           {isRejected && last_error && (
             <>
               : <bdi>{last_error}</bdi>

@@ -66,9 +66,11 @@ const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
 }
 
 const kinds = ['sale', 'purchase', 'return', 'repair']
-const chips = (prefix: string, values: string[]) => [
+/** As on the bill's own page. */
+const stateText = (state: string) => (state === 'void' ? 'sale.status.void' : keyOf('inv.state.', state))
+const chips = (values: string[], textOf: (value: string) => TextKey) => [
   { value: '', text: 'common.all' as const },
-  ...values.map((value) => ({ value, text: keyOf(prefix, value) })),
+  ...values.map((value) => ({ value, text: textOf(value) })),
 ]
 
 /** The newest that fit: a busy shop has more in a month. */
@@ -140,8 +142,8 @@ export function InvoicesPage() {
               <Tabs
                 help="invoices.kind"
                 options={chips(
-                  'inv.kinds.',
                   kinds.filter((one) => seesPurchases || one !== 'purchase'),
+                  (one) => keyOf('inv.kinds.', one),
                 )}
                 value={kind}
                 onChange={setKind}
@@ -150,7 +152,7 @@ export function InvoicesPage() {
             <div role="group" aria-label={pick('inv.stateLabel')}>
               <Tabs
                 help="invoices.state"
-                options={chips('inv.state.', Object.keys(invoiceStateTones))}
+                options={chips(Object.keys(invoiceStateTones), stateText)}
                 value={state}
                 onChange={setState}
               />
@@ -228,7 +230,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
               <MoneyAmount value={kind === 'purchase' ? -due : due} size="sm" />
             </>
           ) : (
-            <Badge tone={invoiceStateTones[state]} text={keyOf('inv.state.', state)} />
+            <Badge tone={invoiceStateTones[state]} text={stateText(state)} />
           )}
         </span>
       }

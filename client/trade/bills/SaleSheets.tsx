@@ -1,12 +1,10 @@
 import { useState } from 'react'
-import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { ReturnSettlement } from '../../../contract/trade/returns.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { blockerText } from '../../foundation/corrections/index.ts'
+import { RefusalBlockers } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
@@ -16,7 +14,6 @@ import {
   Figure,
   Form,
   MoneyAmount,
-  Notice,
   SaveButton,
   SegmentedChoice,
   Text,
@@ -48,8 +45,6 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
   const change = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
   const reason = typed.trim()
   const hasUnits = sale.lines.some((line) => line.device_id)
-  const details =
-    change.error instanceof ApiError ? (change.error.details as { blockers?: DeleteBlocker[] }) : null
   return (
     <BottomSheet open onClose={onClose} title="sale.fix.title">
       <div className="space-y-4">
@@ -69,11 +64,7 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
             value={typed}
             onChange={setTyped}
           />
-          {details?.blockers
-            ?.map((blocker) => blockerText(blocker, ['undo']))
-            .map((text) => (
-              <Notice key={text}>{text}</Notice>
-            ))}
+          <RefusalBlockers error={change.error} />
           <SaveButton write={change} disabled={!party || party.id === sale.party_id || reason.length < 2} />
         </Form>
       </div>

@@ -32,7 +32,7 @@ test('what is not paid now goes on the khata by name, and one tap on the differe
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
   const paid = screen.getByLabelText<HTMLInputElement>('Paid now')
   expect(paid.value).toBe('')
-  screen.getByText('Rs. 25,000 goes on the khata of Ali, to get later')
+  screen.getByText('Rs. 25,000 is not paid now and goes on the khata of Ali')
   await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
   expect(paid.value).toBe('25,000')
   expect(screen.queryByText(/goes on the khata/)).toBeNull()

@@ -71,15 +71,11 @@ const allPaid = {
   roman: 'Poori raqam abhi mil gayi ho to yahan dabayein',
   ur: 'پوری رقم ابھی مل گئی ہو تو یہاں دبائیں',
 }
-const heOwes = {
-  en: '{{n}} goes on the khata of {{name}}, to get later',
-  roman: '{{name}} ke khate mein {{n}} jayenge, baad mein lene hain',
-  ur: '{{name}} کے کھاتے میں {{n}} جائیں گے، بعد میں لینے ہیں',
-}
-const weOwe = {
-  en: '{{n}} goes on the khata of {{name}}, to give later',
-  roman: '{{name}} ke khate mein {{n}} jayenge, baad mein dene hain',
-  ur: '{{name}} کے کھاتے میں {{n}} جائیں گے، بعد میں دینے ہیں',
+/** Which way, the balance above it says: he may owe from before, or the shop him. */
+const notPaidNow = {
+  en: '{{n}} is not paid now and goes on the khata of {{name}}',
+  roman: '{{n}} abhi ada nahi ho rahe, {{name}} ke khate mein jayenge',
+  ur: '{{n}} ابھی ادا نہیں ہو رہے، {{name}} کے کھاتے میں جائیں گے',
 }
 
 export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, onSaved }: Props) {
@@ -163,7 +159,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
             <AmountField
               label="exchange.shopPaysNow"
               help="exchange.shopPaysNow"
-              hint="exchange.shopPaysHint"
+              hint="exchange.paidHint"
               value={money.refund === null || toNumber(money.refund) > refund ? String(refund) : money.refund}
               onChange={(typed) => onMoney({ ...money, refund: typed })}
             />
@@ -181,7 +177,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
           {onKhata !== 0 && (
             <Text
               text={{
-                en: fill(pick(onKhata > 0 ? heOwes : weOwe), {
+                en: fill(pick(notPaidNow), {
                   n: formatMoney(Math.abs(onKhata)),
                   name: party.name,
                 }),

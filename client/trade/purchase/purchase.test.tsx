@@ -324,6 +324,20 @@ describe('the bill', () => {
     ).toEqual(offered)
   })
 
+  test('a seller that can’t be corrected now is told with what stands in the way', async () => {
+    serve({
+      'GET /purchases/:id': bill,
+      'GET /parties': [aParty({ id: 'ali', name: 'Ali' })],
+      'POST /purchases/:id/party': () =>
+        refusal(409, 'blocked', { blockers: [{ code: 'later_payment', ref: 'PAY-7', amount: 500 }] }),
+    })
+    await open('/purchases/bill?change=1')
+    await tap(await screen.findByRole('button', { name: /^Ali/ }))
+    type(screen.getByLabelText('Reason'), 'Wrong dealer')
+    await tap(button('Save'))
+    await screen.findByText(/PAY-7.* Delete that payment first/)
+  })
+
   test('what was paid is corrected only by a difference that the bill can take', async () => {
     const requests = serve({
       'GET /purchases/:id': bill,

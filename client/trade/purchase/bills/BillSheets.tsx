@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Party } from '../../../../contract/parties.ts'
 import type { Purchase } from '../../../../contract/trade/purchases.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
+import { RefusalBlockers } from '../../../foundation/corrections/index.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 
@@ -24,6 +25,7 @@ export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
         <Text text="purchase.fix.partyHint" tone="muted" />
         <PartyPicker label="purchase.fix.partyNew" value={party} onChange={setParty} />
         <FixReason value={reason} onChange={setReason} />
+        <RefusalBlockers error={move.error} />
         <SaveButton write={move} disabled={!isReady} />
       </Form>
     </BottomSheet>

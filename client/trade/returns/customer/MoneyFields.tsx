@@ -93,7 +93,7 @@ export function MoneyFields({
               help="sale.restGoes"
               options={
                 [
-                  { value: 'khata', text: 'counter.restKhata' },
+                  { value: 'khata', text: 'counter.toKhata' },
                   { value: 'cut', text: 'counter.restCut' },
                 ] as const
               }
