@@ -7,8 +7,8 @@ export const itemRefusals = {
   },
   item_was_moved: {
     status: 409,
-    en: '{{item}} was bought, sold or counted since, so it stays.',
-    ur: '{{item}} بعد میں خریدا، بیچا یا گنا گیا ہے، اس لیے رہے گا۔',
+    en: 'Pieces of {{item}} came or went since, so it stays.',
+    ur: '{{item}} کے عدد بعد میں آئے یا گئے ہیں، اس لیے یہ رہے گا۔',
   },
   item_in_stock: {
     status: 409,

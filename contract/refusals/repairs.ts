@@ -17,8 +17,8 @@ export const repairRefusals = {
   },
   not_a_technician: {
     status: 422,
-    en: 'This technician does not work here any more. Pick another.',
-    ur: 'یہ ٹیکنیشن اب یہاں کام نہیں کرتا۔ کوئی اور چنیں۔',
+    en: 'This person is no longer a technician here. Pick another.',
+    ur: 'یہ شخص اب یہاں ٹیکنیشن نہیں۔ کوئی اور چنیں۔',
   },
   repair_closed: {
     status: 409,
@@ -27,8 +27,8 @@ export const repairRefusals = {
   },
   repair_not_given_back: {
     status: 409,
-    en: '{{no}} has not been given back, so there is nothing to undo.',
-    ur: '{{no}} کا موبائل ابھی واپس نہیں دیا گیا، اس لیے منسوخ کرنے کو کچھ نہیں۔',
+    en: '{{no}} is open or deleted, so there is no giving back to undo.',
+    ur: '{{no}} کھلی ہے یا ڈیلیٹ ہو چکی ہے، اس لیے منسوخ کرنے کو کوئی واپسی نہیں۔',
   },
   repair_at_lab: {
     status: 409,

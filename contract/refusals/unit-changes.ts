@@ -32,8 +32,8 @@ export const unitChangeRefusals = {
   },
   not_missing: {
     status: 409,
-    en: '{{unit}} was not written off as missing.',
-    ur: '{{unit}} گم کے طور پر اسٹاک سے نہیں نکالا گیا تھا۔',
+    en: '{{unit}} is not written off as missing.',
+    ur: '{{unit}} گم کے طور پر اسٹاک سے نکالا ہوا نہیں ہے۔',
   },
   not_locked: {
     status: 409,

@@ -86,6 +86,16 @@ export const lockAnswers = ['cleared', 'not_cleared', 'na'] as const
 /** An item stands in it once it was answered. */
 export type LockCheck = Record<string, (typeof lockAnswers)[number]>
 
+/**
+ * Nobody can sell it until its lock is gone. A phone that is tied to one network still works, and one that was bought as locked is
+ * sold as such.
+ */
+export const isHeldByLock = (unit: { lock_type: LockType | null; lock_checks: LockCheck | null }) =>
+  !unit.lock_type &&
+  Object.entries(unit.lock_checks ?? {}).some(
+    ([item, answer]) => answer === 'not_cleared' && item !== 'carrier',
+  )
+
 export const lockCheckItems = {
   phone: ['activation', 'frp', 'account', 'carrier'],
   tablet: ['activation', 'frp', 'account', 'carrier'],

@@ -68,12 +68,13 @@ export async function cancelOpeningItem(
 /** One that nothing names is removed; any other is hidden, and its old bills stay. */
 async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /accessories/:id'>) {
   const { label: item, qty, held } = await readListedItem(tx, asker.shop, id)
-  if (qty) throw new Refusal('item_in_stock', { item, qty })
   const repair = await tx.find<{ no: string }>(sql`
     select no from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
     where job.shop_id = ${asker.shop} and item_id = ${id} and status not in ('delivered', 'returned_unrepaired', 'cancelled')
     limit 1`)
   if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
+  // After the repair: what is fitted in a phone cannot be adjusted away.
+  if (qty) throw new Refusal('item_in_stock', { item, qty })
   if (held) throw new Refusal('item_reserved', { item })
 
   const it = sql`shop_id = ${asker.shop} and id = ${id}`

@@ -164,7 +164,7 @@ function whereItIs({ status, lock_type, current_party_name: name }: Unit): [stri
     in_repair: ['in repair', 'مرمت میں ہے'],
     sold: ['already sold', 'بک چکا ہے'],
     returned_to_supplier: ['back with its seller', 'بیچنے والے کو واپس ہو چکا ہے'],
-    transferred: ['in another branch', 'دوسری برانچ میں ہے'],
+    transferred: ['already sent to another branch', 'دوسری برانچ کو بھیجا جا چکا ہے'],
     used_for_parts: lock_type
       ? ['taken apart for parts', 'پرزوں کے لیے کھولا جا چکا ہے']
       : ['written off as missing', 'گم ہونے پر اسٹاک سے نکالا جا چکا ہے'],

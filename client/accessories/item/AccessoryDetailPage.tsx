@@ -21,7 +21,7 @@ import type { HelpTerm } from '../../help/terms.ts'
 import { ItemReservationsPanel } from '../../stock/reservations/ReservationPanels.tsx'
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { ItemForm } from '../form/ItemForm.tsx'
-import { itemTitle, useDeleteItem, useItemQuery } from '../record.ts'
+import { itemTitle, onShelf, useDeleteItem, useItemQuery } from '../record.ts'
 import { AdjustSheet, MakeUnitSheet } from './CountSheets.tsx'
 import { CountCard, DetailsCard } from './ItemCards.tsx'
 import { ItemBatches, ItemTimeline } from './ItemHistory.tsx'
@@ -85,7 +85,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
               onClick={() => setSheet('sticker')}
             />
           </div>
-          <ItemReservationsPanel itemId={item.id} qty={item.qty} />
+          <ItemReservationsPanel itemId={item.id} qty={onShelf(item)} />
           {mayTakeOut && hasBranches && (
             <Action
               icon={<ArrowLeftRight size={20} />}

@@ -34,7 +34,7 @@ export function ItemBatches({ itemId }: { itemId: string }) {
   return (
     <Section title="acc.batches" help="items.batches">
       {!data && <LoadState error={error} retry={refetch} />}
-      {data?.length === 0 && <EmptyNote text="acc.none" />}
+      {data?.length === 0 && <EmptyNote text="audit.noRecords" />}
       {data && data.length > 0 && (
         <CardList>
           {data.map((batch) => (
@@ -102,7 +102,7 @@ export function ItemTimeline({ itemId }: { itemId: string }) {
         rows={data}
         error={error}
         retry={refetch}
-        empty="acc.none"
+        empty="audit.noRecords"
         keyOf={(_, index) => data!.length - index}
       >
         {(entry) =>

@@ -27,7 +27,7 @@ export function CouldNotFixSheet({ job, onClose }: { job: RepairJob; onClose: ()
               loading={change.isPending}
               onClick={() => giveBack(true)}
             />
-            <Text text={staysOpen} size="sm" tone="muted" />
+            <Text text={job.party_phone ? staysOpenWithMessage : staysOpen} size="sm" tone="muted" />
           </>
         )}
       </div>
@@ -51,6 +51,12 @@ const fetchesLater = {
   ur: 'نہیں، بعد میں لے جائے گا',
 }
 const staysOpen = {
+  en: 'Then the repair stays open until he has it back.',
+  roman: 'Phir repair tab tak khuli rahegi jab tak woh apna phone le na jaye.',
+  ur: 'پھر مرمت تب تک کھلی رہے گی جب تک وہ اپنا موبائل لے نہ جائے۔',
+}
+/** Without his number none can be. */
+const staysOpenWithMessage = {
   en: 'Then the repair stays open, and a message is written that asks him to fetch the phone.',
   roman: 'Phir repair khuli rahegi, aur us ke liye phone le jane ka paighaam ban jayega.',
   ur: 'پھر مرمت کھلی رہے گی، اور اس کے لیے موبائل لے جانے کا پیغام بن جائے گا۔',

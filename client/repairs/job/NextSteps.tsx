@@ -146,7 +146,7 @@ function UndoSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
       onClose={onClose}
       title={undoGivingBack}
       name={job.device_desc}
-      hint={job.party_id ? undoneForCustomer : undoneForShop}
+      hint={!job.party_id ? undoneForShop : job.status === 'delivered' ? undoneForCustomer : undoneUnrepaired}
       reason
       onConfirm={(reason) => reopen.mutateAsync({ reason })}
     />
@@ -168,6 +168,13 @@ const undoneForCustomer = {
   roman:
     'Repair dobara khul jayegi aur us ka bill theek ho sakega. Phone dete waqt jo paise liye thay woh galle se nikal jayenge. Phone dobara wapas dein to wohi raqam pehle se likhi hogi: kam ya zyada mili ho to badal dein.',
   ur: 'مرمت دوبارہ کھل جائے گی اور اس کا بل درست ہو سکے گا۔ موبائل دیتے وقت جو پیسے لیے تھے وہ گلے سے نکل جائیں گے۔ موبائل دوبارہ واپس دیں تو وہی رقم پہلے سے لکھی ہوگی: کم یا زیادہ ملی ہو تو بدل دیں۔',
+}
+/** Nothing was billed or taken then. */
+const undoneUnrepaired = {
+  en: 'The repair opens again. If he gave an advance, it leaves his khata and pays for this repair again.',
+  roman:
+    'Repair dobara khul jayegi. Advance diya tha to woh khate se nikal kar phir isi repair mein lag jayega.',
+  ur: 'مرمت دوبارہ کھل جائے گی۔ ایڈوانس دیا تھا تو وہ کھاتے سے نکل کر پھر اسی مرمت میں لگ جائے گا۔',
 }
 const undoneForShop = {
   en: 'The repair opens again, and the phone is off the shelf until you take it back again.',

@@ -60,6 +60,13 @@ export const RepairStickerSheet = ({ ids, ...sheet }: Props) => (
   </BottomSheet>
 )
 
+/** It may be the shop's own. */
+const stickOn = {
+  en: 'Stick it on the phone. Pick what goes on it.',
+  roman: 'Phone par lagayein. Chunein ke sticker par kya likha ho.',
+  ur: 'موبائل پر لگائیں۔ چنیں کہ اسٹیکر پر کیا لکھا ہو۔',
+}
+
 function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   const { pick } = useUiLanguage()
   const [prefs, setPrefs] = useState(readPrefs)
@@ -74,7 +81,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   return (
     <Form focus={false} onSubmit={keepAndPrint}>
       <WithHelp help="rlab.sticker">
-        <Text text="rlab.stickerHint" size="sm" tone="muted" />
+        <Text text={stickOn} size="sm" tone="muted" />
       </WithHelp>
       <ChoiceChips
         label="label.fields"

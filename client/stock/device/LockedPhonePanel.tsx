@@ -54,7 +54,15 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
           {/* Sold or lent, it is no longer kept apart, nor to be sold. */}
           {(isApart || isOnShelf(d.status)) && (
             <Text
-              text={isMissing ? costInProfit : isApart ? 'locked.usedHint' : 'locked.pageHint'}
+              text={
+                isMissing
+                  ? costInProfit
+                  : isApart
+                    ? 'locked.usedHint'
+                    : canManage
+                      ? 'locked.pageHint'
+                      : soldAsItIs
+              }
               size="sm"
             />
           )}
@@ -70,6 +78,13 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
       {sheet === 'opened' && <LockRemovedSheet d={d} onClose={close} />}
     </>
   )
+}
+
+/** Only the owner and managers take it apart. */
+const soldAsItIs = {
+  en: 'Kept apart in stock. Sell it as it is: the bill says it is locked.',
+  roman: 'Stock mein alag rakha hai. Aise hi bech dein: bill par lock likha aayega.',
+  ur: 'اسٹاک میں الگ رکھا ہے۔ ایسے ہی بیچ دیں: بل پر لاک لکھا آئے گا۔',
 }
 
 const costInProfit = {

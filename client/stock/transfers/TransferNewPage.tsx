@@ -10,7 +10,7 @@ import { onShelf, useItemQuery } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -35,10 +35,19 @@ import { InStockSearch } from '../list/InStockSearch.tsx'
 import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
 import { MissedScan, useGoodsScans } from './scanning.tsx'
 
+/** There may be a branch, with other staff. */
+const askOwner = {
+  en: 'You work in only one shop. If there is another branch, the owner can add you to its staff.',
+  roman:
+    'Aap ek hi dukaan mein kaam karte hain. Doosri branch ho to maalik aap ko us ke staff mein shamil kar sakta hai.',
+  ur: 'آپ ایک ہی دکان میں کام کرتے ہیں۔ دوسری برانچ ہو تو مالک آپ کو اس کے عملے میں شامل کر سکتا ہے۔',
+}
+
 /** Opened from a unit's or an item's page, it begins with that one chosen. */
 export function TransferNewPage() {
   const [address] = useSearchParams()
   const [unitId, itemId] = [address.get('device'), address.get('item')]
+  const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const branches = useShopQuery('/api/v1/transfers/branches')
   const unit = useDeviceQuery(unitId)
   const item = useItemQuery(itemId)
@@ -47,7 +56,7 @@ export function TransferNewPage() {
     <div className="space-y-4">
       <PageHeader title="transfer.new" help="transfer.page" />
       {missing && <LoadState error={missing.error} retry={missing.refetch} />}
-      {!missing && !branches.data?.length && <EmptyNote text="transfer.noBranch" />}
+      {!missing && !branches.data?.length && <EmptyNote text={isOwner ? 'transfer.noBranch' : askOwner} />}
       {!missing && !!branches.data?.length && (
         <TransferForm branches={branches.data} firstUnit={unit.data} firstItem={item.data} />
       )}

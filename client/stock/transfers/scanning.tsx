@@ -40,6 +40,13 @@ async function lookUp(code: string): Promise<Scanned> {
   return item.qty > 0 ? { item } : { missed: { code, isOut: true } }
 }
 
+/** A faulty one is in stock, but stays here. */
+const cannotGo = {
+  en: 'This phone cannot be sent',
+  roman: 'Yeh phone bheja nahi ja sakta',
+  ur: 'یہ موبائل بھیجا نہیں جا سکتا',
+}
+
 export function MissedScan({ missed }: { missed: Missed }) {
   const note = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the list is
@@ -57,7 +64,7 @@ export function MissedScan({ missed }: { missed: Missed }) {
       <Notice
         tone="payable"
         icon={<ScanLine size={20} />}
-        title={status ? 'barcode.notSellable' : isOut ? 'barcode.noQty' : 'barcode.notFound'}
+        title={status ? cannotGo : isOut ? 'barcode.noQty' : 'barcode.notFound'}
       >
         <p className="break-words">
           <Facts>

@@ -104,7 +104,7 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
   for (const code of ['PHONE', 'PHONE', 'CABLE', 'CABLE', 'CABLE']) await scan(code)
   expect(screen.queryByRole('alert')).toBeNull()
   await scan('SOLD')
-  expect((await screen.findByRole('alert')).textContent).toMatch(/not in stock.*SOLD/)
+  expect((await screen.findByRole('alert')).textContent).toMatch(/cannot be sent.*SOLD/)
   await scan('UNKNOWN')
   await screen.findByText('Item not found')
   await tap(screen.getByRole('button', { name: 'Township' }))

@@ -2,7 +2,7 @@ import { Check, Hourglass, Printer, TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { VerificationResult } from '../../../contract/stock/id-check.ts'
-import { isOnShelf } from '../../../contract/stock/values.ts'
+import { isHeldByLock, isOnShelf } from '../../../contract/stock/values.ts'
 import { DocLanguageToggle } from '../../foundation/documents/index.ts'
 import { Button, DonePanel, ErrorNote, Facts, Text } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
@@ -35,11 +35,12 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const declaration = usePrintDeclaration(unit.id)
   const verdict = verdictOf(answer)
   const { tone, icon, text } = verdicts[verdict]
+  const maySell = isOnShelf(unit.status) && !isHeldByLock(unit)
   const isLetPass = verdict === 'clear' && answer.result === 'pending'
   const note = (
     <>
-      {/* That it can be sold is not said of a phone that was sold before its check was done, or is away for repair. */}
-      {(verdict !== 'clear' || isOnShelf(unit.status)) && (
+      {/* That it can be sold is not said of a phone that was sold before its check was done, is away for repair or still locked. */}
+      {(verdict !== 'clear' || maySell) && (
         <Text
           text={{ en: fill(pick(isLetPass ? letPass : text), { missing: missingText(answer) }) }}
           align="center"
@@ -55,7 +56,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   )
   return (
     <DonePanel title="verify.saved" tone={tone} icon={icon} note={note}>
-      {verdict === 'clear' && unit.status === 'in_stock' && (
+      {verdict === 'clear' && unit.status === 'in_stock' && maySell && (
         <Button full text="verify.sellNow" onClick={() => navigate(`/sale/new?device=${unit.id}`)} />
       )}
       <Button

@@ -120,15 +120,16 @@ test.each<[VerificationResult['result'], RegExp, boolean]>([
   expect(Boolean(screen.queryByText('Sell this phone now'))).toBe(maySell)
 })
 
-test.each(['sold', 'in_repair'] as const)(
-  'the check of a phone that is %s does not say that it can be sold',
-  async (status) => {
-    await open({
-      'GET /devices/:id': { ...unit, status },
-      'PUT /devices/:id/verification': { result: 'clear', missing: [], override_reason: null },
-    })
-    await tap(await screen.findByRole('button', { name: 'Save' }))
-    await screen.findByText('Verification saved')
-    expect(screen.queryByText(/can be sold/)).toBeNull()
-  },
-)
+test.each<Partial<Device>>([
+  { status: 'sold' },
+  { status: 'in_repair' },
+  { lock_checks: { activation: 'not_cleared' } },
+])('the check of a phone with %j does not say that it can be sold', async (its) => {
+  await open({
+    'GET /devices/:id': { ...unit, ...its },
+    'PUT /devices/:id/verification': { result: 'clear', missing: [], override_reason: null },
+  })
+  await tap(await screen.findByRole('button', { name: 'Save' }))
+  await screen.findByText('Verification saved')
+  expect(screen.queryByText(/can be sold/)).toBeNull()
+})

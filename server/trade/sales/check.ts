@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
-import { isOnShelf } from '../../../contract/stock/values.ts'
+import { isHeldByLock, isOnShelf } from '../../../contract/stock/values.ts'
 import { judgedPaisa, type SaleTotals, saleTotals, sumUpLines } from '../../../contract/trade/sale-totals.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { dueDates, dueDayOf, evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
@@ -117,11 +117,7 @@ function refuseUnsellable(
   const refusal = (state?: [string, string]) => new Refusal('not_sellable', wordsFor(unit, state))
   if (!isOnShelf(unit.status) && unit.id !== fromLoan) throw refusal()
   if (unit.reserved_party_id && unit.reserved_party_id !== party_id) throw refusal(keptFor(unit))
-  // A phone that is tied to one network still works, and one that was bought as locked is sold as such.
-  const isLocked = Object.entries(unit.lock_checks ?? {}).some(
-    ([item, answer]) => answer === 'not_cleared' && item !== 'carrier',
-  )
-  if (isLocked && !unit.lock_type) throw refusal(['still locked', 'ابھی لاک ہے'])
+  if (isHeldByLock(unit)) throw refusal(['still locked', 'ابھی لاک ہے'])
   if (
     unit.verification_status === 'flagged' &&
     (asker.user.role !== 'owner' || (override_reason ?? '').length < 3)
