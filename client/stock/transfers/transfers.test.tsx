@@ -13,7 +13,10 @@ import { TransferNewPage } from './TransferNewPage.tsx'
 test('a transfer takes no more than there is, and goes once although its answer is lost', async () => {
   let tries = 0
   const requests = serve({
-    'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
+    'GET /transfers/branches': [
+      { id: 'township', name: 'Township', city: null },
+      { id: 'gulberg', name: 'Gulberg', city: null },
+    ],
     'GET /devices/:id': aRecord(Device, { id: 'phone', cost_price: 40_000 }),
     'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', qty: 12, avg_cost: 150 }),
     'POST /transfers': () => (++tries === 1 ? noAnswer() : { id: 'made' }),
@@ -107,7 +110,6 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
   expect((await screen.findByRole('alert')).textContent).toMatch(/cannot be sent.*SOLD/)
   await scan('UNKNOWN')
   await screen.findByText('Item not found')
-  await tap(screen.getByRole('button', { name: 'Township' }))
   await tap(screen.getByRole('button', { name: 'Send now' }))
   expect(requests.find(({ method }) => method === 'POST')?.body).toMatchObject({
     devices: ['a15'],
