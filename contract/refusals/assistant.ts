@@ -12,8 +12,8 @@ export const assistantRefusals = {
   },
   assistant_limit: {
     status: 429,
-    en: "Today's {{limit}} questions are used up. Ask again tomorrow.",
-    ur: 'آج کے {{limit}} سوال پورے ہو گئے۔ کل دوبارہ پوچھیں۔',
+    en: "Today's {{limit}} questions and photos are used up. Try again tomorrow.",
+    ur: 'آج کے {{limit}} سوال اور تصویریں پوری ہو گئیں۔ کل دوبارہ کوشش کریں۔',
   },
   ai_failed: {
     status: 409,

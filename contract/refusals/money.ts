@@ -47,8 +47,8 @@ export const moneyRefusals = {
   },
   account_holds_money: {
     status: 409,
-    en: '{{name}} is not at zero. Move its money to another account first, then delete it.',
-    ur: '{{name_ur}} کا بیلنس صفر نہیں۔ پہلے اس کی رقم دوسرے اکاؤنٹ میں ٹرانسفر کریں، پھر ڈیلیٹ کریں۔',
+    en: '{{name}} is not at zero. Bring it to zero by moving money between the accounts, then delete it.',
+    ur: '{{name_ur}} کا بیلنس صفر نہیں۔ پہلے رقم ٹرانسفر کر کے اسے صفر کریں، پھر ڈیلیٹ کریں۔',
   },
   same_account: {
     status: 422,

@@ -52,12 +52,12 @@ export const returnRefusals = {
   },
   return_not_undone: {
     status: 409,
-    en: '{{no}} still stands. Undo it before you enter another return in its place.',
+    en: '{{no}} still stands. Delete it before you enter another return in its place.',
     ur: '{{no}} ابھی قائم ہے۔ اس کی جگہ دوسری واپسی لکھنے سے پہلے اسے ڈیلیٹ کریں۔',
   },
   seller_return_not_replaced: {
     status: 409,
-    en: 'To change a return to the seller, undo it and enter it again.',
+    en: 'To change a return to the seller, delete it and enter it again.',
     ur: 'بیچنے والے کو کی گئی واپسی بدلنے کے لیے اسے ڈیلیٹ کر کے دوبارہ لکھیں۔',
   },
   exchange_below_cost: {

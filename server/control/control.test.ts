@@ -36,7 +36,9 @@ const listLog = async (shop: string) =>
   })
 
 // First: afterwards this database has a provider.
-test('a request from the website needs somebody who reads it, arrives once, and a flood is slowed down', async () => {
+test('a request needs somebody who reads it, arrives once from the website, and a flood is slowed down', async () => {
+  const { phone } = (await (await startShop()).owner.get('/me')).body.user
+  expect((await knock('/auth/forgot', { phone })).code).toBe('nobody_reads_requests')
   const form = { name: 'Rashid', shop_name: 'Madina Mobiles', phone: newPhone() }
   const send = () => knock('/public/shop-requests', form, { address: '127.0.0.9' })
   expect((await send()).code).toBe('nobody_reads_requests')

@@ -3,6 +3,7 @@ import type { ShopRequestForm } from '../../contract/site.ts'
 import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { subject } from '../core/http/requests.ts'
+import { refuseWithoutProvider } from '../users/credentials.ts'
 import { asProvider, customerRows } from './customers.ts'
 
 /** What waits for the provider, the longest waiting first: people who want a shop, owners who forgot their password. */
@@ -41,8 +42,7 @@ export async function keepShopRequest(
   tx: Transaction,
   { shop_name, city, name, phone, note }: ShopRequestForm,
 ) {
-  if (!(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`)))
-    throw new Refusal('nobody_reads_requests')
+  await refuseWithoutProvider(tx)
   await tx.run(sql`
     insert into shop_request (shop_name, city, name, phone, note)
     select ${shop_name}, ${city}, ${name}, ${phone}, ${note}

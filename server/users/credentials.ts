@@ -1,6 +1,7 @@
 import type { PasswordRequest } from '../../contract/users/signing-in.ts'
 import type { CredentialEvent } from '../../contract/users/users.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, shopStaff, signedIn, subject } from '../core/http/requests.ts'
 import { lastSent, writeMessage } from '../core/messages.ts'
 import { countAttempt } from './attempts.ts'
@@ -59,6 +60,12 @@ export const credentials = subject((on) => {
   })
 })
 
+/** Most shops that run their own server have no provider: whoever asked one would wait for ever. */
+export async function refuseWithoutProvider(tx: Transaction) {
+  if (!(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`)))
+    throw new Refusal('nobody_reads_requests')
+}
+
 /** A staff member's forgotten password is his owner's matter, an owner's the software provider's. */
 async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
   const user = await tx.find<{
@@ -80,6 +87,7 @@ async function askForPassword(tx: Transaction, phone: string): Promise<PasswordR
     order by owner.created_at, shop.created_at limit 1`)
   if (!user) return { to: 'none' }
   const to = user.role === 'owner' ? 'admin' : 'owner'
+  if (to === 'admin') await refuseWithoutProvider(tx)
   await tx.run(sql`
     insert into password_request (user_id, routed_to) values (${user.id}, ${to})
     on conflict (user_id) where done_at is null do nothing`)

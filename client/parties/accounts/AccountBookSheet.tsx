@@ -27,11 +27,11 @@ interface Props {
   onClose: () => void
 }
 
+/** It may be above zero or below. */
 const notEmpty = {
-  en: 'Its balance is not zero. Move its money to another account first, then delete it.',
-  roman:
-    'Is ka balance zero nahi. Pehle is ki raqam doosre account mein transfer karein, phir delete karein.',
-  ur: 'اس کا بیلنس صفر نہیں۔ پہلے اس کی رقم دوسرے اکاؤنٹ میں ٹرانسفر کریں، پھر ڈیلیٹ کریں۔',
+  en: 'Its balance is not zero. Bring it to zero by moving money between the accounts, then delete it.',
+  roman: 'Is ka balance zero nahi. Pehle raqam transfer kar ke isay zero karein, phir delete karein.',
+  ur: 'اس کا بیلنس صفر نہیں۔ پہلے رقم ٹرانسفر کر کے اسے صفر کریں، پھر ڈیلیٹ کریں۔',
 }
 
 /** What came into an account and went out of it, with the balance after each entry. */

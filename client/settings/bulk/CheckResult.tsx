@@ -43,12 +43,23 @@ const noRows = {
   ur: 'اس شیٹ میں امپورٹ کے لیے کوئی قطار نہیں۔ اسے بھریں، محفوظ کریں اور دوبارہ چنیں۔',
 }
 
+/** To skip them would leave nothing to import. */
+const allWrong = {
+  en: 'None of these rows can be imported. Tap one to see why, put it right in Excel and upload the sheet again.',
+  roman:
+    'In mein se koi row import nahi ho sakti. Kisi par dabayein to wajah nazar aayegi, phir Excel mein theek kar ke dobara upload karein.',
+  ur: 'ان میں سے کوئی قطار امپورٹ نہیں ہو سکتی۔ کسی پر دبائیں تو وجہ نظر آئے گی، پھر ایکسل میں ٹھیک کر کے دوبارہ اپ لوڈ کریں۔',
+}
+
 const unpaidBills = {
   en: 'This adds {{amount}} of unpaid bills to what you have to give. Old stock? Leave the supplier empty.',
   roman:
     'Is se {{amount}} ke udhaar bill banenge jo aap ne dene hain. Purana stock hai? To supplier khali chhorein.',
   ur: 'اس سے {{amount}} کے ادھار بل بنیں گے جو آپ نے دینے ہیں۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔',
 }
+
+const whatToDo = ({ ok, warn, error }: BulkPreview['counts']) =>
+  !error ? noRows : ok + warn ? 'bulk.fixFirst' : allWrong
 
 interface Props {
   kind: BulkKind
@@ -98,9 +109,7 @@ export function CheckResult({ kind, check, children }: Props) {
       </VirtualRows>
       <BottomBar onCard>
         <div className="w-full space-y-2">
-          {!check.can_import && (
-            <Text text={check.counts.error ? 'bulk.fixFirst' : noRows} size="sm" tone="payable" />
-          )}
+          {!check.can_import && <Text text={whatToDo(check.counts)} size="sm" tone="payable" />}
           {check.unpaid > 0 && (
             <Text
               text={{ en: fill(pick(unpaidBills), { amount: formatMoney(check.unpaid) }) }}

@@ -89,8 +89,11 @@ test('an import that finds errors shows their rows in place of the check', async
   expect(button('Import').disabled).toBe(false)
 })
 
-test('a template that was not filled in says why it cannot be imported', async () => {
-  const samples = { ok: 0, warn: 0, error: 0, skip: 3 }
-  await check({ 'POST /bulk/preview/:kind': { ...passed, counts: samples, can_import: false } })
-  await screen.findByText(/^This sheet has no row to import/)
+test.each([
+  ['This sheet has no row to import', { error: 0, skip: 3 }],
+  ['None of these rows can be imported', { error: 2, skip: 0 }],
+])('a sheet without a sound row says so: %s', async (says, wrong) => {
+  const counts = { ok: 0, warn: 0, ...wrong }
+  await check({ 'POST /bulk/preview/:kind': { ...passed, counts, can_import: false } })
+  await screen.findByText(new RegExp(`^${says}`))
 })

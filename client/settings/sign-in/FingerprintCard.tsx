@@ -61,11 +61,19 @@ export function FingerprintCard() {
   )
 }
 
+/** A new password or PIN ends it, and so does the owner who logs him out. On a shared till it may be a colleague's. */
 const keyGone: InlineText = {
-  en: 'Your fingerprint login on this phone has ended, as it does with every new password. Turn it on again.',
+  en: 'The fingerprint login on this phone has ended, or is another user’s. Turn it on to use yours.',
+  roman: 'Is phone par fingerprint login khatam ho gaya hai, ya kisi aur ka hai. Apna chalu karein.',
+  ur: 'اس موبائل پر فنگر پرنٹ لاگ اِن ختم ہو گیا ہے، یا کسی اور کا ہے۔ اپنا چالو کریں۔',
+}
+
+/** Browsers hide the sensor from a page that came over plain http, as in a shop that runs its own server. */
+const needsHttps: InlineText = {
+  en: 'Fingerprint login works only where the app’s address begins with https. Ask whoever set up your server.',
   roman:
-    'Is phone par aap ka fingerprint login khatam ho gaya hai, jaisa har naye password par hota hai. Isay dobara chalu karein.',
-  ur: 'اس موبائل پر آپ کا فنگر پرنٹ لاگ اِن ختم ہو گیا ہے، جیسا ہر نئے پاس ورڈ پر ہوتا ہے۔ اسے دوبارہ چالو کریں۔',
+    'Fingerprint login sirf wahan chalta hai jahan app ka pata https se shuru ho. Jis ne server lagaya hai us se kahein.',
+  ur: 'فنگر پرنٹ لاگ اِن صرف وہاں چلتا ہے جہاں ایپ کا پتہ https سے شروع ہو۔ جس نے سرور لگایا ہے اس سے کہیں۔',
 }
 
 function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
@@ -77,7 +85,8 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
     onSuccess: refreshed,
   })
   if (!allowed) return <Text text="fp.notAllowed" tone="muted" />
-  if (!isAvailable) return <Text text="fp.noSensor" tone="muted" />
+  if (!isAvailable)
+    return <Text text={window.isSecureContext === false ? needsHttps : 'fp.noSensor'} tone="muted" />
 
   const keyId = fingerprintKeyId()
   // Only the server's latest word counts: an older list can't know a key that was made a moment ago.

@@ -4,11 +4,12 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
 import { saveLastLogin } from '../../foundation/signin/lastLogin.ts'
 
-/** Beside the number it stands for the password, wherever he signs in. */
-const opensAnywhere = {
-  en: '4–6 digits for fast login. With your mobile number they open the app on any device.',
-  roman: '4–6 hindse, jaldi login ke liye. Aap ke mobile number ke sath har device par app khol dete hain.',
-  ur: '4–6 ہندسے، جلدی لاگ اِن کے لیے۔ آپ کے موبائل نمبر کے ساتھ ہر ڈیوائس پر ایپ کھول دیتے ہیں۔',
+/** On a device that is new to him it opens nothing. */
+const passwordFirst = {
+  en: '4–6 digits for fast login, on every phone and computer where you have logged in with your password once.',
+  roman:
+    '4–6 hindse, jaldi login ke liye, har us phone aur computer par jahan aap ek baar password se login kar chuke hain.',
+  ur: '4–6 ہندسے، جلدی لاگ اِن کے لیے، ہر اس موبائل اور کمپیوٹر پر جہاں آپ ایک بار پاس ورڈ سے لاگ اِن کر چکے ہیں۔',
 }
 
 /** A short way in. What was typed stays when the sheet is closed unsaved. */
@@ -26,7 +27,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
   return (
     <BottomSheet open={open} onClose={onClose} title="pin.set">
       <Form onSubmit={() => write.mutate({ password, pin }, { onSuccess })}>
-        <Text text={opensAnywhere} tone="muted" />
+        <Text text={passwordFirst} tone="muted" />
         <TextField
           label="pin.current"
           help="more.pinPassword"

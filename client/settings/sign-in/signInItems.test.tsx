@@ -115,8 +115,10 @@ test('a cancelled prompt says at which step it failed', async () => {
 test.each([
   { allowed: false, hasSensor: true, says: /is off for you/ },
   { allowed: true, hasSensor: false, says: /has no fingerprint or screen lock/ },
-])('where it $says, keys can still be removed', async ({ allowed, hasSensor, says }) => {
+  { allowed: true, hasSensor: false, isSecure: false, says: /begins with https/ },
+])('where it $says, keys can still be removed', async ({ allowed, hasSensor, isSecure = true, says }) => {
   phone.hasSensor = hasSensor
+  vi.stubGlobal('isSecureContext', isSecure)
   answers['GET /auth/fingerprint'] = { allowed, keys: [aRecord(FingerprintKey, { name: 'Old phone' })] }
   await openScreen(<FingerprintCard />)
   await screen.findByText(says)
