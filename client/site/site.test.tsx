@@ -106,3 +106,8 @@ test.each([
   await tap(screen.getByTestId('pg-back'))
   expect(screen.getByRole('status').textContent).toBe(back)
 })
+
+test('a guide leads only the owner to the settings', async () => {
+  await openScreen(<PrinterGuidePage />, 'salesman')
+  expect(screen.queryByTestId('pg-to-settings')).toBeNull()
+})

@@ -1,12 +1,16 @@
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 
-/** Read in place of texts that promise a Windows install, or that nobody sells a phone before its ID check. */
+/** Read in place of texts that promise more than there is, or name a bill's status by another word than its screens. */
 const instead: Record<string, TextKey> = {
+  'landing.point1': 'landing.phones',
+  'landing.unique.android.p1': 'landing.unique.android.versions',
   'landing.unique.offline.p2': 'landing.unique.offline.oneComputer',
   'landing.unique.verify.p1': 'landing.unique.verify.pending',
   'landing.new.windows.t': 'landing.new.windows.oneComputer',
   'landing.guide.devices.t': 'landing.guide.devices.everywhere',
+  'fguide.s7.r.2.1': 'fguide.s7.r.2.status',
+  'fguide.s7.r.3.1': 'fguide.s7.r.3.status',
 }
 
 /** Gives `say`, the text of a key that a page puts together from its lists. */

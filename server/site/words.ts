@@ -66,7 +66,7 @@ export const questions = ({ app }: Site) =>
       'Is there an Android app?',
       app
         ? `Yes, at ${app}. The same account opens in any browser.`
-        : 'Veltora runs in the browser of any Android phone. There is nothing to download.',
+        : 'Veltora runs in the browser of an Android phone (Android 6 and newer). There is nothing to download.',
     ],
     offline: [
       'Does it work without internet?',
@@ -120,7 +120,7 @@ export const questions = ({ app }: Site) =>
 
 export const aboutStaff: Question = [
   'Can my staff see the profit?',
-  'No. Profit is for the owner and the manager. Others see only the buying prices they entered themselves.',
+  'No. Profit is for the owner and the manager. Others see the prices of purchases they entered themselves, and of the rest only the sums of the whole bill.',
 ]
 
 export const audiences: [name: string, words: string, path?: string][] = [

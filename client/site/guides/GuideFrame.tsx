@@ -163,11 +163,12 @@ export function GuideRows({ group, count }: Numbered) {
   )
 }
 
-/** Only for somebody who has settings to go to. */
+/** Only for the owner: nobody else has settings to go to. */
 export function SettingsLink() {
   const { texts, prefix, icon: Icon } = use(ThisGuide)
   const say = useSay()
-  if (!useIsSignedIn()) return null
+  const isOwner = useSession(({ me }) => me?.user.role === 'owner')
+  if (!useIsSignedIn() || !isOwner) return null
   return (
     <Link
       to="/more/settings"
