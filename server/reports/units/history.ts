@@ -101,7 +101,8 @@ const titles: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'event
   payment_in: { en: 'Received', ur: 'پیسے ملے' },
   return_sale: { en: 'Sale returned', ur: 'گاہک سے واپس آیا' },
   return_purchase: { en: 'Returned to seller', ur: 'بیچنے والے کو واپس' },
-  purchased: { en: 'Purchased', ur: 'خریدا' },
+  // A purchase stands there itself: this is old stock, or a piece made a unit.
+  purchased: { en: 'Came into stock', ur: 'اسٹاک میں آیا' },
   verified: { en: 'Verified', ur: 'تصدیق ہوئی' },
   loaned_out: { en: 'Loaned out', ur: 'امانت پر دیا' },
   loan_returned: { en: 'Loan returned (amanat wapas)', ur: 'امانت واپس' },

@@ -19,6 +19,9 @@ const looks = {
   event: [History, tints.plain],
 } as const
 
+/** A purchase stands there itself: this is old stock, or a piece made a unit. */
+const cameIn = { en: 'Came into stock', roman: 'Stock mein aaya', ur: 'اسٹاک میں آیا' }
+
 /** One thing that happened to a unit. It leads to its bill, job or person. */
 export function UnitTimelineRow({
   entry,
@@ -32,9 +35,11 @@ export function UnitTimelineRow({
   const [Icon, tint] = looks[kind]
   const to = destinationOf(entry)
   const isMissing = event === 'used_for_parts' && !entry.data?.parts
+  const what =
+    event === 'purchased' ? cameIn : event ? (`stock.events.${event}` as const) : keyOf('unit.k.', kind)
   const title = (
     <Facts>
-      {pick(isMissing ? 'stock.writtenOff' : event ? `stock.events.${event}` : keyOf('unit.k.', kind))}
+      {pick(isMissing ? 'stock.writtenOff' : what)}
       {entry.no && <span className="whitespace-nowrap">{entry.no}</span>}
     </Facts>
   )
