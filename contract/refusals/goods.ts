@@ -147,8 +147,8 @@ export const goodsRefusals = {
   },
   blocked: {
     status: 409,
-    en: '{{no}} cannot be changed or deleted now: something has happened on it since. Undo that first.',
-    ur: '{{no}} ابھی تبدیل یا ڈیلیٹ نہیں ہو سکتا: اس کے بعد اس پر کچھ اور ہو چکا ہے۔ پہلے وہ واپس کریں۔',
+    en: '{{no}} cannot be changed or deleted now: something else hangs on it. Undo that first.',
+    ur: '{{no}} ابھی تبدیل یا ڈیلیٹ نہیں ہو سکتا: اس کے ساتھ کچھ اور جڑا ہے۔ پہلے وہ واپس کریں۔',
   },
   returned_holds_terms: {
     status: 409,

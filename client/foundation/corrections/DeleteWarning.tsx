@@ -1,5 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import type { BillKind } from '../../../contract/corrections.ts'
+import type { TextKey } from '../../texts/index.ts'
 import { Text } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
@@ -19,6 +20,12 @@ export type DeleteKind =
   | 'loan'
   | 'branchTransfer'
   | 'installment'
+
+/** The effect of the others stands under `effect`. Of what is left on a khata the customer may still be reminded. */
+const ownWords: Partial<Record<DeleteKind, TextKey>> = {
+  loan: 'del.loan.marked',
+  installment: 'del.installment.stops',
+}
 
 /** Their words tell of the galla alone. */
 const movesMoney: DeleteKind[] = [
@@ -50,9 +57,7 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
         <TriangleAlert size={18} className="shrink-0" />
         <Text text="del.whatHappens" tone="payable" bold />
       </div>
-      <p className={`font-semibold text-ink ${size}`}>
-        {pick(kind === 'loan' ? 'del.loan.marked' : `del.${kind}.effect`)}
-      </p>
+      <p className={`font-semibold text-ink ${size}`}>{pick(ownWords[kind] ?? `del.${kind}.effect`)}</p>
       {movesMoney.includes(kind) && <p className={`text-ink ${size}`}>{pick(orTheBank)}</p>}
       {kind === 'party' && <p className={`text-ink ${size}`}>{pick('del.party.stays')}</p>}
       <p className={`text-muted ${size}`}>

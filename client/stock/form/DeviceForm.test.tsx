@@ -103,11 +103,11 @@ test('another model takes back what the library filled in, but not what the user
   expect({ model_number, specs }).toEqual({ model_number: '', specs: { os: 'mine' } })
 })
 
-test('further pieces wait while one is doubled, half typed or in stock', async () => {
+test('further pieces wait while one is doubled, half typed or the shop’s already', async () => {
   const { saved } = await openForm(
     {},
     {
-      'GET /devices/imei/:number': ({ params }) => (params.number === second ? seen('in_stock') : undefined),
+      'GET /devices/imei/:number': ({ params }) => (params.number === second ? seen('in_repair') : undefined),
     },
     { many: true },
   )
@@ -121,7 +121,7 @@ test('further pieces wait while one is doubled, half typed or in stock', async (
   expect(isOff(submit())).toBe(true)
 
   await add(second)
-  await screen.findByText('Already in stock')
+  await screen.findByText('In repair')
   expect(isOff(submit())).toBe(true)
 
   await tap(screen.getByLabelText('Remove'))

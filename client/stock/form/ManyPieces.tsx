@@ -29,7 +29,11 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
     if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
     if (ownNumbers.includes(serialKey(number))) return 'many.dup'
   }
-  const flawOf = (number: string) => faultOf(number) ?? (isHeld(known[number]) ? 'many.inStock' : undefined)
+  /** One that the shop has already may be out on amanat or at a repair: its state says so. */
+  function flawOf(number: string): TextKey | undefined {
+    const { device } = known[number] ?? {}
+    return faultOf(number) ?? (device && isHeld(known[number]) ? `stock.status.${device.status}` : undefined)
+  }
 
   function add(text: string) {
     const number = hasImei ? digitsOnly(text) : text.trim().toUpperCase()
