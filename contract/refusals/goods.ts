@@ -157,7 +157,7 @@ export const goodsRefusals = {
   },
   already_replaced: {
     status: 409,
-    en: 'This bill was already edited. {{no}} took its place.',
-    ur: 'یہ بل پہلے ہی تبدیل ہو چکا ہے۔ اس کی جگہ {{no}} ہے۔',
+    en: 'This was already edited. {{no}} took its place.',
+    ur: 'یہ پہلے ہی تبدیل ہو چکا ہے۔ اس کی جگہ {{no}} ہے۔',
   },
 } as const

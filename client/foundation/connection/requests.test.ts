@@ -147,11 +147,16 @@ test('the connection counts as lost without an answer, and as back with any answ
   serve({}, noAnswer)
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(useOutbox.getState().online).toBe(false)
-  for (const lost of [fileBlobUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
-    await expect(lost).rejects.toMatchObject({
-      code: 'offline',
-      messageEn: expect.stringMatching(/^No internet connection/),
-    })
+  const onLine = vi.spyOn(navigator, 'onLine', 'get')
+  for (const [hasNetwork, says] of [
+    [true, /^The server does not answer/],
+    [false, /^No internet connection/],
+  ] as const) {
+    onLine.mockReturnValue(hasNetwork)
+    for (const lost of [fileBlobUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
+      await expect(lost).rejects.toMatchObject({ code: 'offline', messageEn: expect.stringMatching(says) })
+  }
+  onLine.mockRestore()
   const saved = apiPost(parties, { name: 'Ali', kinds: ['customer'] }, { idempotencyKey: 'key' })
   await expect(saved).rejects.toMatchObject({
     code: 'offline',

@@ -258,21 +258,27 @@ function refusalOf({ status, statusText }: Response, answer: unknown, failure?: 
   return new ApiError(status, code, en, ur)
 }
 
-/** A write that went out may have been saved although its answer was lost. The same key makes it safe to send again. */
-const noAnswer = (idempotencyKey: string | undefined) =>
-  idempotencyKey && navigator.onLine
-    ? new ApiError(
-        0,
-        'offline',
-        'No answer came, so this may have been saved already. Check the internet and save it again as it stands: nothing is booked twice.',
-        'جواب نہیں آیا، شاید یہ محفوظ ہو چکا ہے۔ انٹرنیٹ دیکھ کر اسے ایسے ہی دوبارہ محفوظ کریں: کچھ بھی دو بار درج نہیں ہوگا۔',
-      )
-    : new ApiError(
-        0,
-        'offline',
+/**
+ * A write that went out may have been saved although its answer was lost. The same key makes it safe to send again. A shop's
+ * own server may also be off while the internet is there.
+ */
+function noAnswer(idempotencyKey: string | undefined) {
+  const [en, ur] = !navigator.onLine
+    ? [
         'No internet connection. Check the network and try again.',
         'انٹرنیٹ نہیں ہے۔ نیٹ ورک چیک کر کے دوبارہ کوشش کریں۔',
-      )
+      ]
+    : idempotencyKey
+      ? [
+          'No answer came, so this may have been saved already. Check the internet and save it again as it stands: nothing is booked twice.',
+          'جواب نہیں آیا، شاید یہ محفوظ ہو چکا ہے۔ انٹرنیٹ دیکھ کر اسے ایسے ہی دوبارہ محفوظ کریں: کچھ بھی دو بار درج نہیں ہوگا۔',
+        ]
+      : [
+          'The server does not answer. Check the internet and try again.',
+          'سرور جواب نہیں دے رہا۔ انٹرنیٹ چیک کر کے دوبارہ کوشش کریں۔',
+        ]
+  return new ApiError(0, 'offline', en, ur)
+}
 
 function parse(text: string): unknown {
   try {

@@ -99,7 +99,7 @@ export function BulkPage() {
             {kind && (check || result) && (
               <div ref={answer} className="scroll-mt-8">
                 {check && (
-                  <CheckResult kind={kind} check={check}>
+                  <CheckResult kind={kind} check={check} isUntried={busy !== 'import' && !error}>
                     <ErrorNote error={error} />
                     {busy === 'import' && <Working step="import" />}
                     <Button

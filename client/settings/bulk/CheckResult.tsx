@@ -64,11 +64,13 @@ const whatToDo = ({ ok, warn, error }: BulkPreview['counts']) =>
 interface Props {
   kind: BulkKind
   check: BulkPreview
+  /** No import of it has been tried, so surely nothing is in. */
+  isUntried: boolean
   /** The import button, which stays in reach however many rows there are. */
   children: ReactNode
 }
 
-export function CheckResult({ kind, check, children }: Props) {
+export function CheckResult({ kind, check, isUntried, children }: Props) {
   const { pick } = useUiLanguage()
   const [opened, setOpened] = useState<BulkPreviewRow>()
   // Three errors among two thousand rows are not found by scrolling.
@@ -100,7 +102,7 @@ export function CheckResult({ kind, check, children }: Props) {
           {fill(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
         </Notice>
       )}
-      <Text text="bulk.previewHint" size="sm" tone="muted" />
+      {isUntried && <Text text="bulk.previewHint" size="sm" tone="muted" />}
       <VirtualRows
         rows={shown ? check.rows.filter((row) => row.status === shown) : check.rows}
         keyOf={({ tab, row }) => `${row} ${tab}`}

@@ -24,8 +24,11 @@ async function check(answers: Answers) {
 test('Import after a lost answer goes under the same key, and another file under a new one', async () => {
   const answers: Answers = { 'POST /bulk/preview/:kind': passed, 'POST /bulk/import/:kind': noAnswer }
   const sent = await check(answers)
-  await tap(await screen.findByRole('button', { name: 'Import' }))
+  const importing = await screen.findByRole('button', { name: 'Import' })
+  screen.getByText(/Nothing has been saved yet/)
+  await tap(importing)
   await screen.findByText(/may have been saved already/)
+  expect(screen.queryByText(/Nothing has been saved yet/)).toBeNull()
   const created = {
     devices: 12,
     purchases: 1,

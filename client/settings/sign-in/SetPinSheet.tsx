@@ -9,7 +9,7 @@ const passwordFirst = {
   en: '4–6 digits for fast login, on every phone and computer where you have logged in with your password once.',
   roman:
     '4–6 hindse, jaldi login ke liye, har us phone aur computer par jahan aap ek baar password se login kar chuke hain.',
-  ur: '4–6 ہندسے، جلدی لاگ اِن کے لیے، ہر اس موبائل اور کمپیوٹر پر جہاں آپ ایک بار پاس ورڈ سے لاگ اِن کر چکے ہیں۔',
+  ur: '4 سے 6 ہندسے، جلدی لاگ اِن کے لیے، ہر اس موبائل اور کمپیوٹر پر جہاں آپ ایک بار پاس ورڈ سے لاگ اِن کر چکے ہیں۔',
 }
 
 /** A short way in. What was typed stays when the sheet is closed unsaved. */
