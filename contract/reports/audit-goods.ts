@@ -34,8 +34,8 @@ export const AuditInventory = record({
   by_brand: z.array(record({ brand: z.string(), count, asking: money })),
   /** Without a party: trade-ins, opening stock, and what came from a branch. */
   by_supplier: z.array(record({ party_id: text, name: text, count, cost })),
-  /** Every unit that the shop ever had, as it stands now. */
-  status_counts: z.partialRecord(z.enum(deviceStatuses), count),
+  /** Every unit that the shop ever had, as it stands now. What was written off as missing was not used for parts. */
+  status_counts: z.partialRecord(z.enum([...deviceStatuses, 'written_off']), count),
   // The order of these lists tells of cost as much as their figures.
   most_expensive_cost: secret(FiveUnits),
   most_expensive_asking: FiveUnits,

@@ -1,6 +1,6 @@
 import { addDays, type Day, nightEnds, shopDay } from '../../contract/days.ts'
 import { nameDevices } from '../../contract/goods-words.ts'
-import { sumOf, toPaisa } from '../../contract/money.ts'
+import { toPaisa } from '../../contract/money.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
@@ -17,7 +17,7 @@ import { dailyWorker } from '../settings/daily.ts'
 import { messageWorkers } from '../settings/sending.ts'
 import { readDayFigures } from './day/day.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
-import { listMoneyOn } from './figures/money.ts'
+import { sumHeldOn } from './figures/money.ts'
 import { oneDay } from './figures/periods.ts'
 import { sumClosedRepairs } from './figures/repairs.ts'
 import { sumStockOn } from './figures/stock.ts'
@@ -90,12 +90,10 @@ async function writeReport(
   const { language, shopName, money } = await readVoice(tx, shop)
   const report = await readDayFigures(tx, shop, oneDay(day))
   const repairs = await sumClosedRepairs(tx, shop, oneDay(day))
-  const accounts = await listMoneyOn(tx, shop, { day })
+  const held = await sumHeldOn(tx, shop, day)
   const { day: khatas } = await sumKhatasOn(tx, shop, { day })
   const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
   const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
-  const held = (inCash: boolean) =>
-    money(sumOf(accounts, ({ kind, paisa }) => ((kind === 'cash') === inCash ? paisa.day : 0)))
   const goods = await readGoods(tx, shop)
   const ofPhones = (count: number, [en, ur, value]: Line): Line[] => {
     const named = nameDevices({ en, ur }, goods)
@@ -110,8 +108,9 @@ async function writeReport(
     ['Udhaar received', 'ادھار واپس ملا', rupees(report.udhaar_received)],
     ['Expenses', 'خرچے', rupees(report.expenses)],
     ['Profit', 'منافع', rupees(report.profit)],
-    ['Cash in hand', 'گلے میں نقد', held(true)],
-    ['Banks and wallets', 'بینک اور والٹ', held(false)],
+    ['Cash in hand', 'گلے میں نقد', money(held.in_drawers)],
+    ['Banks and wallets', 'بینک اور والٹ', money(held.in_banks)],
+    ...(held.on_its_way ? [moneyOnItsWay(money(held.on_its_way))] : []),
     ['To get', 'لینے ہیں', money(khatas.receivable_paisa)],
     ['To give', 'دینے ہیں', money(khatas.payable_paisa)],
     ...ofPhones(stock.count, [
@@ -135,6 +134,11 @@ async function writeReport(
 
 type Line = [en: string, ur: string, value: string | number]
 
+const moneyOnItsWay = (amount: string): Line => [
+  'Cheques and money on its way',
+  'چیک اور رقم جو ابھی پہنچی نہیں',
+  amount,
+]
 const repairsOnUdhaar = (due: string): Line => ['Repairs on udhaar', 'مرمت کا ادھار', due]
 const repairsLine = (count: number, billed: string): Line => [
   'Repairs given back',

@@ -31,6 +31,9 @@ export const reserved = sql`(${onShelf} and device.reserved_party_id is not null
 export const inspection = sql`(${onShelf} and (${checkOpen} or ${lockOn}))`
 export const locked = sql`(${onShelf} and device.lock_type is not null)`
 
+/** As `isWrittenOff` of the contract: missing, and not taken apart for parts. */
+export const isWrittenOff = sql`(device.status = 'used_for_parts' and device.lock_type is null)`
+
 /** "Samsung Galaxy A15 128GB" */
 export const unitLabel = sql`concat_ws(' ',
   (select name from brand where brand.id = device.brand_id),

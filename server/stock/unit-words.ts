@@ -32,9 +32,11 @@ export const statusWords: WordsFor<'status'> = {
   used_for_parts: { en: 'Used for parts', ur: 'پرزوں کے لیے استعمال' },
 }
 
+export const writtenOffWords: Words = { en: 'Missing, written off', ur: 'گم، اسٹاک سے نکالا' }
+
 /** Where a unit is, in the words of papers. */
 export const statusOf = (unit: Pick<Device, 'status' | 'lock_type'>): Words =>
-  isWrittenOff(unit) ? { en: 'Missing, written off', ur: 'گم، اسٹاک سے نکالا' } : statusWords[unit.status]
+  isWrittenOff(unit) ? writtenOffWords : statusWords[unit.status]
 
 export const checkWords: WordsFor<'verification_status'> = {
   not_required: { en: 'No check needed', ur: 'چیک کی ضرورت نہیں' },

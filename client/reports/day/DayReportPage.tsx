@@ -2,7 +2,7 @@ import { useNavigate, useSearchParams } from 'react-router'
 import { toPaisa } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager, useShowsPhones, useTradeLines } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, localDate, whole, wholeMoney, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -110,11 +110,12 @@ function Sold({ day }: { day: DayReport }) {
   )
 }
 
-/** Without the word on phones. */
+/** What was bought may be covers, and sold again by now. */
 const inLessOut = {
-  en: 'Came in minus went out.',
-  roman: 'Jitna aaya, us mein se jitna gaya nikaal kar.',
-  ur: 'جتنا آیا، اس میں سے جتنا گیا نکال کر۔',
+  en: 'Came in minus went out. Money spent on stock is no loss: you got goods for it.',
+  roman:
+    'Jitna aaya, us mein se jitna gaya nikaal kar. Stock par lage paise nuqsan nahi: un ka maal aap ko mila.',
+  ur: 'جتنا آیا، اس میں سے جتنا گیا نکال کر۔ اسٹاک پر لگے پیسے نقصان نہیں: ان کا مال آپ کو ملا۔',
 }
 
 const leftInHand = { en: 'Left in hand', roman: 'Haath mein bacha', ur: 'ہاتھ میں بچا' }
@@ -134,12 +135,7 @@ const Cash = ({ day, isToday }: { day: DayReport; isToday: boolean }) => (
     </div>
     <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
     <MoneyFlowBox side="out" total={day.money_out} reasons={day.went_out} />
-    <Text
-      text={useTradeLines().devices ? 'counter.netCashHint' : inLessOut}
-      size="sm"
-      tone="inherit"
-      className="text-white/85"
-    />
+    <Text text={inLessOut} size="sm" tone="inherit" className="text-white/85" />
   </div>
 )
 

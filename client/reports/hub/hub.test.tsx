@@ -1,7 +1,6 @@
-import { act, screen, within } from '@testing-library/react'
+import { screen, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { Forecast, ProfitLoss } from '../../../contract/reports/tabs.ts'
-import { useSession } from '../../foundation/connection/session.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -108,16 +107,11 @@ test('on a day of returns and a loss on repairs, each line has the sign of what 
   ])
 })
 
-test('a shop of accessories is not told that nothing was sold because no phone was', async () => {
+test('who sold no phone is not told that nothing was sold', async () => {
   serve({ 'GET /reports/forecast': aRecord(Forecast, { last_7_days: 9_000 }) })
   await openScreen(page, 'owner', '/reports?tab=estimate')
-  const isTold = () => Boolean(screen.queryByText('No sales in these days'))
-  expect(isTold()).toBe(true)
-  act(() =>
-    useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),
-  )
   screen.getByText(/9,000/)
-  expect(isTold()).toBe(false)
+  expect(screen.queryByText('No sales in these days')).toBeNull()
 })
 
 test('a tab that fails says so and offers a retry', async () => {

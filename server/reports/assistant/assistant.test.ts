@@ -5,7 +5,7 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import texts from '../../../client/texts/ai.json' with { type: 'json' }
 import { buildApp } from '../../app.ts'
 import { readEnvironment } from '../../core/environment.ts'
-import { addParty, enterItem, enterPhone, findModel, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, enterItem, enterPhone, findModel, saved, sell, unitAt } from '../../testing/goods.ts'
 import { formWith, startShop, type TestUser, testApp } from '../../testing/shop.ts'
 import { understand } from './question.ts'
 
@@ -163,6 +163,17 @@ test('a name is a whole one, or else a part of one', async () => {
     /Ahmad Butt · \w+ is clear\n.*\n1 more people are/s,
   )
   expect(await ask('How much does Ahmad Butt of Okara owe?')).toBe('The khata of Ahmad Butt is clear')
+})
+
+test('a cheque is in no bank yet', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali')
+  const cheque = { method: 'cheque', bank: 'HBL' }
+  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 5_000, payment: cheque }))
+  const { answer } = (await owner.post('/ai/chat', { question: 'summary' })).body
+  expect(answer.replaceAll('\u00a0', ' ')).toMatch(
+    /In banks and wallets: Rs. 0\nCheques and money on its way: Rs. 5,000/,
+  )
 })
 
 test("by itself it answers from the shop's records, and tells a salesman no cost, profit or other day", async () => {

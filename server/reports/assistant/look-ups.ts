@@ -3,17 +3,17 @@ import { type Rupees, sumOf, toRupees } from '../../../contract/money.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { type DeviceStatus, serialKey } from '../../../contract/stock/values.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
-import { sumMoney } from '../../books/cash-accounts.ts'
 import { sumKhatas } from '../../books/khata.ts'
 import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { partyIsCalled, partyMatches } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
-import { cameInOn, isKnown, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
+import { cameInOn, isKnown, isWrittenOff, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { sumBills } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
+import { sumHeldOn } from '../figures/money.ts'
 import { oneDay, type Period, within } from '../figures/periods.ts'
 
 /** What a look-up is asked about. Each takes what it needs of it. */
@@ -116,7 +116,8 @@ async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
 interface FoundPhone {
   label: string
   imei: string
-  status: DeviceStatus
+  /** "Used for parts" would tell of a missing one that it was taken apart. */
+  status: DeviceStatus | 'written_off'
   came_in_on: Day
   /** Its buyer, or who has it on amanat. */
   holder: string | null
@@ -128,7 +129,8 @@ async function phoneByImei(tx: Transaction, { shop }: Asker, { text }: About) {
   const number = serialKey(text)
   const isEnd = /^\d{4,14}$/.test(number)
   const found = await tx.list<FoundPhone & { cost: Rupees; seller: string | null }>(sql`
-    select ${unitLabel} as label, imei1 as imei, status, ${cameInOn} as came_in_on, ${partyName('current_party_id')} as holder,
+    select ${unitLabel} as label, imei1 as imei, case when ${isWrittenOff} then 'written_off' else status end as status, ${cameInOn} as came_in_on,
+      ${partyName('current_party_id')} as holder,
       rupees(asking_paisa) as asking_price, rupees(cost_paisa) as cost, ${partyName('source_party_id')} as seller
     from device
     where shop_id = ${shop} and ${isKnown}
@@ -219,14 +221,17 @@ async function todayOverview(tx: Transaction, asker: Asker, about: About) {
   const { shop, day } = asker
   const { for_managers, ...today } = await hisaab(tx, asker, { ...about, period: oneDay(day) })
   const khatas = await sumKhatas(tx, shop)
-  const money = await sumMoney(tx, shop, day)
-  const balance = (isDrawer: boolean) =>
-    toRupees(money.find((sums) => sums.is_drawer === isDrawer)?.balance_paisa ?? 0)
+  const held = await sumHeldOn(tx, shop, day)
   return {
     ...today,
     to_get: toRupees(khatas.receivable_paisa),
     to_give: toRupees(khatas.payable_paisa),
     ...(await countDueInstallments(tx, shop, day)),
-    ...forManagers({ ...for_managers!, cash_in_drawer: balance(true), in_bank_and_wallets: balance(false) }),
+    ...forManagers({
+      ...for_managers!,
+      cash_in_drawer: toRupees(held.in_drawers),
+      in_bank_and_wallets: toRupees(held.in_banks),
+      cheques_and_money_on_its_way: toRupees(held.on_its_way),
+    }),
   }
 }

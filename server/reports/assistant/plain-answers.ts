@@ -164,7 +164,8 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
 
   best_sellers({ in_all, devices, items, ...period }, { say, money }, { text }) {
     const best = [...devices, ...items]
-    const none = text ? 'noneSold' : 'nothingSold'
+    // What was only typed on a bill, or came back, was sold too.
+    const none = text ? 'noneSold' : 'noBestSellers'
     return [
       say(best.length ? (text ? 'soldOfThese' : 'bestOf') : none, {
         days: days(period),
@@ -182,6 +183,8 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
         cash: voice.money(facts.for_managers.cash_in_drawer),
         bank: voice.money(facts.for_managers.in_bank_and_wallets),
       }),
+    !!facts.for_managers?.cheques_and_money_on_its_way &&
+      voice.say('onItsWay', { amount: voice.money(facts.for_managers.cheques_and_money_on_its_way) }),
     tellKhatas(facts, voice),
     facts.installments_due_today + facts.installments_overdue > 0 &&
       voice.say('installments', { due: facts.installments_due_today, late: facts.installments_overdue }),

@@ -50,6 +50,11 @@ export const sentences = {
     'Galle mein: {cash}. Bank aur wallet mein: {bank}',
     'گلے میں: {cash}۔ بینک اور والٹ میں: {bank}',
   ],
+  onItsWay: [
+    'Cheques and money on its way: {amount}',
+    'Cheque aur raqam jo abhi pohanchi nahi: {amount}',
+    'چیک اور رقم جو ابھی پہنچی نہیں: {amount}',
+  ],
   installments: [
     'Installments due today: {due}, late: {late}',
     'Aaj ki qistein: {due}, late: {late}',
@@ -76,9 +81,9 @@ export const sentences = {
   ],
 
   noSuchPhone: [
-    'This shop never had a phone with the number {text}.',
-    '{text} number ka phone is dukaan mein kabhi nahi aaya.',
-    '{text} نمبر کا موبائل اس دکان میں کبھی نہیں آیا۔',
+    'I found no phone of this shop with the number {text}.',
+    '{text} number ka is dukaan ka koi phone nahi mila.',
+    '{text} نمبر کا اس دکان کا کوئی موبائل نہیں ملا۔',
   ],
   phone: ['{label} · {imei}', '{label} · {imei}', '{label} · {imei}'],
   cameIn: ['Came in on {day}', '{day} ko aaya', '{day} کو آیا'],
@@ -101,6 +106,7 @@ export const sentences = {
   ],
   transferred: ['Sent to another branch', 'Doosri branch ko gaya', 'دوسری برانچ کو گیا'],
   used_for_parts: ['Used for parts', 'Purzon mein lag gaya', 'پرزوں میں لگ گیا'],
+  written_off: ['Missing, written off', 'Gum, stock se nikala', 'گم، اسٹاک سے نکالا'],
 
   devices: [
     'In stock: {count} (phones: {phones}). Ready to sell: {ready}',
@@ -157,7 +163,11 @@ export const sentences = {
     'Bikay hue maal mein "{text}" nahi mila, {days}',
     'بکے ہوئے مال میں "{text}" نہیں ملا، {days}',
   ],
-  nothingSold: ['Nothing was sold, {days}', 'Kuch nahi bika, {days}', 'کچھ نہیں بکا، {days}'],
+  noBestSellers: [
+    'I found no best sellers, {days}',
+    'Zyada bikne wala kuch nahi mila, {days}',
+    'زیادہ بکنے والا کچھ نہیں ملا، {days}',
+  ],
   best: [
     '{label}: {count} sold, {amount}',
     '{label}: {count} bikay, {amount}',

@@ -234,6 +234,11 @@ test('a missing phone leaves stock with a reason and as a loss, until it turns u
   expect((await readLedger(id))['expense:stock_loss']).toBe(40_000)
   const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
   expect(rows[0]).toMatchObject({ ref: phone.imei1, reason: 'Stolen from the case' })
+  // It was not taken apart for parts, and nobody is told so.
+  const { answer } = (await owner.post('/ai/chat', { question: `IMEI ${phone.imei1}` })).body
+  expect(answer).toContain('Missing, written off')
+  const { status_counts } = (await owner.get('/shop-audit/inventory')).body
+  expect(status_counts).toMatchObject({ written_off: 1, used_for_parts: 0 })
   await checkBooks(id)
   const found = () => owner.post(`/devices/${phone.id}/turned-up`)
   expect((await saved<Device>(found())).status).toBe('in_stock')

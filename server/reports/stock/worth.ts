@@ -78,8 +78,8 @@ async function exportWorth(tx: Transaction, asker: Asker, query: RequestTo<'GET 
       ),
     ],
     result: {
-      en: `The stock in the shop is worth ${worth} at ${en}.`,
-      ur: `دکان کا اسٹاک ${ur} پر ${worth} کا ہے۔`,
+      en: `The devices in the shop are worth ${worth} at ${en}.`,
+      ur: `دکان میں موجود ڈیوائسز ${ur} پر ${worth} کی ہیں۔`,
     },
   })
 }

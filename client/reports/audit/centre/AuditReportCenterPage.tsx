@@ -52,6 +52,13 @@ function useIsTraded() {
   return (name: string) => devices || !ofUnits.includes(name)
 }
 
+/** The single reports beside it say less. */
+const whatItStates = {
+  en: 'This report states its period, the day of its balances, the currency and what is not recorded.',
+  roman: 'Is report par likha hota hai: kaun sa arsa, balance kis din ke, currency aur kya record nahi hota.',
+  ur: 'اس رپورٹ پر لکھا ہوتا ہے: کون سا عرصہ، بیلنس کس دن کے، کرنسی اور کیا ریکارڈ نہیں ہوتا۔',
+}
+
 function FullReport() {
   const { pick } = useUiLanguage()
   const offered = sectionsFor(useRole()).filter(useIsTraded())
@@ -108,7 +115,7 @@ function FullReport() {
         />
       </div>
       {failed && chosen.length > 0 && <LoadState error={failed.error} retry={() => start(failed.format)} />}
-      <AuditLine>{pick('audit.rep.footer')}</AuditLine>
+      <AuditLine>{pick(whatItStates)}</AuditLine>
     </Card>
   )
 }

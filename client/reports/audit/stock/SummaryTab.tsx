@@ -71,7 +71,8 @@ export function SummaryTab() {
               ([status, count]) =>
                 count > 0 && (
                   <span key={status}>
-                    {pick(keyOf('stock.status.', status))}: <Num>{count}</Num>
+                    {pick(status === 'written_off' ? 'stock.writtenOff' : keyOf('stock.status.', status))}:{' '}
+                    <Num>{count}</Num>
                   </span>
                 ),
             )}

@@ -1,6 +1,5 @@
 import type { Forecast } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { formatWhole, weekdayName, whole, withCurrency } from '../../../foundation/format/index.ts'
 import {
   CardList,
@@ -58,7 +57,6 @@ export function TopTab({ range }: { range: DateRange }) {
 
 export function EstimateTab() {
   const { ur, pick } = useUiLanguage()
-  const { devices } = useTradeLines()
   const { data, error, refetch } = useShopQuery('/api/v1/reports/forecast')
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
@@ -89,10 +87,10 @@ export function EstimateTab() {
         <Text text="counter.estimateNote" size="sm" tone="muted" />
       </Column>
       {/* It counts devices alone: beside a brisk trade in covers an empty list would say that nothing was sold. */}
-      {(devices || data.models.length > 0) && (
+      {data.models.length > 0 && (
         <Column>
           <Section title="counter.runOut" help="report.runOut">
-            <VirtualRows rows={data.models} keyOf={(model) => model.model_id} empty="counter.noData">
+            <VirtualRows rows={data.models} keyOf={(model) => model.model_id}>
               {(model) => <ModelRow model={model} />}
             </VirtualRows>
           </Section>

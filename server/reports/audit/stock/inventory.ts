@@ -10,6 +10,7 @@ import {
 } from '../../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, shopStaff, subject } from '../../../core/http/requests.ts'
+import { isWrittenOff } from '../../../stock/unit-sql.ts'
 import { readAsOf } from '../../figures/periods.ts'
 import { marginPct } from '../../figures/shares.ts'
 import { describeUnit, listShelf, marginOf, rupeesOrNone, type ShelfUnit, worthOf } from './shelf.ts'
@@ -76,11 +77,15 @@ const firstFive = (units: ShelfUnit[], measure: (unit: ShelfUnit) => number | nu
       margin: rupeesOrNone(marginOf(unit)),
     }))
 
-async function countStatuses(tx: Transaction, shop: string) {
+async function countStatuses(tx: Transaction, shop: string): Promise<AuditInventory['status_counts']> {
   const found = await tx.list<{ status: string; count: number }>(
     sql`select status, count(*) as count from device where shop_id = ${shop} group by status`,
   )
-  return Object.fromEntries(
+  const counts = Object.fromEntries(
     deviceStatuses.map((status) => [status, found.find((row) => row.status === status)?.count ?? 0]),
   )
+  const { written_off } = await tx.one<{ written_off: number }>(
+    sql`select count(*) as written_off from device where shop_id = ${shop} and ${isWrittenOff}`,
+  )
+  return { ...counts, used_for_parts: counts.used_for_parts! - written_off, written_off }
 }

@@ -5,10 +5,16 @@ import type {
   AuditInventory,
   StockAgeBand,
 } from '../../../../contract/reports/audit-goods.ts'
-import { deviceStatuses } from '../../../../contract/stock/values.ts'
 import { type Column, column, figure, figures, section, table } from '../../../core/documents/content.ts'
 import type { Text, Words } from '../../../core/documents/paper.ts'
-import { categoryWords, checkWords, conditionWords, ptaText, statusWords } from '../../../stock/unit-words.ts'
+import {
+  categoryWords,
+  checkWords,
+  conditionWords,
+  ptaText,
+  statusWords,
+  writtenOffWords,
+} from '../../../stock/unit-words.ts'
 import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
 import { readAgeing } from './ageing.ts'
 import { checkStatuses, readIdChecks } from './id-checks.ts'
@@ -59,8 +65,8 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
     fiveUnits('Highest expected profit', 'سب سے زیادہ متوقع منافع', stock.highest_margin, secret),
     fiveUnits('Thinnest margin', 'سب سے کم منافع', stock.lowest_margin, secret),
     figures(
-      deviceStatuses.map((status) =>
-        figure('count', statusWords[status].en, statusWords[status].ur, stock.status_counts[status] || null),
+      Object.entries({ ...statusWords, written_off: writtenOffWords }).map(([status, { en, ur }]) =>
+        figure('count', en, ur, stock.status_counts[status as keyof typeof stock.status_counts] || null),
       ),
       { title: { en: 'Where every device is now', ur: 'ہر ڈیوائس اب کہاں ہے' } },
     ),
