@@ -78,7 +78,7 @@ const Settings = z.object({
   VITE_PROVIDER_SITE: host.optional(),
   VITE_PROVIDER_REPAIR_SITE: host.optional(),
   /** When the website last changed, for its sitemap. */
-  SITE_UPDATED: z.iso.date().default('2026-12-26'),
+  SITE_UPDATED: z.iso.date().default('2026-12-28'),
   /** Where the tax authority's Digital Invoicing service is. Shops' tokens travel to it, so no shop can set it. */
   FBR_URL: z
     .url()
