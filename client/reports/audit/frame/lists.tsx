@@ -9,13 +9,13 @@ interface Props<Row> {
   keyOf: (row: Row, index: number) => string | number
   /** What stands there without rows. */
   empty?: ReactNode
+  /** How many it shows until all are asked for. */
+  atFirst?: number
   children: (row: Row) => ReactNode
 }
 
-const atFirst = 15
-
 /** A list with more below it: thousands of rows would put that out of reach, so it shows its first until all are asked for. */
-export function ShortList<Row>({ rows, empty = <NoRows />, ...list }: Props<Row>) {
+export function ShortList<Row>({ rows, empty = <NoRows />, atFirst = 15, ...list }: Props<Row>) {
   const [showsAll, setShowsAll] = useState(false)
   if (!rows.length) return empty
   const isCut = !showsAll && rows.length > atFirst

@@ -6,15 +6,7 @@ import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useSession } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import {
-  Badge,
-  Card,
-  CardList,
-  HelpButton,
-  ListRow,
-  LoadState,
-  VirtualRows,
-} from '../../../foundation/kit/index.ts'
+import { Badge, Card, HelpButton, ListRow, LoadState, VirtualRows } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import {
@@ -26,6 +18,7 @@ import {
   leftToRight,
   Named,
   Num,
+  ShortList,
   WithNumber,
   whole,
   wholeMoney,
@@ -123,36 +116,33 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
         count={alerts.length}
         help="audit.stock.alerts"
       />
-      <CardList>
-        {alerts
-          .slice(0, 30)
-          .map(({ kind, device_id, label, imei1, days, cost, margin_pct, times, supplier }) => (
-            <ListRow
-              whole
-              key={`${kind} ${device_id}`}
-              title={
-                <>
-                  <Badge
-                    text={`audit.alert.${kind}`}
-                    tone={kind === 'dead_stock' || kind === 'verification_flagged' ? 'bad' : 'warn'}
-                  />{' '}
-                  <WithNumber name={label} no={imei1} />
-                </>
-              }
-              sub={
-                <FactLines>
-                  <Counted k="audit.days" v={days} />
-                  {cost !== null && <Named k="audit.atCost" v={cost} />}
-                  {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
-                  {times > 0 && <Num>{`×${times}`}</Num>}
-                  {supplier}
-                </FactLines>
-              }
-              actions={<HelpButton term={alertHelp[kind]} />}
-              onClick={() => navigate(`/stock/${device_id}`)}
-            />
-          ))}
-      </CardList>
+      <ShortList rows={alerts} atFirst={30} keyOf={({ kind, device_id }) => `${kind} ${device_id}`}>
+        {({ kind, device_id, label, imei1, days, cost, margin_pct, times, supplier }) => (
+          <ListRow
+            whole
+            title={
+              <>
+                <Badge
+                  text={`audit.alert.${kind}`}
+                  tone={kind === 'dead_stock' || kind === 'verification_flagged' ? 'bad' : 'warn'}
+                />{' '}
+                <WithNumber name={label} no={imei1} />
+              </>
+            }
+            sub={
+              <FactLines>
+                <Counted k="audit.days" v={days} />
+                {cost !== null && <Named k="audit.atCost" v={cost} />}
+                {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
+                {times > 0 && <Num>{`×${times}`}</Num>}
+                {supplier}
+              </FactLines>
+            }
+            actions={<HelpButton term={alertHelp[kind]} />}
+            onClick={() => navigate(`/stock/${device_id}`)}
+          />
+        )}
+      </ShortList>
     </section>
   )
 }
