@@ -98,7 +98,13 @@ test.each([
       asked.fulfill({ contentType: 'text/javascript', body: main }),
     )
   await old.goto(server.address)
-  await old.getByText('This browser is too old for Veltora.').waitFor()
+  const note = old.getByText('This browser is too old for Veltora.')
+  await note.waitFor()
   await old.getByText('یہ براؤزر Veltora کے لیے بہت پرانا ہے۔').waitFor()
+  // It was only slow.
+  if (main) {
+    await old.evaluate(() => document.getElementById('root')!.append('The first screen'))
+    await note.waitFor({ state: 'hidden' })
+  }
   await old.close()
 })

@@ -14,15 +14,17 @@ addEventListener(
   true,
 )
 
-function sayTooOld() {
-  document.getElementById('too-old').hidden = false
-}
-
 addEventListener('load', () => {
+  var note = document.getElementById('too-old')
   // Without layers in its styles (Chrome 99, Safari 15.4, Firefox 97) nothing stands in its place.
-  if (!('CSSLayerBlockRule' in window)) return sayTooOld()
-  // All scripts have run by now. One that this browser can't read has drawn nothing.
-  setTimeout(() => {
-    if (!document.getElementById('root').firstChild) sayTooOld()
+  if (!('CSSLayerBlockRule' in window)) {
+    note.hidden = false
+    return
+  }
+  // All scripts have run by now. One that this browser can't read has drawn nothing. On a busy phone the first screen may
+  // still come, and must not stay under the note.
+  var watch = setInterval(() => {
+    note.hidden = Boolean(document.getElementById('root').firstChild)
+    if (note.hidden) clearInterval(watch)
   }, 3000)
 })

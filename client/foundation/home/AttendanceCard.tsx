@@ -25,13 +25,13 @@ export function AttendanceCard() {
         (hours == null ? '' : ` · ${fill(pick('hazri.hours'), { h: hours })}`)
   return (
     <div className="space-y-2">
-      <section className="card flex items-center gap-3 p-3">
+      <section className="card flex flex-wrap items-center gap-3 p-3">
         <span
           className={`grid size-11 shrink-0 place-items-center rounded-control ${isIn ? tints.ok : 'bg-ground text-muted'}`}
         >
           <Clock size={22} />
         </span>
-        <div className="min-w-0 flex-1">
+        <div className="min-w-0 flex-1 basis-24">
           <div className="flex items-center">
             <h2>
               <Text text="hazri.title" bold />

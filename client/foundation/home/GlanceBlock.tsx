@@ -16,7 +16,7 @@ export function GlanceBlock({ items, layout }: { items: GlanceItem[]; layout: Lo
 }
 
 // An odd last card fills its line.
-const grid = 'grid grid-cols-2 gap-2.5 *:odd:last:col-span-full'
+const grid = 'grid two-across gap-2.5 *:odd:last:col-span-full'
 
 // Label, figure and sub line of cards side by side stand level, however many lines their words take.
 const levelled = 'row-span-3 grid grid-cols-1 grid-rows-subgrid'
@@ -50,7 +50,7 @@ const layouts = {
     return (
       <div className="space-y-2.5">
         <Hero items={items.filter(isHero)} />
-        <div className="grid grid-cols-2 gap-2.5 wide:grid-cols-5">
+        <div className="grid two-across gap-2.5 wide:grid-cols-5">
           {items.map((item) => !isHero(item) && <GlanceCard key={item.id} item={item} />)}
         </div>
       </div>

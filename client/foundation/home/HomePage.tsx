@@ -65,7 +65,7 @@ function Counter() {
         <FastActions jobs={jobs.slice(2)} layout={layout} />
       </div>
       {mayManage && (
-        <div data-testid="home-big-reports" className="grid grid-cols-2 gap-2.5">
+        <div data-testid="home-big-reports" className="grid two-across gap-2.5">
           <Door
             testid="home-overview"
             to="/overview"

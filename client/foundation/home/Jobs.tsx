@@ -76,7 +76,7 @@ const actionDesigns: Record<Look['dashboardLayout'], ActionDesign> = {
   classic: pills,
   simple: { ...pills, icon: ({ icon }) => `grid size-9 place-items-center rounded-full bg-ground ${icon}` },
   tiles: {
-    list: 'grid grid-cols-3 gap-2',
+    list: 'grid three-across gap-2',
     job: ({ tile }) =>
       `flex min-h-26 flex-col items-center justify-center gap-2.5 rounded-card p-2 text-center ${tile}`,
     icon: () => '',

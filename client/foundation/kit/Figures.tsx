@@ -89,10 +89,10 @@ export function Figure({
 }
 
 const grids = {
-  2: 'grid-cols-2',
-  3: 'grid-cols-2 @lg:grid-cols-3',
-  4: 'grid-cols-2 @2xl:grid-cols-4',
-  5: 'grid-cols-2 @lg:grid-cols-3 @3xl:grid-cols-5',
+  2: 'two-across',
+  3: 'two-across @lg:grid-cols-3',
+  4: 'two-across @2xl:grid-cols-4',
+  5: 'two-across @lg:grid-cols-3 @3xl:grid-cols-5',
 }
 
 /** `Figure`s, two across on a phone and up to `columns` where there is room. */

@@ -167,7 +167,7 @@ function Tiles({ day }: { day: DayReport }) {
   const corrected = (stands: number, moved: number) =>
     toPaisa(stands) !== toPaisa(moved) && fill(pick(correctedElsewhen), { n: whole(moved) })
   return (
-    <div className="grid grid-cols-3 gap-2">
+    <div className="grid three-across gap-2">
       <DayTile
         label="counter.cashIn"
         help="counter.day.cashIn"

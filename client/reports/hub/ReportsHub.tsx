@@ -112,7 +112,7 @@ function Group({ group, reports, range }: { group: ReportGroup; reports: ReportE
         <span className="number rounded-full bg-line px-2 py-0.5 text-xs font-bold">{reports.length}</span>
       </div>
       {group === 'daily' ? (
-        <div className="grid grid-cols-2 gap-2.5 wide:grid-cols-3">
+        <div className="grid two-across gap-2.5 wide:grid-cols-3">
           {reports.map((report) => (
             <Tile key={report.id} report={report} range={range} />
           ))}

@@ -37,7 +37,7 @@ export function OverviewCard({ id, title, help, to, children }: CardProps) {
 }
 
 export const Tiles = ({ three = false, children }: { three?: boolean; children: ReactNode }) => (
-  <div className={`grid gap-2 ${three ? 'grid-cols-3' : 'grid-cols-2'}`}>{children}</div>
+  <div className={`grid gap-2 ${three ? 'three-across' : 'two-across'}`}>{children}</div>
 )
 
 export interface TileProps {

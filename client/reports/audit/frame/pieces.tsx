@@ -107,7 +107,7 @@ export function AuditFigureTile({
   return (
     <div
       data-testid={testid}
-      className={`card relative min-w-0 space-y-1 px-3.5 py-3 max-wide:in-[.grid-cols-3]:ps-2 max-wide:in-[.grid-cols-3]:pe-0.5 ${head.to ? 'hover:shade' : ''}`}
+      className={`card relative min-w-0 space-y-1 px-3.5 py-3 max-wide:in-[.three-across]:ps-2 max-wide:in-[.three-across]:pe-0.5 ${head.to ? 'hover:shade' : ''}`}
     >
       <FigureHead
         {...head}
@@ -140,7 +140,7 @@ type HeadProps = Pick<FigureProps, 'label' | 'help' | 'icon' | 'to' | 'right'> &
 function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
   const name = <Text text={label} size={size} tone={tone} bold className="min-w-0" />
   return (
-    <div className="flex min-h-8 items-center gap-1 max-wide:in-[.grid-cols-3]:gap-0">
+    <div className="flex min-h-8 items-center gap-1 max-wide:in-[.three-across]:gap-0">
       {icon}
       {to ? (
         <Link to={to} className="min-w-0 after:absolute after:inset-0 after:z-1">

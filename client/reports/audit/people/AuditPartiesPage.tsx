@@ -96,7 +96,7 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
   return (
     <Columns>
       <Column stays>
-        <div className="grid grid-cols-3 gap-2">
+        <div className="grid three-across gap-2">
           {(['customer', 'supplier', 'shop'] as const).map((kind) => (
             <AuditFigureTile
               key={kind}
