@@ -27,7 +27,7 @@ interface Slice {
 
 interface Props<Item> {
   data: Item[]
-  /** Width and height of the ring in pixels. */
+  /** Width and height of the ring in rem: it grows with the letters. */
   size?: number
   onTap?: (slice: Item, index: number) => void
   testid?: string
@@ -42,7 +42,7 @@ const around = 2 * Math.PI * radius
 /** Shares of a whole. The first eight have a colour; the rest keep their part of ring and total. */
 export function DonutChart<Item extends Slice>({
   data,
-  size = 120,
+  size = 7.5,
   onTap,
   testid,
   empty,
@@ -68,7 +68,7 @@ export function DonutChart<Item extends Slice>({
   let passed = 0
   return (
     <div data-testid={testid} dir="ltr" className="flex items-center gap-4">
-      <div className="relative shrink-0" style={{ width: size, height: size }}>
+      <div className="relative shrink-0" style={{ width: `${size}rem`, height: `${size}rem` }}>
         <svg role="img" viewBox="0 0 100 100" className="size-full -rotate-90">
           <title>
             {slices
@@ -108,7 +108,7 @@ export function DonutChart<Item extends Slice>({
           {/* A long total is written smaller, so that it stays inside the ring. */}
           <span
             className="number font-bold text-ink"
-            style={{ fontSize: Math.min(size / 7, size / figure.length) }}
+            style={{ fontSize: `${size / Math.max(7, figure.length)}rem` }}
           >
             {figure}
           </span>

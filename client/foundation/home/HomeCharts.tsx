@@ -34,7 +34,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
       <Card testid="home-donut" title="home.moneySplit" help="counter.chart.moneySplit">
         {/* What the shop owes lies with others: the middle adds up what it has. */}
         <DonutChart
-          size={104}
+          size={6.5}
           empty="audit.noData"
           data={[
             { ...cash, value: Math.max(0, cash.value), color: 'var(--accent)' },

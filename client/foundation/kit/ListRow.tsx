@@ -131,7 +131,8 @@ function Line({ id, whole, className, children }: LineProps) {
   }
   return (
     <span className="flex min-w-0">
-      <span id={id} dir={runs} className={`min-w-0 one-line ${face}`}>
+      {/* With large letters too little of a name would be left. */}
+      <span id={id} dir={runs} className={`min-w-0 one-line @max-[19rem]/list:whitespace-normal ${face}`}>
         {children}
       </span>
     </span>

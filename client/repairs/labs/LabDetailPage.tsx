@@ -76,7 +76,7 @@ export function LabDetailPage() {
             text="rlab.khata"
             onClick={() => navigate(`/parties/${id}`)}
           />
-          <div className="grid grid-cols-3 gap-2">
+          <div className="grid three-across gap-2">
             {figuresOf(lab).map(([label, help, value]) => (
               <Figure key={label} label={label} help={help} value={String(value)} />
             ))}

@@ -71,7 +71,10 @@ function LabCard({ lab }: { lab: RepairLab }) {
     ['rlab.owe', formatWhole(owed)],
   ] as const
   return (
-    <Link to={`/repairs/labs/${lab.party_id}`} className="card block min-w-0 space-y-3 p-4 hover:shade">
+    <Link
+      to={`/repairs/labs/${lab.party_id}`}
+      className="card @container block min-w-0 space-y-3 p-4 hover:shade"
+    >
       <div className="flex items-start justify-between gap-2">
         <div className="min-w-0 text-sm text-muted">
           <Text text={{ en: lab.name }} bold />
@@ -79,7 +82,7 @@ function LabCard({ lab }: { lab: RepairLab }) {
         </div>
         {lab.late > 0 && <Badge tone="bad" text={{ en: fill(pick('rlab.lateN'), { n: lab.late }) }} />}
       </div>
-      <div className="grid grid-cols-4 gap-2 text-center">
+      <div className="grid grid-cols-4 gap-2 text-center @max-[16rem]:grid-cols-2">
         {figures.map(([label, value]) => (
           <div key={label}>
             <b className={`number text-lg ${label === 'rlab.owe' && owed ? 'text-payable' : ''}`}>{value}</b>

@@ -47,7 +47,7 @@ export function MorePage() {
       {groups.map(({ title, help, tiles }) => (
         <Section key={title} title={title} help={help}>
           {/* Nastaliq needs the width of a phone for one label. */}
-          <div className={`grid gap-2 ${ur ? 'min-[30rem]:grid-cols-2' : 'grid-cols-2'}`}>
+          <div className={`grid gap-2 ${ur ? 'min-[30rem]:grid-cols-2' : 'two-across'}`}>
             {tiles.map((tile) => (
               <MenuTile
                 key={tile.label}

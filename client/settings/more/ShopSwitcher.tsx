@@ -31,7 +31,7 @@ export function ShopSwitcher() {
                 <Store size={20} />
               </span>
               <span className="flex w-0 flex-1 flex-col items-start">
-                <bdi className="max-w-full one-line font-bold">{name}</bdi>
+                <bdi className="max-w-full font-bold break-words">{name}</bdi>
                 {city && <bdi className="max-w-full one-line text-xs text-muted">{city}</bdi>}
               </span>
               {isActive && <Check size={22} className="shrink-0 text-emerald-deep" />}

@@ -34,7 +34,7 @@ export function PrinterGuidePage() {
         <p className={`text-muted ${smallText}`}>{say('pguide.s3.n')}</p>
       </GuideSection>
       <GuideSection no={4}>
-        <ul className="grid gap-3 min-[720px]:grid-cols-3">
+        <ul className="grid grid-cols-1 gap-3 min-[720px]:grid-cols-3">
           {printerConnections.map(({ kind, Icon }) => (
             <li key={kind} className="flex flex-col gap-3 rounded-xl border border-line p-3.5">
               <h3 className="flex items-center gap-3 font-bold">

@@ -45,7 +45,7 @@ export function ShopRequestForm() {
   }
 
   return (
-    <div className="grid gap-8 wide:grid-cols-2 wide:items-center wide:gap-20">
+    <div className="grid grid-cols-1 gap-8 wide:grid-cols-2 wide:items-center wide:gap-20">
       <div className="text-white">
         <h2 className={heading}>{pick('landing.startTitle')}</h2>
         <p className="mt-3 max-w-md text-[1.125rem]">{pick('landing.startSub')}</p>

@@ -52,7 +52,9 @@ export function Hero({ words }: { words: string }) {
   return (
     <section className={`${greenGround} text-white`}>
       <Lattice />
-      <div className={`${column} grid gap-10 pt-9 wide:grid-cols-[1fr_20rem] wide:gap-24 wide:pt-16`}>
+      <div
+        className={`${column} grid grid-cols-1 gap-10 pt-9 wide:grid-cols-[1fr_20rem] wide:gap-24 wide:pt-16`}
+      >
         <div className="wide:self-center wide:pb-16">
           <p className="inline-block rounded-2xl bg-black/25 px-3.5 py-1.5 text-[0.8125rem] font-semibold text-[#f0c869]">
             {say('landing.badge')}
@@ -85,7 +87,7 @@ export function Hero({ words }: { words: string }) {
             ))}
           </ul>
         </div>
-        <div className="mx-auto -mb-40 w-68 self-end wide:-mb-14 wide:w-full">
+        <div className="mx-auto -mb-40 w-68 max-w-full self-end wide:-mb-14 wide:w-full">
           <PhoneFrame src={shotPath('home', language)} eager />
         </div>
       </div>

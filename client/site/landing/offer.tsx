@@ -43,7 +43,7 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
   const words = `landing.topic.${topic}`
   return (
     <Band testid="landing-topic">
-      <div className={`${column} grid gap-8 wide:grid-cols-2 wide:items-center wide:gap-16`}>
+      <div className={`${column} grid grid-cols-1 gap-8 wide:grid-cols-2 wide:items-center wide:gap-16`}>
         <div>
           <BandHead title={`${words}.q`} sub={`${words}.a`} />
           <div className="flex flex-wrap gap-3 max-[640px]:*:grow">
@@ -53,7 +53,7 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
             </Link>
           </div>
         </div>
-        <ul className="grid gap-3">
+        <ul className="grid grid-cols-1 gap-3">
           {countList(4).map((no) => (
             <Point key={no} className="card p-5">
               {say(`${words}.p${no}`)}
@@ -120,7 +120,7 @@ export function Audiences({ topic }: { topic?: LandingTopic }) {
     <Band testid="landing-for" ground={paper}>
       <div className={column}>
         {topic && <BandHead title="landing.topicAlso" />}
-        <ul className="grid gap-x-12 gap-y-9 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-y-12">
+        <ul className="grid grid-cols-1 gap-x-12 gap-y-9 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-y-12">
           {audiences
             .filter((audience) => !topic || audience.topic !== topic)
             .map(({ key, icon, topic }) => (
@@ -206,7 +206,7 @@ export function ModuleGuide() {
         <BandHead title="landing.guideTitle" sub="landing.guideSub">
           <ZoomHint />
         </BandHead>
-        <ul className="grid items-start gap-3 wide:grid-cols-2 wide:gap-4">
+        <ul className="grid grid-cols-1 items-start gap-3 wide:grid-cols-2 wide:gap-4">
           {moduleGuides.map(({ key, ...card }) => (
             <GuideCard key={key} name={key} {...card} />
           ))}
@@ -240,7 +240,7 @@ export function Modules() {
           features={extras}
           words={wordsOf('extras')}
           tone={tints.gold}
-          grid="grid gap-3 min-[640px]:grid-cols-2 wide:gap-4"
+          grid="grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:gap-4"
         />
       </div>
     </Band>
@@ -251,7 +251,7 @@ export function Questions() {
   const say = useSay()
   return (
     <Band id="faq" testid="landing-faq">
-      <div className={`${column} grid items-start gap-6 wide:grid-cols-[1fr_2fr] wide:gap-16`}>
+      <div className={`${column} grid grid-cols-1 items-start gap-6 wide:grid-cols-[1fr_2fr] wide:gap-16`}>
         <h2 className={`${heading} wide:sticky wide:top-24`}>{say('landing.faqTitle')}</h2>
         <div className="card divide-y divide-line">
           {faqTopics.map((key) => (

@@ -9,7 +9,7 @@ import { ZoomableShot } from './pictures.tsx'
 /* What the website's sections are made of. */
 
 export const column = 'mx-auto w-full max-w-6xl px-5'
-export const cardGrid = 'grid gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-4'
+export const cardGrid = 'grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-4'
 export const heading =
   'font-extrabold text-balance ltr:text-[1.75rem] ltr:leading-[1.15] ltr:tracking-tight rtl:text-[1.5rem] rtl:leading-[2] wide:ltr:text-[2.5rem] wide:rtl:text-[2.125rem]'
 export const smallPrint = 'text-[0.9375rem] text-muted'
@@ -176,7 +176,7 @@ export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: s
           </span>
           <Chevron />
         </summary>
-        <div className="grid gap-3 p-4 pt-1 min-[640px]:grid-cols-2">
+        <div className="grid grid-cols-1 gap-3 p-4 pt-1 min-[640px]:grid-cols-2">
           <div className="rounded-xl bg-gold-tint p-4">
             <p className={`${boxHead} text-gold`}>
               <icons.shop size={16} />

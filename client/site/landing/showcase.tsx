@@ -29,7 +29,7 @@ export function TaxBills() {
   return (
     <Band id="fbr" testid="landing-fbr" ground={paper}>
       <div className={column}>
-        <div className="mb-10 grid wide:grid-cols-[3fr_2fr] wide:items-center wide:gap-16">
+        <div className="mb-10 grid grid-cols-1 wide:grid-cols-[3fr_2fr] wide:items-center wide:gap-16">
           <BandHead badge={badge} title="landing.fbr.title" sub="landing.fbr.sub">
             <p className="mt-6 rounded-xl border-s-4 border-gold bg-gold-tint p-4 text-[0.9375rem]">
               {say('landing.fbr.note')}
@@ -44,7 +44,7 @@ export function TaxBills() {
             ))}
           </div>
         </div>
-        <ul className="grid gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3">
+        <ul className="grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3">
           {fbrPoints.map((no) => (
             <Point key={no} className="rounded-xl bg-ground p-4">
               {say(`landing.fbr.p${no}`)}
@@ -61,10 +61,12 @@ export function Video() {
   const language = useShotLanguage()
   return (
     <Band id="video" testid="landing-video">
-      <div className={`${column} grid gap-10 wide:grid-cols-[20rem_1fr] wide:items-center wide:gap-24`}>
+      <div
+        className={`${column} grid grid-cols-1 gap-10 wide:grid-cols-[20rem_1fr] wide:items-center wide:gap-24`}
+      >
         <div>
           <BandHead title="landing.videoTitle" sub="landing.videoSub" />
-          <ol className="grid gap-x-8 gap-y-5 min-[640px]:grid-cols-2">
+          <ol className="grid grid-cols-1 gap-x-8 gap-y-5 min-[640px]:grid-cols-2">
             {videoSteps.map((key, index) => (
               <li key={key} className="flex gap-3.5">
                 <span className="number grid size-8 shrink-0 place-items-center rounded-full bg-ink text-sm font-bold text-ground">
@@ -85,7 +87,7 @@ export function Video() {
             </Jump>
           </div>
         </div>
-        <figure className="mx-auto w-68 wide:order-first wide:w-full">
+        <figure className="mx-auto w-68 max-w-full wide:order-first wide:w-full">
           <div className={`rounded-[2.5rem] border-[9px] shadow-2xl ${phoneBody}`}>
             <video
               controls

@@ -81,7 +81,7 @@ export const AwayBadge = ({ unit }: { unit: Device }) =>
 export const BrandMark = ({ name }: { name: string }) => (
   <span
     aria-hidden
-    className={`grid size-9 shrink-0 place-items-center rounded-full text-xs font-extrabold ${tints.stock}`}
+    className={`grid size-9 shrink-0 place-items-center rounded-full text-xs font-extrabold @max-[19rem]/list:hidden ${tints.stock}`}
   >
     {name.slice(0, 2).toUpperCase()}
   </span>

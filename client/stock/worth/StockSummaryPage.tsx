@@ -147,7 +147,7 @@ function Brand({
           <Link
             key={model.model_id}
             to={`/stock?model_id=${model.model_id}&model=${encodeURIComponent(model.name)}`}
-            className={`${row} min-h-14 border-t border-line bg-ground ps-16 text-sm`}
+            className={`${row} min-h-14 border-t border-line bg-ground ps-16 text-sm @max-[19rem]/list:ps-8`}
           >
             <Share {...model} />
             <DirChevron className="text-muted" />

@@ -58,7 +58,7 @@ function Lending(lending: AuditLending) {
   return (
     <>
       <AuditLine help="audit.lending.what">{pick('audit.lend.hint')}</AuditLine>
-      <div className="grid grid-cols-1 gap-2.5 min-[22rem]:grid-cols-2">
+      <div className="grid grid-cols-1 gap-2.5 min-[22rem]:two-across">
         {sides.map(({ key, ...side }) => (
           <AuditHero key={key} testid={`lend-${key}`} value={wholeMoney(open[key].amount)} {...side}>
             <Counted k="audit.people" v={open[key].people} />
