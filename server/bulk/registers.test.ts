@@ -366,7 +366,10 @@ test('what was dealt with since its import stays, and says why', async () => {
   for (const { id } of (await owner.get('/bulk/imports')).body)
     answers.push((await owner.post(`/bulk/imports/${id}/undo`)).body)
   expect(answers).toEqual([
-    { taken_back: 1, kept: [expect.stringMatching(/^Cover is reserved/), expect.stringMatching(/^Cable/)] },
+    {
+      taken_back: 1,
+      kept: [expect.stringMatching(/^Cover is reserved/), expect.stringMatching(/^Pieces of Cable/)],
+    },
     {
       taken_back: 1,
       kept: ['Madina', 'Zain', 'Hamza', 'Danish', 'Asif'].map((name) => expect.stringMatching(`^${name}`)),
