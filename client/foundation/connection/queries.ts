@@ -40,6 +40,8 @@ interface ReadOptions<Answer> {
    * on the device.
    */
   search?: boolean
+  /** Only a help: it is soon forgotten, too, and not saved on the device. */
+  passing?: boolean
   /** What the device knows of it from other answers. It stands in until this one has come. */
   known?: () => Answer | undefined
   /** The server is still at work on it: it is read again every few seconds. */
@@ -54,6 +56,7 @@ export function useShopQuery<Path extends string>(
   path: KnownPath<'GET', Path> | null,
   {
     search = false,
+    passing = search,
     known,
     watchWhile,
     watchSeconds = 5,
@@ -78,7 +81,7 @@ export function useShopQuery<Path extends string>(
       const lastFound = search && from?.queryKey[0] === shop ? last : undefined
       return (known?.() as typeof last) ?? lastFound
     },
-    ...(search && { gcTime: 60_000, meta: { passing: true } }),
+    ...(passing && { gcTime: 60_000, meta: { passing: true } }),
     refetchInterval: ({ state }) => (watchWhile?.(state.data) ? watchSeconds * 1000 : false),
     ...options,
   })

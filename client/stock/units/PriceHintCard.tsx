@@ -30,7 +30,8 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
     condition,
     exclude_device_id: excludeDeviceId,
   })
-  const { data: hint } = useShopQuery(modelId ? `/api/v1/devices/price-hint${asked}` : null)
+  const path = modelId ? (`/api/v1/devices/price-hint${asked}` as const) : null
+  const { data: hint } = useShopQuery(path, { passing: true })
   if (!hint || (!hint.samples && !hint.in_stock_same)) return null
 
   const { last } = hint

@@ -96,6 +96,27 @@ test('a scanned item grows up to its stock, and its price follows the customer u
   expect(total()).toBe('Rs. 560')
 })
 
+test('of a lot each phone takes one row, which a tap opens; one without a price stays open', async () => {
+  serve({})
+  const lot = Array.from({ length: 7 }, (_, n) =>
+    saleLineOf(aUnit({ id: `a${n}`, imei1: `35693803564380${n}` })),
+  )
+  await openWith({ lines: [{ ...lot[0]!, price: '' }, ...lot.slice(1)] })
+  expect(screen.getAllByTestId('cart-line')).toHaveLength(7)
+  expect(values('Sold for (Rs)')).toEqual(['', '45,000'])
+
+  type(screen.getAllByLabelText('Sold for (Rs)')[0]!, '4')
+  expect(values('Sold for (Rs)')).toEqual(['4', '45,000'])
+
+  type(screen.getByLabelText('Price each'), '44000')
+  await tap(button('Set for all 7'))
+  expect(total()).toBe('Rs. 308,000')
+  await tap(button(/356938035643803/))
+  expect(values('Sold for (Rs)')).toEqual(['44,000', '44,000', '44,000'])
+  await tap(button(/^Delete/))
+  expect(total()).toBe('Rs. 264,000')
+})
+
 test.each([
   [
     'a sold phone',

@@ -1,4 +1,4 @@
-import type { Dispatch } from 'react'
+import { type Dispatch, useCallback } from 'react'
 import type { ItemSalePrice } from '../../../contract/accessories/items.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
@@ -109,12 +109,24 @@ export type ChangeBill = Dispatch<Partial<Bill> | ((bill: Bill) => Partial<Bill>
 
 export function useBill(): [Bill, ChangeBill] {
   const [bill, setBill] = useDraftFields('sale.', newBill)
-  const change: ChangeBill = (changes) =>
-    setBill((before) =>
-      settle({ ...before, ...(changes instanceof Function ? changes(before) : changes) }, before),
-    )
+  // Always the same one: a lot of fifty phones is fifty cards, and only those that change are drawn anew.
+  const change: ChangeBill = useCallback(
+    (changes) =>
+      setBill((before) =>
+        settle({ ...before, ...(changes instanceof Function ? changes(before) : changes) }, before),
+      ),
+    [setBill],
+  )
   return [bill, change]
 }
+
+/** Changes these units of the bill. */
+export const changeLines =
+  (which: CartLine[], changes: Partial<CartLine>) =>
+  ({ lines }: Bill): Partial<Bill> => {
+    const ids = new Set(which.map(({ device }) => device.id))
+    return { lines: lines.map((line) => (ids.has(line.device.id) ? { ...line, ...changes } : line)) }
+  }
 
 /** What must hold after every change, by whichever way a unit or a customer came. */
 function settle(bill: Bill, before: Bill): Bill {

@@ -3,7 +3,7 @@ import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { AmountField, Button, ChipButton, HelpButton, onEnter } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import type { Bill, CartItemLine, CartLine, ChangeBill } from '../bill.ts'
+import { type Bill, type CartItemLine, type CartLine, type ChangeBill, changeLines } from '../bill.ts'
 import type { BillFigures } from '../figures.ts'
 import { ItemLineCard } from './ItemLineCard.tsx'
 import { UnitLineCard } from './UnitLineCard.tsx'
@@ -20,6 +20,9 @@ interface Props {
   onAddItem: (item: PickedItem) => void
 }
 
+/** Above so many units the payment would be out of reach: a lot of fifty is fifty screens of a phone. */
+const mostOpen = 5
+
 /** The lines of the bill, and the ways to add one. */
 export function CartLines({
   bill,
@@ -32,12 +35,6 @@ export function CartLines({
   onAddItem,
 }: Props) {
   const trades = useTradeLines()
-  const changeUnits = (which: CartLine[], changes: Partial<CartLine>) =>
-    change(({ lines }) => ({
-      lines: lines.map((line) =>
-        which.some(({ device }) => device.id === line.device.id) ? { ...line, ...changes } : line,
-      ),
-    }))
   const changeOther = (key: string, changes: Partial<CartItemLine>) =>
     change(({ misc }) => ({ misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)) }))
 
@@ -48,7 +45,7 @@ export function CartLines({
           key={model}
           model={model}
           count={lines.length}
-          onSet={(price) => changeUnits(lines, { price })}
+          onSet={(price) => change(changeLines(lines, { price }))}
         />
       ))}
       {bill.lines.map((line, at) => (
@@ -58,9 +55,8 @@ export function CartLines({
           under={under[at]!}
           isAtLoss={atLoss[at]!}
           lossOk={bill.lossOk}
-          onLossOk={(lossOk) => change({ lossOk })}
-          onChange={(changes) => changeUnits([line], changes)}
-          onRemove={() => change({ lines: bill.lines.filter((other) => other !== line) })}
+          folds={bill.lines.length > mostOpen && at < bill.lines.length - 1}
+          change={change}
         />
       ))}
       {bill.misc.map((line, at) => (

@@ -1,12 +1,16 @@
-import { useId } from 'react'
+import { Trash2 } from 'lucide-react'
+import { memo, useId, useState } from 'react'
 import { warrantyDays } from '../../../../contract/trade/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatMoney } from '../../../foundation/format/index.ts'
 import {
   AmountField,
+  CardList,
   Checkbox,
   ChoiceChips,
   HelpButton,
+  IconButton,
+  ListRow,
   Notice,
   Text,
   TextField,
@@ -18,7 +22,7 @@ import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevic
 import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
-import { amountText, type CartLine, newAskingOf } from '../bill.ts'
+import { amountText, type CartLine, type ChangeBill, changeLines, newAskingOf } from '../bill.ts'
 import { LineCard } from './LineCard.tsx'
 
 interface LineProps {
@@ -36,15 +40,40 @@ interface LossProps {
 
 const warrantyChoices = warrantyDays.map((days) => ({ value: String(days), text: `accx.w${days}` as const }))
 
-export function UnitLineCard({
-  line,
-  under,
-  isAtLoss,
-  onChange,
-  onRemove,
-  ...loss
-}: LineProps & LossProps & { isAtLoss: boolean; onRemove: () => void }) {
+interface Props extends Pick<LineProps, 'line' | 'under'>, Pick<LossProps, 'lossOk'> {
+  isAtLoss: boolean
+  change: ChangeBill
+}
+
+/** `folds`: one of many takes a single row until it is tapped, unless it lacks its price or goes below its cost. */
+export const UnitLineCard = memo(({ folds, ...props }: Props & { folds: boolean }) => {
+  const [isOpen, setOpen] = useState(false)
+  const { line, isAtLoss, change } = props
   const { device } = line
+  const remove = () =>
+    change(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
+  // For good: it must not fold at the first digit of its price.
+  if (!isOpen && (isAtLoss || !Number(line.price))) setOpen(true)
+  if (!folds || isOpen) return <OpenCard {...props} onRemove={remove} />
+  return (
+    <div data-testid="cart-line" data-part="lines">
+      <CardList>
+        <ListRow
+          title={deviceTitle(device)}
+          sub={<UnitFacts device={device} />}
+          whole
+          right={<span className="number font-bold text-ink">{formatMoney(line.price)}</span>}
+          onClick={() => setOpen(true)}
+          actions={<IconButton icon={<Trash2 size={20} />} label="crud.delete" onClick={remove} />}
+        />
+      </CardList>
+    </div>
+  )
+})
+
+function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & { onRemove: () => void }) {
+  const { device } = line
+  const onChange: LineProps['onChange'] = (changes) => change(changeLines([line], changes))
   return (
     <LineCard
       onRemove={onRemove}
@@ -53,11 +82,8 @@ export function UnitLineCard({
           <div className="text-lg font-bold break-words text-ink">
             <bdi>{deviceTitle(device)}</bdi>
           </div>
-          <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
-            <span className="number text-sm text-muted">{device.imei1}</span>
-            <KeptBadge unit={device} />
-            <IdCheckBadge status={device.verification_status} />
-            <FaultChip faults={device.faults} />
+          <div className="text-sm text-muted">
+            <UnitFacts device={device} />
           </div>
         </>
       }
@@ -78,7 +104,9 @@ export function UnitLineCard({
         excludeDeviceId={device.id}
         onUse={(price) => onChange({ price: String(price) })}
       />
-      {isAtLoss && <BelowCost cost={device.cost_price!} {...loss} />}
+      {isAtLoss && (
+        <BelowCost cost={device.cost_price!} lossOk={lossOk} onLossOk={(ok) => change({ lossOk: ok })} />
+      )}
       <ChoiceChips
         label="accx.warranty"
         help="warranty"
@@ -95,6 +123,15 @@ export function UnitLineCard({
     </LineCard>
   )
 }
+
+const UnitFacts = ({ device }: Pick<CartLine, 'device'>) => (
+  <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
+    <span className="number">{device.imei1}</span>
+    <KeptBadge unit={device} />
+    <IdCheckBadge status={device.verification_status} />
+    <FaultChip faults={device.faults} />
+  </span>
+)
 
 function Asking({ line, under, onChange }: LineProps) {
   const { pick, cls } = useUiLanguage()
