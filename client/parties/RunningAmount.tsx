@@ -10,7 +10,7 @@ interface Props {
 /** An entry of a book, with the balance after it. Below zero it went out. */
 export const RunningAmount = ({ amount, balance, tone = amount > 0 ? 'ink' : 'auto' }: Props) => (
   <span className="flex flex-col items-end">
-    <MoneyAmount value={amount} tone={tone} />
+    <MoneyAmount value={amount} tone={tone} signed />
     <span className="number text-xs text-muted">= {formatNumber(balance)}</span>
   </span>
 )

@@ -1,9 +1,8 @@
 import { useNavigate } from 'react-router'
 import { amountOfJob } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
-import { formatDate } from '../foundation/format/index.ts'
 import { CardList, Facts, ListRow, Section } from '../foundation/kit/index.ts'
-import { Code, RepairStatusChip, Whole } from './record.tsx'
+import { Code, PromisedDay, RepairStatusChip, Whole } from './record.tsx'
 
 /** On a customer's page: his phones that are in the shop now. */
 export function OpenRepairs({ party }: { party: string }) {
@@ -21,7 +20,7 @@ export function OpenRepairs({ party }: { party: string }) {
               sub={
                 <Facts>
                   <Code>{job.no}</Code>
-                  {job.promised_at && <Code>{formatDate(job.promised_at)}</Code>}
+                  {job.promised_at && <PromisedDay {...job} />}
                 </Facts>
               }
               right={

@@ -8,7 +8,6 @@ import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { BillActions } from '../foundation/corrections/index.ts'
 import { ExportButtons } from '../foundation/documents/index.ts'
-import { formatDate } from '../foundation/format/index.ts'
 import {
   Button,
   Card,
@@ -29,7 +28,7 @@ import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery } from '../foundation/periods.tsx'
 import { useSettledText } from '../foundation/settledText.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { Code, isChangeable, RepairStatusChip, Whole } from './record.tsx'
+import { Code, isChangeable, PromisedDay, RepairStatusChip, Whole } from './record.tsx'
 
 const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
 /** Whose owners are to fetch them: those that are fixed, then those that could not be. */
@@ -147,11 +146,12 @@ function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {
           <Facts>
             <bdi>{job.party_name ?? pick('repair.ownStock')}</bdi>
             <Code>{no}</Code>
-            {promised_at && <Code>{formatDate(promised_at)}</Code>}
+            {promised_at && <PromisedDay {...job} />}
           </Facts>
           {at_lab && (
             <b className={`block ${at_lab.late ? 'text-payable' : 'text-repair'}`}>
               {pick('rlab.atLabShort')}: <bdi>{at_lab.lab_name}</bdi>
+              {at_lab.late && ` · ${pick('rlab.lateShort')}`}
             </b>
           )}
         </>

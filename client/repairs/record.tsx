@@ -2,7 +2,7 @@ import { Phone } from 'lucide-react'
 import type { FaultCode, RepairRow } from '../../contract/repairs/jobs.ts'
 import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
-import { formatWhole } from '../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../foundation/format/index.ts'
 import { Badge, ButtonLink } from '../foundation/kit/index.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
@@ -32,6 +32,17 @@ export function RepairStatusChip({
   if (status === 'returned_unrepaired') return <Badge text="counter.cantFix" />
   const tone = stage === 'given' ? 'muted' : stage === 'ready' ? 'ok' : overdue ? 'bad' : 'repair'
   return <Badge text={`counter.rStage.${stage}`} tone={tone} />
+}
+
+/** The day for which it is promised, and whether that has passed. */
+export function PromisedDay({ promised_at, overdue }: Pick<RepairRow, 'promised_at' | 'overdue'>) {
+  const { pick } = useUiLanguage()
+  return (
+    <>
+      <Code>{formatDate(promised_at)}</Code>
+      {overdue && <b className="text-payable"> {pick('repair.overdue')}</b>}
+    </>
+  )
 }
 
 export function FaultChips({ faults, typed }: { faults: FaultCode[]; typed: string | null }) {

@@ -35,6 +35,7 @@ import {
   FaultChips,
   faultOf,
   isChangeable,
+  PromisedDay,
   RepairStatusChip,
   statusLabel,
   useFaultCodesQuery,
@@ -107,7 +108,7 @@ function JobCard({ job }: { job: RepairJob }) {
       )}
       {job.promised_at && stageOf(job.status) !== 'given' && (
         <p className="font-semibold">
-          {pick('counter.whenReady')}: <Code>{formatDate(job.promised_at)}</Code>
+          {pick('counter.whenReady')}: <PromisedDay {...job} />
         </p>
       )}
     </div>

@@ -107,6 +107,7 @@ function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
           <Code>{trip.job_no}</Code>
           <TripDates trip={trip} />
           {`${trip.days} ${pick('audit.days', trip.days)}`}
+          {trip.late && <b className="text-payable">{pick('rlab.lateShort')}</b>}
           {trip.problem && <bdi>{trip.problem}</bdi>}
         </Facts>
       }

@@ -26,6 +26,7 @@ export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () =
             <span className="block">
               {pick('party.balance')}{' '}
               <b className={`number ${balanceTone(balance)}`}>{formatNumber(balance)}</b>
+              {` · ${pick(balance > 0 ? 'party.receivable' : 'party.payable')}`}
             </span>
           )}
         </>

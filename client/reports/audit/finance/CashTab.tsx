@@ -123,7 +123,8 @@ function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
           key={`${side} ${reason}`}
           className={`rounded-control px-2 py-0.5 ${tints[side === 'in' ? 'ok' : 'payable']}`}
         >
-          {reasonLabel(reason, pick)} <Num className="font-bold">{amount}</Num>
+          {reasonLabel(reason, pick)}{' '}
+          <Num className="font-bold">{side === 'in' ? plus(amount) : minus(amount)}</Num>
         </span>
       )),
   )

@@ -12,6 +12,7 @@ import {
   ListRow,
   LoadState,
   SegmentedChoice,
+  Text,
   VirtualRows,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
@@ -110,6 +111,9 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
   )
 }
 
+const sold = { en: 'Sold', roman: 'Bikay', ur: 'بکے' }
+const bought = { en: 'Bought', roman: 'Khareede', ur: 'خریدے' }
+
 function SoldAndBought({ series, granularity }: AuditProducts) {
   const { pick } = useUiLanguage()
   const bars = series.map((point) => ({
@@ -119,6 +123,7 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
   }))
   return (
     <Card title="audit.prod.soldVsBought" help="audit.products.soldVsBought">
+      <Text text={sold} size="sm" bold />
       <BarChart
         height={110}
         // The title calls them green, whichever main colour is chosen.
@@ -130,6 +135,7 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
           hint: `${pick('audit.prod.bought')} ${bar.bought_units} · ${wholeMoney(bar.revenue)}`,
         }))}
       />
+      <Text text={bought} size="sm" bold />
       <BarChart
         height={60}
         tone="var(--gold)"
