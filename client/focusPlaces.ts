@@ -8,13 +8,14 @@ interface Place {
   /** Of a list, by the key of its row: other rows may have come before it, and its figure may have changed. */
   row: string | undefined
   at: number
-  name: string
+  name: string | null
 }
 
 /** What was opened last on each entry of the browser's history. */
 const places = new Map<string, Place>()
 
-const nameOf = (way: Element) => way.getAttribute('aria-label') ?? way.textContent
+const nameOf = (way: Element) =>
+  way.getAttribute('aria-label') ?? (way.textContent || way.getAttribute('title'))
 const waysIn = (box: Element) => [...box.querySelectorAll<HTMLElement>(ways)]
 
 function placeOf(way: Element): Place {
@@ -58,6 +59,14 @@ export function useFocusPlaces() {
       for (const event of events) document.removeEventListener(event, note, true)
     }
   }, [key])
+}
+
+/**
+ * The browser is content when a hair's breadth of what the Tab key reaches is in sight, and a long list may still have
+ * moved after it has looked.
+ */
+export function showReached({ key, target }: KeyboardEvent) {
+  if (key === 'Tab') (target as Element).scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
 
 /** In milliseconds: longer than a screen takes on a slow line. */

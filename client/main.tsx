@@ -3,12 +3,14 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { BrowserRouter } from 'react-router'
+import { showReached } from './focusPlaces.ts'
 import { heedNewRelease } from './foundation/connection/newRelease.ts'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { cachePersister, queryCache } from './foundation/connection/queryCache.ts'
 import { heedBrowserBack } from './foundation/kit/sheetStack.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
 import { copyWithoutMarks } from './foundation/text/marks.ts'
+import { openRegion } from './foundation/text/spoken.ts'
 import { translator } from './foundation/text/translator.ts'
 import { Screens } from './routes.tsx'
 
@@ -17,9 +19,11 @@ import { Screens } from './routes.tsx'
 applyAppearance()
 translator.announce()
 heedBrowserBack()
+openRegion()
 heedNewRelease()
 cachePersister.restore()
 document.addEventListener('copy', copyWithoutMarks)
+document.addEventListener('keyup', showReached)
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>

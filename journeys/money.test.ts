@@ -62,7 +62,7 @@ test('a day of money comes to the same figures on every screen, at the counter a
   await tap('party.receive')
   await page.getByRole('alert').getByText(say('offline.queued')).waitFor()
   await closeSheet()
-  await page.getByRole('status').getByRole('button').click()
+  await page.getByTestId('offline-banner').click()
   await page.getByRole('dialog').getByText(`${customer} · Rs. 1,000`).waitFor()
   await page.context().setOffline(false)
   await page.getByText(say('offline.empty')).waitFor()

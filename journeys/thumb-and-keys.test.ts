@@ -115,5 +115,5 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
   await expect.poll(isThere).toBe(true)
 
   await page.getByLabel(say('party.searchPlaceholder')).fill('nobody of that name')
-  await expect.poll(() => page.locator('[aria-live].sr-only').innerText()).toBe(say('common.nothingFound'))
+  await expect.poll(() => page.getByRole('status').innerText()).toBe(say('common.nothingFound'))
 })

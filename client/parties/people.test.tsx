@@ -253,7 +253,7 @@ test('a person’s page: his balance, and the khata with the latest entry first'
     'PAY-1',
     'INV-1',
   ])
-  expect(screen.getAllByRole('button', { name: 'Print receipt' })).toHaveLength(1)
+  expect(screen.getAllByRole('button', { name: /^Print receipt/ })).toHaveLength(1)
 })
 
 test('a deleted person’s page gives way to the list; a refusal stays in the sheet', async () => {
@@ -265,7 +265,7 @@ test('a deleted person’s page gives way to the list; a refusal stays in the sh
   expect(screen.getByRole('alert').textContent).toBe('English party_balance_open')
   answers['DELETE /parties/:id'] = undefined
   await press('Delete')
-  expect(screen.getByRole('status').textContent).toBe('/parties')
+  expect(screen.getByTestId('address').textContent).toBe('/parties')
 })
 
 test('only a shop without any people is told to add its first', async () => {

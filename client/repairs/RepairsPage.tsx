@@ -16,6 +16,7 @@ import {
   Facts,
   ListRow,
   PageHeader,
+  RowName,
   SearchBox,
   SegmentedChoice,
   SquareButton,
@@ -202,13 +203,17 @@ function RepairReportsCard() {
           <PeriodPicker size="sm" value={period} onChange={setPeriod} />
           {reports.map(({ text, path, file }) => (
             <div key={file} className="flex items-center justify-between gap-2">
-              <Text text={text} size="sm" className="min-w-0 flex-1" />
-              <ExportButtons
-                compact
-                formats={['pdf', 'xlsx']}
-                path={`${path}?${rangeQuery(period)}`}
-                name={file}
-              />
+              <span id={`${file}-words`} className="min-w-0 flex-1">
+                <Text text={text} size="sm" />
+              </span>
+              <RowName value={`${file}-words`}>
+                <ExportButtons
+                  compact
+                  formats={['pdf', 'xlsx']}
+                  path={`${path}?${rangeQuery(period)}`}
+                  name={file}
+                />
+              </RowName>
             </div>
           ))}
         </>

@@ -104,7 +104,7 @@ test.each([
   if (!isSignedIn) act(() => useSession.getState().logout())
   expect(screen.queryByTestId('pg-to-settings') !== null).toBe(isSignedIn)
   await tap(screen.getByTestId('pg-back'))
-  expect(screen.getByRole('status').textContent).toBe(back)
+  expect(screen.getByTestId('address').textContent).toBe(back)
 })
 
 test('a guide leads only the owner to the settings', async () => {

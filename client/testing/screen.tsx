@@ -20,10 +20,10 @@ export async function openScreen(screen: ReactNode, role: Role = 'owner', addres
   return page
 }
 
-/** Shows where the screen has led, as a `status`. */
+/** Shows where the screen has led. */
 export function Address() {
   const { pathname, search } = useLocation()
-  return <output>{pathname + search}</output>
+  return <output data-testid="address">{pathname + search}</output>
 }
 
 async function settled() {

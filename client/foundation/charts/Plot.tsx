@@ -23,8 +23,12 @@ interface Props {
   children: ReactNode
 }
 
+/** With a contrast theme of Windows too: without its colours nobody could read it. */
+export const ownColours =
+  'forced-colors:forced-color-adjust-none forced-colors:bg-surface forced-colors:text-ink'
+
 /** Of the chart around a plot: on the dark ground a thin line needs the lifted form of the main colour. */
-export const plotLook = 'in-data-[theme=dark]:[--accent:var(--accent-deep)]'
+export const plotLook = `${ownColours} in-data-[theme=dark]:[--accent:var(--accent-deep)]`
 
 /** What bar and line charts share: axis, grid, labels, and picking a label by pointer, finger or keyboard. */
 export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap, children }: Props) {

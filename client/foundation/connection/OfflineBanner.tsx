@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { Check, Send, WifiOff } from 'lucide-react'
 import { useEffect, useReducer, useState } from 'react'
 import { BottomSheet } from '../kit/index.ts'
+import { speak } from '../text/spoken.ts'
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
@@ -28,8 +29,11 @@ export function OfflineBanner() {
 
   const Icon = !online ? WifiOff : justQueued ? Check : Send
   const hidden = online && !waiting.length && !justQueued
+  useEffect(() => {
+    if (!hidden) speak({ en: text })
+  }, [hidden, text])
   return (
-    <div role="status" className="no-print">
+    <div className="no-print">
       {!hidden && (
         <button
           type="button"

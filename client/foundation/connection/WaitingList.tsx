@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
 import { formatDateTime } from '../format/dates.ts'
 import { Button, EmptyNote, Form, OwnerPinField, Text } from '../kit/index.ts'
+import { deleted, speak } from '../text/spoken.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { awaitsPin, type OutboxItem, useOutbox } from './outbox.ts'
@@ -127,7 +128,10 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         onClose={() => setAsking(false)}
         name={item.label}
         hint={isRefused ? deleteRefused : deleteUnanswered}
-        onConfirm={async () => remove(item.id)}
+        onConfirm={async () => {
+          remove(item.id)
+          speak(deleted)
+        }}
       />
     </li>
   )

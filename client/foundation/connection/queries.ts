@@ -1,9 +1,10 @@
 import { skipToken, type UseQueryResult, useQuery } from '@tanstack/react-query'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { withoutMarks } from '../text/marks.ts'
+import { deleted, hush, speak } from '../text/spoken.ts'
 import { useOutbox } from './outbox.ts'
 import { queryCache } from './queryCache.ts'
-import { ApiError, onSaved, sendRequest } from './requests.ts'
+import { ApiError, onSent, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /**
@@ -114,12 +115,25 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
 /** What is sent but changes no answer. */
 export const onlyAsks = /\/(preview|count|test|link|files|read-photo)(?=[/?]|$)/
 
+/** What came of these their screens say: they were not sent to keep something. */
+const keepsNothing =
+  /\/(chat|clock|daily-report|enter|import\/\w+|register-options|remind(ers)?|send(-pending)?)$/
+const deletes = /^DELETE |\/(void|delete|cancel-opening)(\?|$)/
+
 let refreshing = Promise.resolve()
 
-// What else follows from a write (a balance, a report, a list on another page) no screen has to know.
-onSaved(({ method, path, shopId }) => {
+// What else follows from a write (a balance, a report, a list on another page) no screen has to know, nor that some users
+// only hear that it was saved.
+onSent(({ method, path, shopId, answer }) => {
   if (onlyAsks.test(path)) return
-  refreshing = refreshShop(shopId ?? 'none', method === 'DELETE' ? path.split('/').at(-1) : undefined)
+  const isTold = useSession.getState().me !== null && !keepsNothing.test(path)
+  // Of several in a row it is the end of the last one that counts.
+  hush()
+  const follow = () => {
+    refreshing = refreshShop(shopId ?? 'none', method === 'DELETE' ? path.split('/').at(-1) : undefined)
+    if (isTold) speak(deletes.test(`${method} ${path}`) ? deleted : 'settings.saved', refreshing)
+  }
+  answer.then(follow, () => {})
 })
 
 /** Ends when the answers on screen know of the last write. */

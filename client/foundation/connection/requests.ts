@@ -44,20 +44,24 @@ interface RequestOptions {
   madeBy?: string | undefined
   /** After so many milliseconds without an answer the connection counts as lost. */
   patience?: number
-  /** One of a row of writes. Who sends them has the answers on screen read again (`refreshShop`) after the last. */
-  inRow?: true
+  /**
+   * Of a row of writes another one follows, or nobody is to hear of it. Who sends them has the answers on screen read
+   * again (`refreshShop`) should it be the last.
+   */
+  inRow?: boolean
 }
 
-interface SavedWrite {
+interface SentWrite {
   method: string
   path: string
   shopId: string | null
+  answer: Promise<unknown>
 }
 
-let tellSaved = (_: SavedWrite) => {}
-/** Has a say after every write that the server has taken, whoever sent it: `queries.ts` lets the screens follow. */
-export function onSaved(follow: typeof tellSaved) {
-  tellSaved = follow
+let tellSent = (_: SentWrite) => {}
+/** Has a say in every write, whoever sends it: `queries.ts` lets the screens follow, and tells what was saved. */
+export function onSent(follow: typeof tellSent) {
+  tellSent = follow
 }
 
 /** One JSON request, as it stands. Screens use `apiRequest` and its short forms. */
@@ -126,11 +130,7 @@ export function sendRequest<Answer>(
     const forget = () => unansweredWrites.delete(answer)
     unansweredWrites.add(answer)
     answer.then(forget, forget)
-    if (!inRow)
-      answer.then(
-        () => tellSaved({ method, path, shopId }),
-        () => {},
-      )
+    if (!inRow) tellSent({ method, path, shopId, answer })
   }
   return answer
 }
@@ -161,7 +161,7 @@ export async function fetchWithSession(
   }: RequestInit & { shopId?: string; failure?: Failure; idempotencyKey?: string | undefined } = {},
 ): Promise<Response> {
   const { method = 'GET' } = init
-  const answer = await withFreshToken(async () => {
+  const answer = withFreshToken(async () => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
     const response = await fetch(apiBase + path, { ...init, headers }).catch(() => {
       useOutbox.getState().setOnline(false)
@@ -170,7 +170,8 @@ export async function fetchWithSession(
     if (!response.ok) throw refusalOf(response, parse(await response.text()), failure)
     return response
   })
-  if (method !== 'GET') tellSaved({ method, path, shopId: shopId ?? useSession.getState().activeShopId })
+  if (method !== 'GET')
+    tellSent({ method, path, shopId: shopId ?? useSession.getState().activeShopId, answer })
   return answer
 }
 

@@ -1,7 +1,6 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import { useRef } from 'react'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
-import { speak } from '../text/spoken.ts'
 import { newUuid } from './keys.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { refreshed } from './queries.ts'
@@ -95,11 +94,7 @@ export function useShopMutation<Variables, Answer>(
       openKeys.current.clear()
       return answer
     },
-    async onSuccess(answer) {
-      await refreshed()
-      // What waits is told by the banner.
-      if (!isQueued(answer)) speak('settings.saved')
-    },
+    onSuccess: refreshed,
   })
 }
 

@@ -5,7 +5,6 @@ import { queryString } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { BottomSheet, Button, Form, SaveButton, Text, TextField } from '../kit/index.ts'
-import { speak } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { voidRoutes } from './billKinds.ts'
@@ -85,7 +84,6 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const confirm = async () => {
     try {
       await remove.mutateAsync({ reason })
-      speak('del.deleted')
       onClose()
       onDone?.()
     } catch (error) {

@@ -1,7 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { type ReactNode, useState } from 'react'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../kit/index.ts'
-import { speak } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
@@ -35,14 +34,7 @@ function ConfirmSheet({
   const { ur } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const reason = typed.trim()
-  const confirm = useMutation({
-    mutationFn: () => onConfirm(reason),
-    onSuccess() {
-      // Others are undone by it: that was saved.
-      if (warn || title === 'crud.delete') speak('del.deleted')
-      onClose()
-    },
-  })
+  const confirm = useMutation({ mutationFn: () => onConfirm(reason), onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title={title}>
       <Form onSubmit={() => confirm.mutate()}>

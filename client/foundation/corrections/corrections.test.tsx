@@ -23,7 +23,7 @@ const show = (content: ReactNode) =>
     </>,
   )
 const isOff = (button: HTMLElement) => (button as HTMLButtonElement).disabled
-const address = () => screen.getByRole('status').textContent
+const address = () => screen.getByTestId('address').textContent
 
 test('a delete asks why, passes the reason on and keeps it when the server refuses', async () => {
   const onConfirm = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined)

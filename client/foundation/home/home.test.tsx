@@ -58,7 +58,7 @@ test('a figure that is not known is no zero, and a read that failed says so', as
 test("the owner's week is asked for, and goes with him into the audit", async () => {
   const requests = serve(answers)
   await openScreen(home)
-  await tap(screen.getByRole('button', { name: /week/i }))
+  await tap(screen.getByRole('button', { name: /^week/i }))
   const [from, to] = [localDate(-6), localDate()]
   expect(JSON.stringify(requests)).toContain(`preset=custom&date_from=${from}&date_to=${to}`)
   expect(leadsTo(/^Profit$/)).toBe(`/audit/finance?preset=custom&from=${from}&to=${to}`)
@@ -94,7 +94,7 @@ test('the search opens the stock', async () => {
   const field = screen.getByRole('textbox', { name: 'Search' })
   type(field, ' a15 & co ')
   fireEvent.submit(field.closest('form')!)
-  expect(screen.getByRole('status').textContent).toBe('/stock?q=a15%20%26%20co')
+  expect(screen.getByTestId('address').textContent).toBe('/stock?q=a15%20%26%20co')
 })
 
 test('the attendance card follows the day, and tells a refusal', async () => {

@@ -11,10 +11,12 @@ const kinds = {
 
 export function Alert({ text, kind = 'error' }: { text: TextValue; kind?: keyof typeof kinds }) {
   const { pick, cls, dir } = useUiLanguage()
-  useEffect(hush, [])
+  const words = pick(text)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever it says anew is heard as well
+  useEffect(hush, [words])
   return (
     <div role="alert" dir={dir} className={`rounded-control border px-4 py-3 ${cls('md')} ${kinds[kind]}`}>
-      {pick(text)}
+      {words}
     </div>
   )
 }

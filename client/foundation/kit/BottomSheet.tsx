@@ -1,10 +1,12 @@
 import { X } from 'lucide-react'
 import { type ReactNode, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { speak } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { IconCaption, spokenName } from './Button.tsx'
 import { focusFirstField, isIdle } from './firstField.ts'
+import { RowName } from './rowName.ts'
 import { stackSheet } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 
@@ -40,6 +42,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
 
   useEffect(() => {
     if (!keeping) return
+    speak('common.sheetKeep')
     const timer = setTimeout(() => setKeeping(false), keepSeconds * 1000)
     return () => clearTimeout(timer)
   }, [keeping])
@@ -75,7 +78,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
       <div
         ref={panel}
         role="dialog"
-        aria-modal
+        // Not `aria-modal`: the page is inert anyway, and what is said beside it (spoken.ts) would be cut off as well.
         aria-labelledby={titleId}
         tabIndex={-1}
         onInputCapture={noteInput}
@@ -99,16 +102,13 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
           </button>
         </div>
         {keeping && (
-          <div
-            role="status"
-            data-testid="sheet-keep"
-            className="mx-5 mb-2 rounded-control bg-payable-tint px-4 py-2.5"
-          >
+          <div data-testid="sheet-keep" className="mx-5 mb-2 rounded-control bg-payable-tint px-4 py-2.5">
             <Text text="common.sheetKeep" tone="payable" bold />
           </div>
         )}
         <div className="min-h-0 flex-1 scroll-pb-28 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
-          {children}
+          {/* Opened from a row, it is no part of it. */}
+          <RowName value={undefined}>{children}</RowName>
         </div>
       </div>
     </div>

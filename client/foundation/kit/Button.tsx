@@ -3,7 +3,6 @@ import {
   type ButtonHTMLAttributes,
   type MouseEvent,
   type ReactNode,
-  useContext,
   useEffect,
   useLayoutEffect,
   useRef,
@@ -12,7 +11,7 @@ import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
 import { leadTo } from './missing.ts'
-import { RowName } from './rowName.ts'
+import { useNameInRow } from './rowName.ts'
 
 const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
@@ -54,6 +53,7 @@ export function Button({
   return (
     <button
       ref={place}
+      {...useNameInRow()}
       {...rest}
       disabled={disabled || loading}
       aria-disabled={missing !== undefined || undefined}
@@ -102,6 +102,7 @@ export function ButtonLink({
   const { pick, cls } = useUiLanguage()
   return (
     <a
+      {...useNameInRow()}
       href={href}
       onClick={onClick}
       {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
@@ -157,6 +158,7 @@ export function ChipButton({
   const { ur, pick, cls, dir } = useUiLanguage()
   return (
     <button
+      {...useNameInRow()}
       type="button"
       dir={dir}
       disabled={disabled}
@@ -201,6 +203,7 @@ export function SquareButton({
   const { pick } = useUiLanguage()
   return (
     <button
+      {...useNameInRow()}
       type="button"
       aria-label={compact ? pick(label) : spokenName(pick(label), pick(text))}
       title={compact ? pick(label) : undefined}
@@ -228,12 +231,11 @@ interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {
 /** A quiet action at the end of a row: edit, print, delete. */
 export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled, testid }: IconProps) {
   const name = useUiLanguage().pick(label)
-  const row = useContext(RowName)
   return (
     <button
+      {...useNameInRow()}
       type="button"
       aria-label={name}
-      aria-describedby={row}
       title={name}
       disabled={disabled}
       data-testid={testid}

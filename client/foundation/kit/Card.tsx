@@ -1,10 +1,11 @@
 import { Check, type LucideIcon } from 'lucide-react'
-import { type ReactNode, useEffect } from 'react'
+import { type ReactNode, useEffect, useId } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
 import { hush } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
+import { RowName } from './rowName.ts'
 import { Text } from './Text.tsx'
 import { type Tone, tints } from './tones.ts'
 
@@ -23,10 +24,14 @@ interface CardProps extends Props {
   hint?: TextValue
   /** At the other end of its head. */
   right?: ReactNode
+  /** One of several of its kind: its buttons are heard with its title. */
+  alike?: boolean
 }
 
 /** A part of a page with a name of its own. The tone is that of its icon. */
-export function Card({ title, icon, tone = 'ok', help, hint, right, children, testid }: CardProps) {
+export function Card({ title, icon, tone = 'ok', help, hint, right, alike, children, testid }: CardProps) {
+  const name = useId()
+  const inside = alike ? name : undefined
   return (
     <section data-testid={testid} className="card space-y-4 p-4">
       <div className="flex items-center gap-3">
@@ -37,16 +42,16 @@ export function Card({ title, icon, tone = 'ok', help, hint, right, children, te
         )}
         <div className="min-w-0 flex-1">
           <div className="flex items-center gap-1">
-            <h2 className="min-w-0">
+            <h2 id={name} className="min-w-0">
               <Text text={title} size="lg" bold />
             </h2>
             {help && <HelpButton term={help} size="sm" />}
           </div>
           {hint && <Text text={hint} size="sm" tone="muted" />}
         </div>
-        {right}
+        <RowName value={inside}>{right}</RowName>
       </div>
-      {children}
+      <RowName value={inside}>{children}</RowName>
     </section>
   )
 }

@@ -1,11 +1,12 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDown, ArrowUp } from 'lucide-react'
-import { memo, type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { memo, type ReactNode, type Ref, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { EmptyNote, LoadState } from './LoadState.tsx'
+import { RowName } from './rowName.ts'
 import { lightly, useRowsAhead } from './VirtualRows.tsx'
 
 export interface TableColumn<Row> {
@@ -152,6 +153,7 @@ interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'onOpen'> {
 }
 
 function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProps<Row>) {
+  const name = useId()
   return (
     <tr
       ref={ref}
@@ -164,14 +166,20 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
       }
       className={`isolate *:border-t *:border-line -outline-offset-2 ${picked ? 'bg-emerald-tint' : 'bg-surface hover:bg-ground'} ${onOpen ? 'cursor-pointer' : ''}`}
     >
-      {columns.map((column) => (
-        <td key={column.key} className={`h-12 py-1.5 first:font-semibold ${cellBox} ${sideOf(column)}`}>
-          {/* A long name breaks, or the column that stays would cover a phone's whole width. */}
-          <div className={column.figure ? '' : 'w-max max-w-36 whitespace-normal wide:max-w-xs'}>
-            <bdi className={column.figure ? 'number' : ''}>{column.cell(row, index)}</bdi>
-          </div>
-        </td>
-      ))}
+      <RowName value={name}>
+        {columns.map((column, i) => (
+          <td
+            key={column.key}
+            id={i ? undefined : name}
+            className={`h-12 py-1.5 first:font-semibold ${cellBox} ${sideOf(column)}`}
+          >
+            {/* A long name breaks, or the column that stays would cover a phone's whole width. */}
+            <div className={column.figure ? '' : 'w-max max-w-36 whitespace-normal wide:max-w-xs'}>
+              <bdi className={column.figure ? 'number' : ''}>{column.cell(row, index)}</bdi>
+            </div>
+          </td>
+        ))}
+      </RowName>
     </tr>
   )
 }

@@ -1,5 +1,5 @@
 import { CircleQuestionMark } from 'lucide-react'
-import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import type { Help, HelpTerm } from '../../help/terms.ts'
 import { type Language, translator, useLanguage } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -13,14 +13,12 @@ import {
   readHelpLanguage,
 } from './helpNotes.ts'
 import { LoadState } from './LoadState.tsx'
+import { useNameBeside } from './nameBeside.ts'
 
 /** The "?" beside a field or title. It is quiet, and the same everywhere: `size` is only the room that it takes. */
 export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' | 'sm' }) {
   const { pick } = useUiLanguage()
   const screenLanguage = useLanguage()
-  const mark = useRef<HTMLButtonElement>(null)
-  const id = useId()
-  useEffect(() => describeByNeighbour(mark.current!, id))
   const [open, setOpen] = useState(false)
   const [chosen, setChosen] = useState(readHelpLanguage)
 
@@ -31,9 +29,8 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
   return (
     <>
       <button
-        ref={mark}
+        ref={useNameBeside(pick('help.what'))}
         type="button"
-        aria-label={pick('help.what')}
         data-help={term}
         onClick={(event) => {
           // It often stands inside a row, a label or a form that has a tap of its own.
@@ -52,19 +49,6 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
       </BottomSheet>
     </>
   )
-}
-
-/** "What is this?, Udhaar left": it is heard with the words that it stands behind, however they change. */
-function describeByNeighbour(mark: HTMLElement, id: string) {
-  let end: Element = mark
-  while (end.parentElement && !end.previousElementSibling?.textContent) end = end.parentElement
-  const box = end.parentElement
-  // Behind the last of several choices it explains them all.
-  const isOfAll = box && box.querySelectorAll(':scope > [aria-pressed]').length > 1
-  const neighbour = isOfAll ? box : end.previousElementSibling
-  if (!neighbour) return
-  neighbour.id ||= id
-  mark.setAttribute('aria-describedby', neighbour.id)
 }
 
 /** What a field or page is given as `help`: of a term its "?", else an element that stands in its place. */

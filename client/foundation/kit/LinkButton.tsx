@@ -1,6 +1,7 @@
 import type { ButtonHTMLAttributes } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useNameInRow } from './rowName.ts'
 
 interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   text: TextValue
@@ -12,6 +13,7 @@ export function LinkButton({ text, tone = 'text-emerald-deep', ...rest }: Props)
   const { pick, cls } = useUiLanguage()
   return (
     <button
+      {...useNameInRow()}
       type="button"
       {...rest}
       className={`min-h-11 text-start font-semibold underline decoration-current/40 underline-offset-4 hover:decoration-current disabled:opacity-40 ${cls('sm')} ${tone}`}

@@ -41,7 +41,7 @@ export function ListRow({
   pressed,
 }: Props) {
   const { dir } = useUiLanguage()
-  const nameId = useId()
+  const name = useId()
   const Body = onClick ? 'button' : 'div'
   return (
     <div
@@ -64,7 +64,7 @@ export function ListRow({
           className={`w-0 flex-1 items-center gap-4 @max-[13rem]/list:basis-full @2xl/list:grid ${across ? '@max-xl/list:contents' : ''} ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
         >
           <Line
-            id={nameId}
+            id={`${name}title`}
             whole={whole}
             className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1 @max-[13rem]/list:basis-full' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
@@ -72,6 +72,7 @@ export function ListRow({
           </Line>
           {sub && (
             <Line
+              id={`${name}sub`}
               whole={whole}
               className={`text-xs text-muted @xl/list:text-[0.8125rem] ${across ? '@max-xl/list:order-last @max-xl/list:basis-full' : ''}`}
             >
@@ -99,14 +100,15 @@ export function ListRow({
         data-actions={actions ? '' : undefined}
         className={`min-w-12 shrink-0 flex-col items-center justify-center px-1 @max-xl/list:*:flex-col @max-xl/list:*:gap-0 @xl/list:min-w-23 @xl/list:flex-row @xl/list:justify-end @xl/list:pe-2 ${actions ? 'flex' : 'hidden group-has-data-actions/list:flex'}`}
       >
-        <RowName value={nameId}>{actions}</RowName>
+        {/* Many a customer has several bills: only the second line tells them apart. */}
+        <RowName value={sub ? `${name}title ${name}sub` : `${name}title`}>{actions}</RowName>
       </div>
     </div>
   )
 }
 
 interface LineProps {
-  id?: string
+  id: string
   whole: boolean
   className: string
   children: ReactNode

@@ -1,8 +1,9 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useId } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
+import { RowName } from './rowName.ts'
 import { Text } from './Text.tsx'
 
 interface SectionProps {
@@ -10,23 +11,31 @@ interface SectionProps {
   /** A help term. */
   help?: HelpTerm
   right?: ReactNode
+  /** One of several of its kind: its buttons are heard with its title. */
+  alike?: boolean
   children?: ReactNode
 }
 
-export function Section({ title, help, right, children }: SectionProps) {
+export function Section({ title, help, right, alike, children }: SectionProps) {
+  const name = useId()
+  const inside = alike ? name : undefined
   return (
     <section className="space-y-2">
       <div
         data-label={typeof title === 'string' ? title : undefined}
         className="flex min-h-8 items-center gap-0.5"
       >
-        <h2>
+        <h2 id={name}>
           <Text text={title} size="sm" tone="muted" bold />
         </h2>
         {help && <HelpButton term={help} size="sm" />}
-        {right && <div className="ms-auto">{right}</div>}
+        {right && (
+          <div className="ms-auto">
+            <RowName value={inside}>{right}</RowName>
+          </div>
+        )}
       </div>
-      {children}
+      <RowName value={inside}>{children}</RowName>
     </section>
   )
 }
@@ -34,10 +43,11 @@ export function Section({ title, help, right, children }: SectionProps) {
 /** A label and its value on one line. */
 export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: HelpTerm }) {
   const { pick, cls, dir } = useUiLanguage()
+  const name = useId()
   return (
     <div dir={dir} className={`flex min-h-9 flex-wrap items-center gap-x-3 py-1 ${cls('sm')}`}>
       <span className="flex flex-1 basis-24 items-center gap-1 text-muted">
-        {pick(k)}
+        <span id={name}>{pick(k)}</span>
         {help && <HelpButton term={help} size="sm" />}
       </span>
       {/* A figure with its sign has no direction of its own, and "84%" would read "%84" in Urdu. */}
@@ -45,7 +55,7 @@ export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?:
         dir={typeof v === 'string' && !/\p{L}/u.test(v) ? 'ltr' : 'auto'}
         className="ms-auto min-w-0 text-end font-semibold break-words text-ink"
       >
-        {v}
+        <RowName value={name}>{v}</RowName>
       </span>
     </div>
   )

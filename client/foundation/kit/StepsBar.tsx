@@ -18,7 +18,9 @@ export function StepsBar({ steps, current, onStep }: Props) {
       <div className="flex flex-1 gap-1.5">
         {steps.map((_, step) => {
           const bar = (
-            <span className={`block h-1.5 rounded-full ${step <= current ? 'bg-gold' : 'bg-line'}`} />
+            <span
+              className={`block h-1.5 rounded-full forced-color-adjust-none ${step <= current ? 'bg-gold' : 'bg-line'}`}
+            />
           )
           if (!onStep || step >= current) {
             return (

@@ -105,7 +105,7 @@ describe('a sheet', () => {
 
   test('Escape closes the topmost one only, and what lies under it rests', () => {
     const opener = openSheet(<HelpButton term="common.amount" />)
-    fireEvent.click(screen.getByRole('button', { name: 'What is this?' }))
+    fireEvent.click(screen.getByRole('button', { name: /^What is this/ }))
     const [form, help] = screen.getAllByRole('dialog')
     expect([opener, form, help].map((element) => Boolean(element!.closest('[inert]')))).toEqual([
       true,
@@ -144,7 +144,7 @@ describe('a sheet', () => {
       act(() => watcher!.onclose())
     }
     openSheet(<HelpButton term="common.amount" />)
-    fireEvent.click(screen.getByRole('button', { name: 'What is this?' }))
+    fireEvent.click(screen.getByRole('button', { name: /^What is this/ }))
     goBack()
     expect(screen.getAllByRole('dialog')).toHaveLength(1)
     goBack()
@@ -166,7 +166,7 @@ describe('a help note', () => {
         <HelpButton term="nobody.wrote.this" />
       </div>,
     )
-    const [amount, phone, unwritten] = screen.getAllByRole('button', { name: 'What is this?' })
+    const [amount, phone, unwritten] = screen.getAllByRole('button', { name: /^What is this/ })
 
     fireEvent.click(amount!)
     await screen.findByText(/Type only the number/)

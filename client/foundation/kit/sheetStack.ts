@@ -17,7 +17,7 @@ export const isSheetOpen = () => sheets.length > 0
 export function stackSheet(sheet: Sheet) {
   if (!sheets.length) {
     page = [...document.body.children].filter(
-      (element) => element !== sheet.layer && !element.matches('[data-sheet], [inert], [aria-live]'),
+      (element) => element !== sheet.layer && !element.matches('[data-sheet], [inert], [role=status]'),
     )
     window.addEventListener('keydown', heedEscape)
     holdPage(true)

@@ -9,11 +9,11 @@ let region: HTMLElement | undefined
  * Lasting, and there before its first words: what comes together with them stays unheard. It stands beside the page, which
  * can't be heard under an open sheet.
  */
-function findRegion() {
+export function openRegion() {
   if (!region) {
     region = document.createElement('div')
     region.className = 'sr-only'
-    region.setAttribute('aria-live', 'polite')
+    region.setAttribute('role', 'status')
   }
   if (!region.isConnected) document.body.append(region)
   return region
@@ -21,25 +21,34 @@ function findRegion() {
 
 /** Meanwhile a sheet closes and the next screen is drawn. */
 const pause = 200
-let waiting: ReturnType<typeof setTimeout> | undefined
+/** By their words. In new elements, or the same words would not be heard a second time. */
+const unsaid = new Map<string, HTMLElement>()
 
-/** Tells those who hear the screen what others see at a glance: it was saved, nothing was found. */
-export function speak(text: TextValue) {
-  const place = findRegion()
-  // In a new element, or the same words would not be heard a second time.
-  const words = document.createElement('p')
-  words.textContent = pickFrom(translator.language, text)
-  hush()
-  waiting = setTimeout(() => place.replaceChildren(words), pause)
+/**
+ * Tells those who hear the screen what others see at a glance: it was saved, nothing was found. What comes together is heard
+ * together, and once. `shown`: until the screen knows of it, too.
+ */
+export async function speak(text: TextValue, shown?: Promise<unknown>) {
+  const place = openRegion()
+  const words = pickFrom(translator.language, text)
+  unsaid.set(words, Object.assign(document.createElement('p'), { textContent: words }))
+  await shown
+  await new Promise((later) => setTimeout(later, pause))
+  if (!unsaid.has(words)) return
+  place.replaceChildren(...unsaid.values())
+  unsaid.clear()
 }
 
+export const deleted = { en: 'Deleted', roman: 'Delete ho gaya', ur: 'ڈیلیٹ ہو گیا' }
+
 /** For an alert: it is heard by itself, and says more than "saved". */
-export const hush = () => clearTimeout(waiting)
+export const hush = () => unsaid.clear()
 
 /** Speaks a note that has come in the place of a list, if the user searches there: a new page is read from its heading. */
 export function useSpoken(text: TextValue) {
   const words = pickFrom(translator.language, text)
   useEffect(() => {
-    if (!isIdle(document.activeElement)) speak({ en: words, ur: words, roman: words })
+    if (!isIdle(document.activeElement)) void speak({ en: words })
+    return () => void unsaid.delete(words)
   }, [words])
 }

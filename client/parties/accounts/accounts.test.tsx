@@ -58,7 +58,7 @@ test.each([
     add: count('Add account'),
     opening: count('Set the opening balance'),
     move: count('Move money between accounts'),
-    undo: count('Delete'),
+    undo: count(/^Delete/),
     books: count(/Rs\./),
   }).toEqual(may)
   // The bank; a cheque that was paid out and not yet cashed is as it should be.
@@ -103,7 +103,7 @@ test('in Urdu, too, the arrow leads from the account that gave to the one that g
 
 test('a move is undone with a reason', async () => {
   await openScreen(<CashAccountsPage />)
-  await tap(screen.getByRole('button', { name: 'Delete' }))
+  await tap(screen.getByRole('button', { name: /^Delete/ }))
   const undo = sheet().getByRole('button', { name: 'Undo this move' })
   type(sheet().getByRole('textbox'), 'ab ')
   expect(undo).toHaveProperty('disabled', true)

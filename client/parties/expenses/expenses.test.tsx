@@ -116,7 +116,7 @@ test('a category that was deleted is no longer chosen', async () => {
   const save = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save', hidden: true })
   expect(save().disabled).toBe(false)
   await press('Categories')
-  await press('Delete')
+  await press('Delete Generator')
   categories = [tea]
   await press('Delete')
   expect(written()).toMatchObject([{ method: 'DELETE', path: '/api/v1/expenses/categories/generator' }])

@@ -52,6 +52,7 @@ function Journey({ party }: Props) {
   const dated = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
     <Card
+      alike
       title="audit.journey.title"
       icon={<Route size={22} />}
       help="party.journey"

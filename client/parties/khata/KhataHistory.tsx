@@ -19,6 +19,7 @@ export function KhataHistory({ party }: { party: Party }) {
   const rows = data ? [...data.rows].reverse() : []
   return (
     <Section
+      alike
       title="party.statement"
       help="party.statement"
       right={

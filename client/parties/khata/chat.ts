@@ -87,4 +87,7 @@ const openInApp = (link: string) =>
 
 /** The chat is open whether or not this can be written down. */
 export const markSent = (messageId: string) =>
-  apiPost(`/api/v1/notifications/${messageId}/mark-sent`).catch(() => {})
+  apiPost(`/api/v1/notifications/${messageId}/mark-sent`, undefined, { inRow: true }).then(
+    () => refreshShop(),
+    () => {},
+  )

@@ -61,9 +61,9 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   // To the paisa, as on the person's own page.
   await press(/^I will get.*6,000\.24.*1 person/)
   expect(screen.getByRole('button', { name: /^A.*Ali/ }).textContent).toContain('6,000.24I will get')
-  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali'], '/khata?f=get'])
+  expect([names(), screen.getByTestId('address').textContent]).toEqual([['Ali'], '/khata?f=get'])
   await press(/^I will get/)
-  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali', 'Bilal'], '/khata'])
+  expect([names(), screen.getByTestId('address').textContent]).toEqual([['Ali', 'Bilal'], '/khata'])
 
   type(screen.getByRole('textbox'), 'a')
   await screen.findByText('Chand')

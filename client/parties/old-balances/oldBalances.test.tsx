@@ -106,7 +106,7 @@ test('an entry is taken back with a reason and stays in the list', async () => {
   entries = [live, { ...live, group_id: '2', deleted: true }]
   await openScreen(<OpeningBalancesSection party={ali} />)
   expect(screen.getAllByText('Deleted')).toHaveLength(1)
-  await tap(button('Delete this entry'))
+  await tap(button(/^Delete this entry/))
   const sheet = within(screen.getByRole('dialog'))
   type(sheet.getByRole('textbox'), 'twice')
   await tap(sheet.getByRole('button', { name: 'Delete this entry' }))

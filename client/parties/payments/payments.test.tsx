@@ -170,7 +170,7 @@ describe('a payment', () => {
     expect(first!.headers['Idempotency-Key']).toBeTruthy()
     expect([second!.headers, second!.body]).toEqual([first!.headers, first!.body])
 
-    expect(screen.getByText('Advance kept').parentElement!.textContent).toContain('1,000')
+    expect(screen.getByText('Advance kept').closest('div')!.textContent).toContain('1,000')
     await press('Done')
     expect(onDone).toHaveBeenCalledWith(saved)
   })

@@ -47,5 +47,5 @@ test('a salesman’s pencil leads to the person', async () => {
   await openScreen(page, 'salesman')
   expect(screen.queryByTestId('bill-delete')).toBeNull()
   await tap(screen.getByTestId('bill-edit'))
-  expect(screen.getByRole('status').textContent).toBe('/parties/ali')
+  expect(screen.getByTestId('address').textContent).toBe('/parties/ali')
 })

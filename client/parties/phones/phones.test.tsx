@@ -64,7 +64,7 @@ test('the file of a journey is called after the person', async () => {
   URL.createObjectURL = () => 'blob:file'
   serve({})
   await openScreen(<PartyJourneySection party={aParty({ name: 'Ali' })} />, 'owner')
-  await tap(screen.getByRole('button', { name: 'Download' }))
+  await tap(screen.getByRole('button', { name: /^Download/ }))
   await tap(screen.getByText('Excel'))
   await vi.waitFor(() => expect(saved).toHaveBeenCalledWith('journey-Ali.xlsx'))
 })

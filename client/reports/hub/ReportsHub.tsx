@@ -10,6 +10,7 @@ import {
   FieldLabel,
   ListRow,
   PageHeader,
+  RowName,
   SearchBox,
   Text,
   tints,
@@ -170,10 +171,12 @@ const Tile = ({ report, range }: RowProps) => (
         <report.icon size={22} />
       </span>
       <div className="relative z-1">
-        <Downloads report={report} range={range} />
+        <RowName value={`report-${report.id}`}>
+          <Downloads report={report} range={range} />
+        </RowName>
       </div>
     </div>
-    <Link to={report.to(range)} className={`block font-extrabold ${covering}`}>
+    <Link id={`report-${report.id}`} to={report.to(range)} className={`block font-extrabold ${covering}`}>
       <Text text={titleOf(report)} size="lg" tone="inherit" />
     </Link>
     <Text text={hintOf(report)} size="sm" tone="inherit" />

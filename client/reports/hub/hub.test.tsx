@@ -69,7 +69,7 @@ test('the search wants every word, and a report opens on the days of the hub', a
   expect(within(screen.getByTestId('hub-people')).getByText('1')).toBeTruthy()
   await tap(button('Yesterday'))
   await tap(button(/Udhaar by age/))
-  expect(screen.getByRole('status').textContent).toBe(
+  expect(screen.getByTestId('address').textContent).toBe(
     `/audit/udhaar?preset=custom&from=${localDate(-1)}&to=${localDate(-1)}`,
   )
   const range = { from: '2026-11-03', to: '2026-11-09' }

@@ -131,7 +131,7 @@ function Accents() {
             >
               <span
                 style={{ background: swatch }}
-                className={`grid size-11 place-items-center rounded-full text-white ring-ink ring-offset-ground ${isChosen ? 'ring-2 ring-offset-2' : ''}`}
+                className={`grid size-11 place-items-center rounded-full text-white forced-color-adjust-none ring-ink ring-offset-ground ${isChosen ? 'ring-2 ring-offset-2' : ''}`}
               >
                 {isChosen && <Check size={20} strokeWidth={3} />}
               </span>

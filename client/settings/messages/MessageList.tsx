@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { Check, Mail, MessageCircle } from 'lucide-react'
-import type { MouseEvent } from 'react'
+import { type MouseEvent, useId } from 'react'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { refreshed } from '../../foundation/connection/queries.ts'
 import { useMessagesQuery } from '../../foundation/connection/reads.ts'
@@ -12,6 +12,7 @@ import {
   Button,
   ButtonLink,
   ErrorNote,
+  RowName,
   Section,
   Text,
   tints,
@@ -49,6 +50,7 @@ interface RowProps {
 function MessageRow({ message, onOpen }: RowProps) {
   const { id, channel, recipient, created_at, status, body, error } = message
   const link = chatLinkOf(message)
+  const name = useId()
   const mark = useMutation({
     mutationFn: () => apiPost(`/api/v1/notifications/${id}/mark-sent`),
     onSuccess: refreshed,
@@ -61,7 +63,7 @@ function MessageRow({ message, onOpen }: RowProps) {
         >
           {channel === 'email' ? <Mail size={18} /> : <MessageCircle size={18} />}
         </span>
-        <span className="min-w-0 flex-1 text-[0.8125rem] break-words text-muted">
+        <span id={name} className="min-w-0 flex-1 text-[0.8125rem] break-words text-muted">
           <span className="number">{recipient}</span> ·{' '}
           <span className="number whitespace-nowrap">{formatDate(created_at)}</span>
         </span>
@@ -77,22 +79,24 @@ function MessageRow({ message, onOpen }: RowProps) {
         {status === 'failed' && error && <Text text={{ en: error }} size="sm" tone="payable" />}
         {link && (
           <div className="flex flex-wrap gap-2">
-            <ButtonLink
-              size="md"
-              text="common.share"
-              icon={<MessageCircle size={18} />}
-              href={link}
-              onClick={onOpen}
-            />
-            <Button
-              type="button"
-              size="md"
-              variant="secondary"
-              text="notif.markSent"
-              icon={<Check size={18} />}
-              loading={mark.isPending}
-              onClick={() => mark.mutate()}
-            />
+            <RowName value={name}>
+              <ButtonLink
+                size="md"
+                text="common.share"
+                icon={<MessageCircle size={18} />}
+                href={link}
+                onClick={onOpen}
+              />
+              <Button
+                type="button"
+                size="md"
+                variant="secondary"
+                text="notif.markSent"
+                icon={<Check size={18} />}
+                loading={mark.isPending}
+                onClick={() => mark.mutate()}
+              />
+            </RowName>
           </div>
         )}
         <ErrorNote error={mark.error} />

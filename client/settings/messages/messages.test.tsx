@@ -17,7 +17,7 @@ const aMessage = (more: Partial<NotificationMessage>) =>
     error: null,
     ...more,
   })
-const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
 const input = (label: string) => screen.getByLabelText<HTMLInputElement>(label, { selector: 'input' })
 const openSettings = () => openScreen(<NotificationsPage />, 'owner', '/?tab=settings')
 afterEach(() => void vi.restoreAllMocks())
@@ -33,7 +33,7 @@ test("a salesman gets the list only, and no link but an unsent message's to What
   await openScreen(<NotificationsPage />, 'salesman', '/?tab=settings')
   expect(screen.getAllByRole<HTMLAnchorElement>('link').map(({ href }) => href)).toEqual([link])
   expect([screen.queryByText('Settings'), screen.getByText('No line')]).toEqual([null, expect.anything()])
-  await tap(button('Mark sent'))
+  await tap(button(/^Mark sent/))
   expect(requests.map(({ path }) => path.replace('/api/v1/notifications', ''))).toEqual([
     '',
     '/waits/mark-sent',

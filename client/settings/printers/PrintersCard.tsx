@@ -1,5 +1,5 @@
 import { FileText, Printer, ReceiptText, Tag } from 'lucide-react'
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import {
   type PrinterKind,
   printerKinds,
@@ -9,7 +9,16 @@ import {
 import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Badge, Button, ChoiceChips, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  Badge,
+  Button,
+  ChoiceChips,
+  ErrorNote,
+  Notice,
+  RowName,
+  Text,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { isNativeApp } from '../../foundation/native.ts'
 import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -121,6 +130,7 @@ interface SectionProps {
 
 function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
   const { pick } = useUiLanguage()
+  const name = useId()
   const { conn, ok, size = '60x40' } = printer
   const Icon = icons[kind]
   const hasAirPrintOnly = device === 'phone' && isAppleTouch()
@@ -130,7 +140,7 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
         <Icon size={22} className="shrink-0 text-muted" />
         <div className="min-w-36 flex-1">
-          <h3>
+          <h3 id={name}>
             <Text text={`printers.kind.${kind}`} bold />
           </h3>
           <Text text={`printers.kindHint.${kind}`} size="sm" tone="muted" />
@@ -162,11 +172,13 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
           onChange={(size) => onChange({ size })}
         />
       )}
-      <TestPrint
-        query={kind === 'sticker' ? `kind=${kind}&size=${size}` : `kind=${kind}`}
-        printer={printer}
-        onChange={onChange}
-      />
+      <RowName value={name}>
+        <TestPrint
+          query={kind === 'sticker' ? `kind=${kind}&size=${size}` : `kind=${kind}`}
+          printer={printer}
+          onChange={onChange}
+        />
+      </RowName>
     </div>
   )
 }

@@ -1,7 +1,7 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useId } from 'react'
 import type { Role } from '../../../contract/users/users.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
-import { tints } from '../../foundation/kit/index.ts'
+import { RowName, tints } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -20,6 +20,7 @@ interface Props {
 /** Somebody on a phone or computer, as a row of a `CardList`. */
 export function DeviceEntry({ user, device, icon, isLit, isOver, badges, times, children }: Props) {
   const { pick, cls } = useUiLanguage()
+  const name = useId()
   return (
     <div className="flex flex-col gap-2 p-4 @2xl/list:flex-row @2xl/list:items-center">
       <div className="min-w-0 flex-1 space-y-1">
@@ -29,7 +30,7 @@ export function DeviceEntry({ user, device, icon, isLit, isOver, badges, times, 
           >
             {icon}
           </span>
-          <div className="min-w-0 flex-1 break-words text-muted">
+          <div id={`${name}who`} className="min-w-0 flex-1 break-words text-muted">
             <div className={cls('md')}>
               <bdi className={`font-semibold ${isOver ? '' : 'text-ink'}`}>{user.user_name}</bdi> ·{' '}
               {pick(`staff.roles.${user.role}`)}
@@ -46,9 +47,13 @@ export function DeviceEntry({ user, device, icon, isLit, isOver, badges, times, 
           </div>
           {badges && <div className="flex flex-col items-end gap-1 @2xl/list:flex-row">{badges}</div>}
         </div>
-        <div className={`flex flex-wrap gap-x-4 text-muted @2xl/list:ps-13 ${cls('sm')}`}>{times}</div>
+        <div id={`${name}when`} className={`flex flex-wrap gap-x-4 text-muted @2xl/list:ps-13 ${cls('sm')}`}>
+          {times}
+        </div>
       </div>
-      <div className="flex flex-wrap gap-2 @2xl/list:min-w-80 @2xl/list:justify-end">{children}</div>
+      <div className="flex flex-wrap gap-2 @2xl/list:min-w-80 @2xl/list:justify-end">
+        <RowName value={`${name}who ${name}when`}>{children}</RowName>
+      </div>
     </div>
   )
 }

@@ -39,10 +39,10 @@ test("only another device's open sign-in can be ended", async () => {
     },
   })
   await openScreen(<LoginActivityPage />)
-  await tap(screen.getByRole('button', { name: 'Log out this device' }))
+  await tap(screen.getByRole('button', { name: /^Log out this device/ }))
   await tap(within(screen.getByRole('dialog')).getByRole('button', { name: 'Log out this device' }))
   await screen.findByText('Logged out by owner')
-  expect(screen.queryByRole('button', { name: 'Log out this device' })).toBeNull()
+  expect(screen.queryByRole('button', { name: /^Log out this device/ })).toBeNull()
 })
 
 test('the hours go with their switch, saved or not, and a refusal keeps them', async () => {

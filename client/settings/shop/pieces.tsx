@@ -1,10 +1,13 @@
 import { BookOpen } from 'lucide-react'
-import type { PropsWithChildren, ReactNode } from 'react'
+import type { ComponentProps, PropsWithChildren, ReactNode } from 'react'
 import { Link } from 'react-router'
-import { Form, SaveButton, Text, type Write } from '../../foundation/kit/index.ts'
+import { Card, Form, SaveButton, Text, type Write } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 
-export { Card as SettingsCard, OnOff as SettingsToggle } from '../../foundation/kit/index.ts'
+export { OnOff as SettingsToggle } from '../../foundation/kit/index.ts'
+
+/** One of the page's many forms. */
+export const SettingsCard = (card: ComponentProps<typeof Card>) => <Card alike {...card} />
 
 interface FormProps {
   form: { save: () => void; write: Write; isSaved: boolean }

@@ -187,7 +187,7 @@ test('after a print that failed nobody is asked how it looks', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   await openSettings({}, { 'GET /labels/printer-test': refusal(403, 'forbidden') })
   const printer = within(screen.getByTestId('printer-a4'))
-  await tap(printer.getByRole('button', { name: 'Test print' }))
+  await tap(printer.getByRole('button', { name: /^Test print/ }))
   await printer.findByRole('alert')
   expect(printer.queryByText(/Did the test page print right/)).toBeNull()
 })
@@ -198,7 +198,7 @@ test('a printer that worked keeps its date over another connection, and loses it
   await openSettings()
   const [sticker, a4] = [screen.getByTestId('printer-sticker'), screen.getByTestId('printer-a4')]
   await tap(within(sticker).getByText('Bluetooth'))
-  await tap(within(a4).getByRole('button', { name: 'No' }))
+  await tap(within(a4).getByRole('button', { name: /^No / }))
   expect(sticker.textContent).toMatch(/tested 07-03-2025.*A USB cable is the sure way/)
   expect(a4.textContent).toMatch(/Not tested yet.*Try this/)
   expect(JSON.parse(localStorage.getItem('veltora.printers')!).a4).toEqual({ asked: false, failed: true })

@@ -35,7 +35,8 @@ export function LandingPage({ topic }: { topic?: LandingTopic }) {
     <Zoom value={openZoom}>
       <div className={`${face} [&_section]:outline-none`}>
         <Header />
-        <main>
+        {/* Going backwards, the focus must not come to lie under the header. */}
+        <main className="[&_:is(a,button,summary)]:scroll-mt-18">
           <Hero words={words} />
           {isWhole && <Sections topic={topic} />}
         </main>

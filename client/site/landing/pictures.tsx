@@ -1,5 +1,6 @@
 import { X, ZoomIn } from 'lucide-react'
 import { createContext, type ReactNode, use, useEffect, useRef } from 'react'
+import { useNameBeside } from '../../foundation/kit/nameBeside.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { siteBase } from './provider.ts'
 import { type PhoneShot, phoneSize, type ShotLanguage, shotPath, type WebShot, webSize } from './shots.ts'
@@ -71,9 +72,8 @@ export function ZoomButton({ src, className = '', testid, children }: ButtonProp
   const openZoom = use(Zoom)
   return (
     <button
+      ref={useNameBeside(label)}
       type="button"
-      aria-label={label}
-      title={label}
       data-testid={testid}
       className={`block w-full cursor-zoom-in! ${className}`}
       onClick={(event) => {

@@ -23,6 +23,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, ScanButton, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { deleted, speak } from '../../foundation/text/spoken.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { TallyCard } from '../worth/TallyCard.tsx'
@@ -62,7 +63,7 @@ function StockCount({ place }: { place: string }) {
     results.set(place, answer)
     setResult(answer)
   }
-  const startAnew = async () => {
+  const startAnew = () => {
     clear()
     results.delete(place)
     setResult(undefined)
@@ -133,7 +134,10 @@ function StockCount({ place }: { place: string }) {
         title="count.clear"
         hint="count.clearHint"
         name={<Scanned n={scans.length} />}
-        onConfirm={startAnew}
+        onConfirm={async () => {
+          startAnew()
+          speak(deleted)
+        }}
       />
     </>
   )

@@ -68,7 +68,7 @@ test('a count goes on where it was left: in every tab, after a power cut, and on
 
   // What is taken back doesn't return with a list that still has it.
   const still = localStorage.getItem(listOf())!
-  await tap(screen.getAllByRole('button', { name: 'Delete' })[0]!)
+  await tap(screen.getAllByRole('button', { name: /^Delete/ })[0]!)
   localStorage.setItem(listOf(), still)
   await act(async () => void window.dispatchEvent(new StorageEvent('storage', { key: listOf() })))
   expect(shown()).toBe('4')

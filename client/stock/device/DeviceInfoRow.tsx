@@ -1,8 +1,8 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: a table to read, not a grid to steer: only its buttons take the focus
 
 import type { LucideIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
-import { ChipButton, HelpButton, Text } from '../../foundation/kit/index.ts'
+import { type ReactNode, useId } from 'react'
+import { ChipButton, HelpButton, RowName, Text } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -22,6 +22,7 @@ interface Props {
 /** One thing that is known of a unit. On a phone its value stands under its name, at a desk beside it. */
 export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong = false }: Props) {
   const { cls } = useUiLanguage()
+  const name = useId()
   const isEmpty = value == null || value === '' || value === false
   return (
     <div
@@ -29,7 +30,7 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
       className="grid min-h-13 grid-cols-[auto_minmax(0,1fr)_auto] content-center items-center gap-x-2.5 py-1.5 ps-4 pe-2 @lg/table:min-h-11 @lg/table:py-0.5 @lg/table:grid-cols-[auto_12rem_minmax(0,1fr)_auto]"
     >
       <Icon size={18} className="row-span-2 text-muted @lg/table:row-span-1" />
-      <div role="rowheader" className="self-end @lg/table:self-center">
+      <div id={name} role="rowheader" className="self-end @lg/table:self-center">
         <Text text={label} size="sm" tone="muted" />
       </div>
       <div
@@ -43,11 +44,13 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
         className="col-start-3 row-span-2 row-start-1 flex items-center gap-1.5 @lg/table:col-start-4 @lg/table:row-span-1"
       >
         {action && (
-          <ChipButton
-            text={action.label}
-            tone="min-h-10! max-w-22 @lg/table:max-w-none border-transparent bg-surface px-1.5! text-end text-emerald-deep"
-            onClick={action.run}
-          />
+          <RowName value={name}>
+            <ChipButton
+              text={action.label}
+              tone="min-h-10! max-w-22 @lg/table:max-w-none border-transparent bg-surface px-1.5! text-end text-emerald-deep"
+              onClick={action.run}
+            />
+          </RowName>
         )}
         {help ? <HelpButton term={help} size="sm" /> : <span className="size-6" />}
       </div>

@@ -69,7 +69,9 @@ async function openPage({ unit, past = ['bought'], money, role = 'owner', query 
 
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
 const inRow = (label: string, name: string) =>
-  within(screen.getByRole('rowheader', { name: label }).parentElement!).getByRole('button', { name })
+  within(screen.getByRole('rowheader', { name: label }).parentElement!).getByRole('button', {
+    name: `${name} ${label}`,
+  })
 const field = (label: string) => within(screen.getByRole('dialog')).getByLabelText(label)
 
 const always = 'sticker price note edit'
@@ -151,7 +153,7 @@ test('old stock is removed with a reason, and the stock page follows', async () 
   const sent = await openPage({ past: ['old'], query: '?delete=1' })
   type(await screen.findByRole('textbox'), 'Twice ')
   await tap(button('Remove old-stock entry'))
-  expect([sent(), screen.getByRole('status').textContent]).toEqual([[{ reason: 'Twice' }], '/stock'])
+  expect([sent(), screen.getByTestId('address').textContent]).toEqual([[{ reason: 'Twice' }], '/stock'])
 })
 
 test.each(['GET /devices/:id', 'GET /devices/:id/history', 'GET /devices/:id/money'])(
@@ -232,7 +234,7 @@ test('removing the second IMEI sends neither number, and a refusal stays in the 
     unit: { imei2 },
     answers: { 'POST /devices/:id/correct-imei': refusal(403, 'forbidden') },
   })
-  await tap(button('Correct IMEI'))
+  await tap(button(/^Correct IMEI/))
   await tap(screen.getByRole('checkbox', { name: /no IMEI 2/ }))
   type(field('Reason'), 'No')
   await tap(button('Save'))

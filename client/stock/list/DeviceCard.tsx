@@ -1,3 +1,4 @@
+import { useId } from 'react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { daysInStock, type StockColumnKey } from '../../../contract/stock/lists.ts'
@@ -5,7 +6,7 @@ import { isOnShelf, takesImei } from '../../../contract/stock/values.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { IconAction } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { Badge, Checkbox, ChipButton, tints } from '../../foundation/kit/index.ts'
+import { Badge, Checkbox, ChipButton, RowName, tints } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { FaultChip } from '../units/Faults.tsx'
@@ -29,6 +30,7 @@ interface Props {
 
 export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = false, onSelect }: Props) {
   const { pick, cls } = useUiLanguage()
+  const name = useId()
   const isFlagged = d.verification_status === 'flagged'
   const shows = (key: StockColumnKey) => !fields || fields.includes(key)
   const figures = fields ? chosenFigures(d, fields, pick) : fixedFigures(d, pick)
@@ -44,7 +46,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
         className="-m-2 flex flex-wrap items-start gap-x-3 rounded-control p-2 text-start hover:bg-ground"
       >
         <span className="min-w-0 flex-1 basis-24 break-words">
-          <span className="block font-bold">
+          <span id={`${name}title`} className="block font-bold">
             <bdi>{deviceTitle(d)}</bdi>
           </span>
           <span className={`block text-muted ${cls('sm')}`}>
@@ -74,7 +76,11 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
       )}
       <div className="mt-auto flex flex-wrap items-center justify-end gap-2">
         <div className="flex min-w-0 flex-1 basis-28 flex-wrap items-center gap-1.5">
-          {shows('imei') && <span className="number text-xs text-muted">{d.imei1}</span>}
+          {shows('imei') && (
+            <span id={`${name}imei`} className="number text-xs text-muted">
+              {d.imei1}
+            </span>
+          )}
           {(shows('verification') || isFlagged) && <IdCheckBadge status={d.verification_status} />}
           <AwayBadge unit={d} />
           <FaultChip faults={d.faults} />
@@ -83,10 +89,12 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
             <Badge tone="gold" text={{ en: `${pick('reserve.chip')} ${d.reserved_party_name}` }} />
           )}
         </div>
-        {actions && <DeviceRowActions d={d} />}
-        {onSell && isOnShelf(d.status) && !isFlagged && (
-          <ChipButton text="stock.sell" tone={`border-transparent ${tints.sell}`} onClick={onSell} />
-        )}
+        <RowName value={shows('imei') ? `${name}title ${name}imei` : `${name}title`}>
+          {actions && <DeviceRowActions d={d} />}
+          {onSell && isOnShelf(d.status) && !isFlagged && (
+            <ChipButton text="stock.sell" tone={`border-transparent ${tints.sell}`} onClick={onSell} />
+          )}
+        </RowName>
       </div>
     </article>
   )

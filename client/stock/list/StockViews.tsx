@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from 'lucide-react'
-import { memo, useDeferredValue, useMemo } from 'react'
+import { memo, useDeferredValue, useId, useMemo } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { StockColumnKey } from '../../../contract/stock/lists.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -9,6 +9,7 @@ import {
   Facts,
   ListRow,
   MoneyAmount,
+  RowName,
   type TableColumn,
   VirtualRows,
   VirtualTiles,
@@ -98,6 +99,7 @@ const StockGridView = ({ rows, picked, ...controls }: ViewProps) => (
 const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
   const { cls } = useUiLanguage()
   const isPicking = isPicked !== undefined
+  const name = useId()
   return (
     <div className={`card relative h-full ${isPicked ? 'ring-2 ring-ink' : ''}`}>
       <button
@@ -107,10 +109,10 @@ const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
         className="flex size-full flex-col items-start gap-1.5 rounded-card p-3 text-start hover:bg-ground"
       >
         <BrandMark name={d.brand_name} />
-        <span className="line-clamp-2 text-sm font-bold wrap-anywhere">
+        <span id={`${name}title`} className="line-clamp-2 text-sm font-bold wrap-anywhere">
           <bdi>{deviceTitle(d)}</bdi>
         </span>
-        <span className={`line-clamp-3 text-muted wrap-anywhere ${cls('sm')}`}>
+        <span id={`${name}facts`} className={`line-clamp-3 text-muted wrap-anywhere ${cls('sm')}`}>
           <Values d={d} fields={fields} without={['asking', 'cost', 'status']} />
         </span>
         <span className="mt-auto">
@@ -120,7 +122,9 @@ const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
         {fields.includes('status') && <AwayBadge unit={d} />}
       </button>
       <span className={`absolute end-1.5 top-2.5 ${isPicking ? 'pointer-events-none p-2' : ''}`}>
-        {isPicking ? <PickMark on={isPicked} /> : <DeviceRowActions d={d} small />}
+        <RowName value={`${name}title ${name}facts`}>
+          {isPicking ? <PickMark on={isPicked} /> : <DeviceRowActions d={d} small />}
+        </RowName>
       </span>
     </div>
   )

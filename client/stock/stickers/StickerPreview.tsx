@@ -46,7 +46,14 @@ function Picture({ path, version }: { path: FilePath; version: string | undefine
   const { frame, state } = usePagePreview(path, version)
   return (
     <div className="relative h-[170px] overflow-hidden rounded-control border border-line bg-white">
-      <iframe ref={frame} title={pick('dview.sticker')} sandbox="allow-same-origin" className="size-full" />
+      <iframe
+        ref={frame}
+        title={pick('dview.sticker')}
+        sandbox="allow-same-origin"
+        // A picture, in which the Tab key would only get lost.
+        tabIndex={-1}
+        className="size-full"
+      />
       {state === 'empty' && <span className="absolute inset-0 grid place-items-center text-black">…</span>}
     </div>
   )

@@ -55,6 +55,7 @@ export function StockSummaryPage() {
         <Column>
           <TallyCard />
           <Card
+            alike
             title="ledgerRep.stockTitle"
             hint={mayManage ? 'hub.r.itemSheet.d' : 'ledgerRep.staffHint'}
             icon={<Sheet size={22} />}

@@ -1,5 +1,5 @@
 import { ClipboardCheck, Clock } from 'lucide-react'
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import type { TallyAccess } from '../../../contract/stock/shelf.ts'
 import { refreshed } from '../../foundation/connection/queries.ts'
 import { useTallyAccessQuery } from '../../foundation/connection/reads.ts'
@@ -12,6 +12,7 @@ import {
   HelpButton,
   LoadState,
   Notice,
+  RowName,
   Section,
   Text,
 } from '../../foundation/kit/index.ts'
@@ -25,6 +26,7 @@ export function TallyCard() {
   const isFull = access?.allowed && access.status === null
   return (
     <Card
+      alike
       title="tally.title"
       help="tally.sheet"
       hint={!access || isFull ? 'tally.hint' : 'tally.staffHint'}
@@ -72,23 +74,30 @@ interface PartProps {
 
 function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
   const { pick, cls } = useUiLanguage()
+  const copy = useId()
   return (
     <>
       <TallyPrintButtons testid="tally-print" />
       <div className="space-y-2 rounded-control bg-ground p-3">
         <div className="flex items-center gap-1">
-          <Text text="tally.staffCopy" bold />
+          <span id={copy}>
+            <Text text="tally.staffCopy" bold />
+          </span>
           <HelpButton term="tally.staff" size="sm" />
         </div>
         <Text text="tally.staffCopyHint" size="sm" tone="muted" />
-        <TallyPrintButtons staff testid="tally-print-staff" />
+        <RowName value={copy}>
+          <TallyPrintButtons staff testid="tally-print-staff" />
+        </RowName>
       </div>
       {requests.length > 0 && (
         <Section title="tally.requests">
           {requests.map(({ id, name, status, requested_at, decided_at }) => (
             <div key={id} className="flex flex-wrap items-center gap-2">
               <div className="min-w-40 flex-1">
-                <bdi className="font-semibold">{name || '—'}</bdi>
+                <bdi id={id} className="font-semibold">
+                  {name || '—'}
+                </bdi>
                 <div className={`text-muted ${cls('sm')}`}>
                   {pick(status === 'pending' ? 'tally.asked' : 'tally.allowedSince')}{' '}
                   <span className="number">
@@ -96,14 +105,16 @@ function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
                   </span>
                 </div>
               </div>
-              {status === 'pending' ? (
-                <div className="flex gap-2">
-                  <Button size="md" text="tally.approve" {...decide(id, 'approve')} />
-                  <Button size="md" variant="secondary" text="tally.reject" {...decide(id, 'reject')} />
-                </div>
-              ) : (
-                <Button size="md" variant="secondary" text="tally.revoke" {...decide(id, 'revoke')} />
-              )}
+              <RowName value={id}>
+                {status === 'pending' ? (
+                  <div className="flex gap-2">
+                    <Button size="md" text="tally.approve" {...decide(id, 'approve')} />
+                    <Button size="md" variant="secondary" text="tally.reject" {...decide(id, 'reject')} />
+                  </div>
+                ) : (
+                  <Button size="md" variant="secondary" text="tally.revoke" {...decide(id, 'revoke')} />
+                )}
+              </RowName>
             </div>
           ))}
         </Section>

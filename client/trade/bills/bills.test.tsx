@@ -153,7 +153,7 @@ test('all bills opened for returns ask for those, and a return opens its bill', 
   )
   expect(screen.queryByText('Purchases')).toBeNull()
   await tap(screen.getByText('Walk-in customer'))
-  expect(screen.getByRole('status').textContent).toBe('/sales/1')
+  expect(screen.getByTestId('address').textContent).toBe('/sales/1')
 })
 
 test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {

@@ -121,11 +121,12 @@ export function useSkipChecks(set: DraftProps['set']) {
   return useMutation({
     async mutationFn(lines: PurchaseLine[]) {
       const reason = currentTranslator()('purchase.skipReason')
-      for (const { device_id } of lines) {
-        await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason }, { inRow: true })
+      for (const [i, { device_id }] of lines.entries()) {
+        const inRow = i < lines.length - 1
+        await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason }, { inRow })
         set(({ skipped }) => ({ skipped: { ...skipped, [device_id!]: true } }))
       }
     },
-    onSettled: () => void refreshShop(),
+    onError: () => void refreshShop(),
   })
 }

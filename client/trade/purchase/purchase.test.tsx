@@ -180,7 +180,7 @@ describe('the wizard', () => {
   test('without a connection it waits on the device, and skips nothing', async () => {
     const requests = serve({ 'POST /purchases': noAnswer })
     await save({ kind: 'walk_in', skipCheck: true })
-    expect(screen.getByRole('status').textContent).toBe('/')
+    expect(screen.getByTestId('address').textContent).toBe('/')
     expect(useOutbox.getState().queue).toMatchObject([{ label: 'Add stock · Rs. 2,000' }])
     expect(posts(requests)).toHaveLength(1)
   })
@@ -213,7 +213,7 @@ describe('the wizard', () => {
     )
     await open('/purchase/new?step=2')
     await tap(button('Put in stock'))
-    await tap(within(screen.getByRole('dialog')).getAllByRole('button', { name: 'Edit' })[1]!)
+    await tap(within(screen.getByRole('dialog')).getAllByRole('button', { name: /^Edit/ })[1]!)
     expect(screen.queryByRole('dialog')).toBeNull()
     expect(screen.getAllByTestId('misc-line')[1]!.contains(document.activeElement)).toBe(true)
   })

@@ -143,7 +143,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
           to={withDays(`/more/staff?tab=activity&who=${row.user_id}`)}
           className={`relative z-2 mt-auto self-start py-2 font-semibold text-emerald-deep underline underline-offset-4 ${cls('sm')}`}
         >
-          {pick('audit.staff.log')}
+          {pick('audit.staff.log')} <span className="sr-only">{row.user_name}</span>
         </Link>
       )}
     </section>

@@ -18,6 +18,7 @@ export function TradeList<Row>({ name, rows, total, testid, children }: Props<Ro
   const [isWhole, setWhole] = useState(total !== undefined)
   return (
     <Section
+      alike
       title={`audit.trade.${name}`}
       help={`audit.trade.${name}`}
       right={total !== undefined && <Num className="text-sm text-muted">{`(${whole(total)})`}</Num>}

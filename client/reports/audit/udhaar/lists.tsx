@@ -34,7 +34,7 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
   const navigate = useNavigate()
   const title = side === 'receivable' ? 'audit.udhaar.owesUs' : 'audit.udhaar.weOwe'
   return (
-    <Section title={title} help={title} right={<Badge text="audit.now" />}>
+    <Section alike title={title} help={title} right={<Badge text="audit.now" />}>
       <ShortList rows={rows} keyOf={(row) => row.party_id}>
         {(row) => (
           <ListRow
@@ -70,7 +70,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const showsPhones = useShowsPhones()
   if (!showsPhones(phones.length)) return null
   return (
-    <Section title="audit.udhaar.phones" help="audit.udhaar.phones">
+    <Section alike title="audit.udhaar.phones" help="audit.udhaar.phones">
       <ShortList
         rows={phones}
         keyOf={(row) => `${row.no} ${row.device_id}`}
@@ -125,7 +125,7 @@ export function Installments({
     { label: 'audit.udhaar.plansLateAmount', value: wholeMoney(late_amount), tone: 'payable' },
   ] as const
   return (
-    <Section title="audit.udhaar.plans" help="audit.udhaar.plans">
+    <Section alike title="audit.udhaar.plans" help="audit.udhaar.plans">
       <Figures>
         {figures.map((figure) => (
           <Figure

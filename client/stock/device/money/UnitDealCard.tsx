@@ -1,5 +1,5 @@
 import { Printer } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useId, useState } from 'react'
 import { Link } from 'react-router'
 import type { UnitDealSide } from '../../../../contract/stock/unit-page.ts'
 import { usePartyQuery } from '../../../foundation/connection/reads.ts'
@@ -13,6 +13,7 @@ import {
   HelpButton,
   IconButton,
   LoadState,
+  RowName,
   Text,
 } from '../../../foundation/kit/index.ts'
 import { fill, type TextValue } from '../../../foundation/text/translator.ts'
@@ -185,14 +186,17 @@ function Paid({
   children: ReactNode
 }) {
   const { cls } = useUiLanguage()
+  const name = useId()
   return (
     <li className="flex min-h-10 items-center gap-2">
-      <span className={`min-w-0 flex-1 text-muted ${cls('sm')}`}>
+      <span id={name} className={`min-w-0 flex-1 text-muted ${cls('sm')}`}>
         <Facts>{children}</Facts>
       </span>
       <span className="number text-sm font-semibold text-ink">{written(amount)}</span>
       {onPrint ? (
-        <IconButton icon={<Printer size={18} />} label="unit.printReceipt" onClick={onPrint} />
+        <RowName value={name}>
+          <IconButton icon={<Printer size={18} />} label="unit.printReceipt" onClick={onPrint} />
+        </RowName>
       ) : (
         <span className="w-10" />
       )}

@@ -1,10 +1,10 @@
 import { ArrowDownLeft, ArrowUpRight, History, PackagePlus, Printer, ShoppingBag, Undo2 } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useId } from 'react'
 import { Link } from 'react-router'
 import { readUnitNote } from '../../../../contract/kept-words.ts'
 import type { UnitTimelineEntry } from '../../../../contract/stock/unit-page.ts'
 import { formatDate, formatMoney, formatNumber } from '../../../foundation/format/index.ts'
-import { Facts, IconButton, tints } from '../../../foundation/kit/index.ts'
+import { Facts, IconButton, RowName, tints } from '../../../foundation/kit/index.ts'
 import { fill, keyOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { faultList } from '../../units/labels.ts'
@@ -31,6 +31,7 @@ export function UnitTimelineRow({
   onPrint: (payment: string) => void
 }) {
   const { pick, cls } = useUiLanguage()
+  const name = useId()
   const { kind, event, party_id, payment_id, amount } = entry
   const [Icon, tint] = looks[kind]
   const to = destinationOf(entry)
@@ -49,7 +50,7 @@ export function UnitTimelineRow({
         <Icon size={18} />
       </span>
       <div className={`min-w-0 flex-1 space-y-0.5 self-center break-words text-muted ${cls('sm')}`}>
-        <div className="flex items-baseline justify-between gap-3">
+        <div id={name} className="flex items-baseline justify-between gap-3">
           <span className={`font-semibold text-ink ${cls('md')}`}>
             {/* The link covers the row; the name and the printer lie above it. */}
             {to ? (
@@ -79,12 +80,14 @@ export function UnitTimelineRow({
               </Facts>
             </p>
             {payment_id && (
-              <IconButton
-                icon={<Printer size={18} />}
-                label="unit.printReceipt"
-                tone="relative -my-2 text-muted"
-                onClick={() => onPrint(payment_id)}
-              />
+              <RowName value={name}>
+                <IconButton
+                  icon={<Printer size={18} />}
+                  label="unit.printReceipt"
+                  tone="relative -my-2 text-muted"
+                  onClick={() => onPrint(payment_id)}
+                />
+              </RowName>
             )}
           </div>
         )}

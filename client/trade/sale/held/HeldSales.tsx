@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { CirclePause, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { HeldSale } from '../../../../contract/trade/held-sales.ts'
-import { refreshed, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { refreshed, refreshShop, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../../foundation/corrections/index.ts'
@@ -62,7 +62,8 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
   const [deleting, setDeleting] = useState<HeldSale>()
   const nameOf = ({ label }: HeldSale) => label ?? pick('hold.noName')
 
-  const remove = ({ id }: HeldSale) => apiRequest('DELETE', `/api/v1/sales/held/${id}`).then(refreshed)
+  const remove = ({ id }: HeldSale, inRow = false) =>
+    apiRequest('DELETE', `/api/v1/sales/held/${id}`, undefined, { inRow })
   const hold = useShopMutation('POST', () => '/api/v1/sales/held')
   const resuming = useMutation({
     async mutationFn(held: HeldSale) {
@@ -76,7 +77,10 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
       // Only once it is in the wizard may it leave the list. Should it stay there, it can be deleted by hand.
       onSuccess(resumed) {
         onResume(resumed, hasLines(bill))
-        remove(held).catch(() => {})
+        remove(held, true).then(
+          () => refreshShop(),
+          () => {},
+        )
       },
     })
 
@@ -125,7 +129,7 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
           open
           warn="held"
           name={nameOf(deleting)}
-          onConfirm={() => remove(deleting)}
+          onConfirm={() => remove(deleting).then(refreshed)}
           onClose={() => setDeleting(undefined)}
         />
       )}
