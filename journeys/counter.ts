@@ -1,5 +1,5 @@
 import type { TextKey } from '../client/texts/index.ts'
-import { signUp, type Visit } from './product.ts'
+import { beginning, signUp, type Visit } from './product.ts'
 
 /** The hands of somebody in a new shop who buys or takes goods in, in his own language. */
 export async function atTheCounter(visit: Visit) {
@@ -28,11 +28,11 @@ export function handsOf({ page, say }: Visit) {
     tap,
     write,
     async chooseSeller(card: TextKey, name: string) {
-      await page.getByRole('button', { name: say(card) }).click()
+      await page.getByRole('button', { name: beginning(say(card)) }).click()
       await tap('party.new')
       await write('party.name', name)
       await tap('common.save')
-      await page.getByRole('button', { name: say('counter.change') }).waitFor()
+      await page.getByRole('button', { name: beginning(say('counter.change')) }).waitFor()
       await tap('common.next')
     },
     async addPhone(imei: string, cost: string, button: TextKey = 'purchase.addDevice') {

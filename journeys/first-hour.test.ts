@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { handsOf } from './counter.ts'
-import { asOwner, openPage, signUp, startServer } from './product.ts'
+import { asOwner, beginning, openPage, signUp, startServer } from './product.ts'
 
 const imei = '356938035643809'
 
@@ -43,7 +43,7 @@ test.each([
     await tap('items.sellButton')
     await page.getByRole('dialog').getByText(say('items.noneSell')).waitFor()
     await tap('counter.addStock')
-    await page.getByRole('button', { name: say('purchase.fromDealer') }).click()
+    await page.getByRole('button', { name: beginning(say('purchase.fromDealer')) }).click()
     await page.getByText('Hamza Traders').click()
     await tap('common.next')
     await tap('items.buyButton')

@@ -1,6 +1,16 @@
 import { expect, test } from 'vitest'
 import type { TextKey } from '../client/texts/index.ts'
-import { asOwner, openPage, scanCode, signIn, signOut, signUp, startServer, type Visit } from './product.ts'
+import {
+  asOwner,
+  beginning,
+  openPage,
+  scanCode,
+  signIn,
+  signOut,
+  signUp,
+  startServer,
+  type Visit,
+} from './product.ts'
 
 const hamza = { name: 'Hamza', phone: '03011112222', password: 'counter 12' }
 const usman = { name: 'Usman', phone: '03013334444', password: 'counter 34' }
@@ -111,7 +121,7 @@ test('a till that was only signed in does all four jobs without internet', async
   await page.getByTestId('sale-total').waitFor({ state: 'detached' })
 
   await key('F3')
-  await page.getByRole('button', { name: say('purchase.fromDealer') }).click()
+  await page.getByRole('button', { name: beginning(say('purchase.fromDealer')) }).click()
   await page.getByText('Lahori Traders').click()
   await tap('common.next')
   await tap('purchase.addDevice')

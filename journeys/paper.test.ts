@@ -3,7 +3,7 @@ import { inflateSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { readCode, save } from './papers.ts'
-import { openPage, signUp, startServer, type Visit } from './product.ts'
+import { beginning, openPage, signUp, startServer, type Visit } from './product.ts'
 
 /*
  * A customer's khata leaves the shop: as a PDF that the phone makes by itself, and as a receipt from the printer.
@@ -36,7 +36,7 @@ beforeAll(async () => {
 
 test('a khata of many pages becomes a PDF with every entry once, and none is cut in two', async () => {
   await page
-    .getByRole('button', { name: visit.say('counter.download'), exact: true })
+    .getByRole('button', { name: beginning(visit.say('counter.download')) })
     .last()
     .click()
   const sheet = page.getByRole('dialog')
@@ -95,7 +95,7 @@ test('a receipt prints in a window of its own, where nothing that was typed can 
   const [paper] = await Promise.all([
     page.waitForEvent('popup'),
     page
-      .getByRole('button', { name: visit.say('unit.printReceipt') })
+      .getByRole('button', { name: beginning(visit.say('unit.printReceipt')) })
       .first()
       .click(),
   ])

@@ -175,6 +175,9 @@ export async function settle(page: Page) {
   await expect.poll(async () => [...(await findWork()), ...(await findWork())], { interval: 20 }).toEqual([])
 }
 
+/** Of a button's name how it begins: that of its row may follow, and the "?" beside it is named after it. */
+export const beginning = (words: string) => new RegExp(`^${words.replace(/[^\p{L}\p{N}]/gu, '\\$&')}`)
+
 /** `npm test` names the browser that it found or installed. */
 export const findChromium = () =>
   [process.env.CHROMIUM, '/usr/bin/chromium', '/usr/bin/google-chrome'].find(

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { atTheCounter } from './counter.ts'
-import { asOwner, openPage, signUp, startServer } from './product.ts'
+import { asOwner, beginning, openPage, signUp, startServer } from './product.ts'
 
 test('on a phone "back" goes to the open sheet, and the middle of a row opens it', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
@@ -83,7 +83,7 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
     .getByRole('link', { name: say('nav.more') })
     .first()
     .click()
-  await page.getByRole('button', { name: say('party.title') }).click()
+  await page.getByRole('button', { name: beginning(say('party.title')) }).click()
   const heading = page.getByRole('heading', { level: 1 })
   const hasFocus = () => heading.evaluate((one) => one === document.activeElement)
   await expect.poll(hasFocus).toBe(true)

@@ -1,5 +1,13 @@
 import { X } from 'lucide-react'
-import { type ReactNode, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { speak } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -128,8 +136,11 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
   // Asked while drawing: a field of the sheet may take the focus before the effect runs.
   const [opener] = useState(() => document.activeElement)
   const [rank] = useState(() => ++sheetsDrawn)
+  const leave = useRef<() => void>(undefined)
+  // Together with the last drawing: an alert that the page shows now would not be heard under a sheet.
+  useLayoutEffect(() => () => leave.current?.(), [])
   useEffect(() => {
-    const leave = stackSheet({
+    leave.current = stackSheet({
       layer: layer.current!,
       rank,
       close: () => latest.current.close(),
@@ -140,7 +151,6 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
       focusFirstField(panel.current!)
     }
     return () => {
-      leave()
       const isLost = () => isIdle(document.activeElement)
       if (isLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
       // It is gone with its form: after a sale Enter prints the receipt, which could not take the focus under the sheet.

@@ -206,7 +206,6 @@ export function SquareButton({
       {...useNameInRow()}
       type="button"
       aria-label={compact ? pick(label) : spokenName(pick(label), pick(text))}
-      title={compact ? pick(label) : undefined}
       aria-pressed={pressed}
       disabled={disabled}
       data-testid={testid}
@@ -214,7 +213,7 @@ export function SquareButton({
       // Beside others it takes its word in two lines before they would need two rows.
       className={`flex flex-col items-center justify-center gap-0.5 rounded-control border border-line transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0' : 'min-h-14 max-w-max grow basis-14 px-1 py-0.5 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
     >
-      {icon}
+      {compact ? <Tip text={pick(label)}>{icon}</Tip> : icon}
       {!compact && <IconCaption k={text} />}
     </button>
   )
@@ -236,16 +235,22 @@ export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled
       {...useNameInRow()}
       type="button"
       aria-label={name}
-      title={name}
       disabled={disabled}
       data-testid={testid}
       onClick={onClick}
       className={`inline-flex size-10 shrink-0 items-center justify-center rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${tone}`}
     >
-      {icon}
+      <Tip text={name}>{icon}</Tip>
     </button>
   )
 }
+
+/** Its name, for who points at it. On the button itself it would be heard again behind the name of the row. */
+const Tip = ({ text, children }: { text: string; children: ReactNode }) => (
+  <span title={text} className="grid size-full place-items-center">
+    {children}
+  </span>
+)
 
 /** The word under an icon button. */
 export function IconCaption({ k }: { k: TextValue }) {

@@ -1,5 +1,5 @@
 import { Check, type LucideIcon } from 'lucide-react'
-import { type ReactNode, useEffect, useId } from 'react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
 import { hush } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -88,9 +88,15 @@ interface DoneProps {
 /** A finished job: a sale, a payment, a closed day. */
 export function DonePanel({ title, figure, note, tone = 'ok', icon: Icon = Check, children }: DoneProps) {
   const { cls } = useUiLanguage()
-  useEffect(hush, [])
+  const panel = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    hush()
+    // The form has taken the focus along.
+    if (document.activeElement === document.body)
+      panel.current!.closest<HTMLElement>('[role=dialog]')?.focus({ preventScroll: true })
+  }, [])
   return (
-    <div className="mx-auto w-full max-w-md space-y-3">
+    <div ref={panel} className="mx-auto w-full max-w-md space-y-3">
       <div
         role="alert"
         className={`flex flex-col items-center gap-1.5 rounded-card p-5 text-center ${tints[tone]}`}

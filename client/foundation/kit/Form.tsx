@@ -1,7 +1,9 @@
 import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
+import { speak } from '../text/spoken.ts'
 import { Button } from './Button.tsx'
 import { focusFirstField } from './firstField.ts'
 import { ErrorNote } from './LoadState.tsx'
+import { isIncomplete } from './missing.ts'
 
 interface FormProps {
   onSubmit: () => unknown
@@ -22,6 +24,11 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
       ref={form}
       data-testid={testid}
       className="flex flex-col gap-4"
+      onKeyDown={({ key, target }) => {
+        // The browser does nothing then, without a word.
+        const isOff = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
+        if (key === 'Enter' && target instanceof HTMLInputElement && isOff) speak(isIncomplete)
+      }}
       onSubmit={(event) => {
         // Else the browser would load the page anew.
         event.preventDefault()

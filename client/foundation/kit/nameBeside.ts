@@ -18,32 +18,33 @@ export function useNameBeside(does: string) {
 
 const hasLetters = (text: string) => /\p{L}/u.test(text)
 
+/** What stands in it by itself, in no element of its own. */
+const bareWords = (box: Element) =>
+  [...box.childNodes].map((node) => (node instanceof Text ? node.data : '')).join('')
+
 /** Before it, else after it. */
 function wordsBeside(box: Element): string {
   const row = box.parentElement!
-  const bare = [...row.childNodes].filter((node) => node instanceof Text).map(({ data }) => data)
-  if (hasLetters(bare.join(''))) return bare.join('').trim()
+  if (hasLetters(bareWords(row))) return bareWords(row).trim()
   const all = [...row.children]
   // Behind the last of several choices it explains them all.
   const choices = all.filter((one) => one.matches('[aria-pressed]'))
-  if (choices.length > 1) return choices.slice(0, 3).map(shortWords).join(', ')
+  if (choices.length > 1) return choices.slice(0, 3).map(firstWords).join(', ')
   const place = all.indexOf(box)
-  return [...all.slice(0, place).reverse(), ...all.slice(place + 1)].map(shortWords).find(Boolean) ?? ''
+  return [...all.slice(0, place).reverse(), ...all.slice(place + 1)].map(firstWords).find(Boolean) ?? ''
 }
 
-/** What has a "?" of its own is something else, unless it is a whole part of the page with a heading. */
-function shortWords(part: Element): string {
+function firstWords(part: Element): string {
+  // What has a "?" of its own is something else, unless it is a whole part of the page with a heading.
   if (part.querySelector('[data-help]'))
     return [...part.querySelectorAll('h1, h2, h3')].at(-1)?.textContent ?? ''
-  let words = part.querySelector('button, input') ?? part
-  const named = words.getAttribute('aria-labelledby')?.split(' ')
-  if (named) return named.map((id) => textOf(document.getElementById(id))).join(' ')
-  while (words.textContent.length > 60) {
-    const first = [...words.children].find((one) => hasLetters(one.textContent))
-    if (!first) break
-    words = first
-  }
-  return hasLetters(textOf(words)) ? textOf(words) : ''
+  const named = part.querySelector('button[aria-labelledby]')?.getAttribute('aria-labelledby')
+  if (named) return named.split(' ').map(textOf).join(' ')
+  if (!hasLetters(part.textContent)) return part.querySelector('input')?.getAttribute('aria-label') ?? ''
+  let words = part
+  while (!hasLetters(bareWords(words)))
+    words = [...words.children].find((one) => hasLetters(one.textContent)) ?? words
+  return words.textContent
 }
 
-const textOf = (one: Element | null) => one?.textContent || one?.getAttribute('aria-label') || ''
+const textOf = (id: string) => document.getElementById(id)?.textContent

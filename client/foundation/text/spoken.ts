@@ -44,11 +44,15 @@ export const deleted = { en: 'Deleted', roman: 'Delete ho gaya', ur: 'ڈیلیٹ
 /** For an alert: it is heard by itself, and says more than "saved". */
 export const hush = () => unsaid.clear()
 
-/** Speaks a note that has come in the place of a list, if the user searches there: a new page is read from its heading. */
+/**
+ * Speaks a note that has come in the place of a list, if the user searches there, or on the page before: another new page is
+ * read from its heading.
+ */
 export function useSpoken(text: TextValue) {
   const words = pickFrom(translator.language, text)
   useEffect(() => {
-    if (!isIdle(document.activeElement)) void speak({ en: words })
+    const isSearched = new URLSearchParams(location.search).has('q')
+    if (isSearched || !isIdle(document.activeElement)) void speak({ en: words })
     return () => void unsaid.delete(words)
   }, [words])
 }

@@ -74,7 +74,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
   return (
     <BottomSheet open onClose={onClose} title={edited ? 'crud.editExpense' : 'expense.new'}>
       <Form onSubmit={save}>
-        <div>
+        <div data-part="category">
           <div className="mb-1.5 flex items-center gap-1.5">
             <Text text="expense.category" tone="muted" />
             <HelpButton term="expense.category" />
@@ -104,7 +104,10 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
         />
         <BottomBar>
           <div className="w-full space-y-2">
-            <SaveButton write={edited ? correct : add} disabled={!category || !values.amount} />
+            <SaveButton
+              write={edited ? correct : add}
+              missing={!category ? 'category' : values.amount ? undefined : 'expense.amount'}
+            />
           </div>
         </BottomBar>
       </Form>

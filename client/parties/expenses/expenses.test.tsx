@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { DayClose, DayClosePreview, type Expense, type ExpenseCategory } from '../../../contract/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, serve } from '../../testing/server.ts'
 import { ExpensesPage } from './ExpensesPage.tsx'
 
@@ -114,13 +114,13 @@ test('a category that was deleted is no longer chosen', async () => {
   await press('Generator')
   fill('Amount', '10')
   const save = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save', hidden: true })
-  expect(save().disabled).toBe(false)
+  expect(isOff(save())).toBe(false)
   await press('Categories')
   await press('Delete Generator')
   categories = [tea]
   await press('Delete')
   expect(written()).toMatchObject([{ method: 'DELETE', path: '/api/v1/expenses/categories/generator' }])
-  expect(save().disabled).toBe(true)
+  expect(isOff(save())).toBe(true)
 })
 
 test('lost stock is no expense that somebody pays for', async () => {
