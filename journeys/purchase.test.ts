@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { atTheCounter } from './counter.ts'
-import { openPage, startServer } from './product.ts'
+import { beginning, openPage, startServer } from './product.ts'
 
 const devices = [
   { language: 'ur', width: 390 },
@@ -46,7 +46,10 @@ test.each(devices)(
     await tap('sedit.purchaseButton')
     await write('common.reason', 'Shelf forgotten')
     // The form finds the bill's own phone in stock, and lets it pass.
-    await tap('common.edit')
+    await page
+      .getByRole('button', { name: beginning(say('common.edit')) })
+      .last()
+      .click()
     await write('devx.askingOpt', '45000')
     await tap('common.save')
     await putInStock()

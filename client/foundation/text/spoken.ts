@@ -44,15 +44,18 @@ export const deleted = { en: 'Deleted', roman: 'Delete ho gaya', ur: 'ڈیلیٹ
 /** For an alert: it is heard by itself, and says more than "saved". */
 export const hush = () => unsaid.clear()
 
-/**
- * Speaks a note that has come in the place of a list, if the user searches there, or on the page before: another new page is
- * read from its heading.
- */
+/** A page that has just been opened has its cursor in an empty field. */
+function isSearching() {
+  const place = document.activeElement
+  const hasTyped = place instanceof HTMLInputElement ? place.value : !isIdle(place)
+  return Boolean(hasTyped) || new URLSearchParams(location.search).has('q')
+}
+
+/** Speaks a note that has come in the place of a list, if the user has looked for something: a new page he reads himself. */
 export function useSpoken(text: TextValue) {
   const words = pickFrom(translator.language, text)
   useEffect(() => {
-    const isSearched = new URLSearchParams(location.search).has('q')
-    if (isSearched || !isIdle(document.activeElement)) void speak({ en: words })
+    if (isSearching()) speak({ en: words })
     return () => void unsaid.delete(words)
   }, [words])
 }
