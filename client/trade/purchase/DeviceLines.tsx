@@ -17,6 +17,7 @@ import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { LockedPhoneForm } from '../../stock/form/LockedPhoneForm.tsx'
 import { blankDeviceLine, type DeviceFormLine, withSavedLine } from '../../stock/form/line.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
+import { GroupPrices } from '../GroupPrices.tsx'
 import type { DraftProps } from './draft.ts'
 
 /** The phones, tablets, watches and laptops of a purchase, and the sheet in which one is described. */
@@ -34,6 +35,14 @@ export function DeviceLines({ draft, set }: DraftProps) {
     })
   return (
     <>
+      <GroupPrices
+        tone="bg-buy-tint"
+        lines={devices}
+        unitOf={(line) => line}
+        onSet={(alike, cost) =>
+          set({ devices: devices.map((line) => (alike.includes(line) ? { ...line, cost } : line)) })
+        }
+      />
       {devices.length > 0 && (
         <CardList>
           {devices.map((line) => (

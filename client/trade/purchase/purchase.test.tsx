@@ -205,6 +205,20 @@ describe('the wizard', () => {
     expect(useOutbox.getState().queue).toHaveLength(1)
   })
 
+  test('a lot that was typed at a wrong price takes the right one at once', async () => {
+    serve({})
+    const lot = ['356938035643809', '356938035643817', '356938035643825'].map((imei) => ({
+      ...blankDeviceLine(imei),
+      ...{ key: imei, brand_name: 'Samsung', model_name: 'Galaxy A15', cost: '25000' },
+    }))
+    presetDrafts('purchase.', aDraft({ step: 1, devices: [...lot, phone] }))
+    await open('/purchase/new?step=2')
+    type(screen.getByLabelText('Price each'), '24800')
+    await tap(screen.getByRole('button', { name: 'Set for all 3' }))
+    expect(screen.getAllByText(/24,800/)).toHaveLength(3)
+    screen.getByText(/2,000/)
+  })
+
   test('the review leads back to each line that it shows', async () => {
     signIn()
     presetDrafts(

@@ -1,9 +1,7 @@
-import { useId, useState } from 'react'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
-import { AmountField, Button, ChipButton, HelpButton, onEnter } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { type Bill, type CartItemLine, type CartLine, type ChangeBill, changeLines } from '../bill.ts'
+import { ChipButton, HelpButton } from '../../../foundation/kit/index.ts'
+import { GroupPrices } from '../../GroupPrices.tsx'
+import { type Bill, type CartItemLine, type ChangeBill, changeLines } from '../bill.ts'
 import type { BillFigures } from '../figures.ts'
 import { ItemLineCard } from './ItemLineCard.tsx'
 import { UnitLineCard } from './UnitLineCard.tsx'
@@ -40,14 +38,12 @@ export function CartLines({
 
   return (
     <>
-      {listGroups(bill.lines).map(([model, lines]) => (
-        <GroupPrice
-          key={model}
-          model={model}
-          count={lines.length}
-          onSet={(price) => change(changeLines(lines, { price }))}
-        />
-      ))}
+      <GroupPrices
+        tone="bg-sell-tint"
+        lines={bill.lines}
+        unitOf={({ device }) => device}
+        onSet={(alike, price) => change(changeLines(alike, { price }))}
+      />
       {bill.lines.map((line, at) => (
         <UnitLineCard
           key={line.device.id}
@@ -83,59 +79,5 @@ export function CartLines({
         </span>
       </div>
     </>
-  )
-}
-
-/** The models of which the bill has several. */
-function listGroups(lines: CartLine[]): [model: string, lines: CartLine[]][] {
-  const groups = new Map<string, CartLine[]>()
-  for (const line of lines) {
-    const { brand_name, model_name, storage_name } = line.device
-    const model = [brand_name, model_name, storage_name].filter(Boolean).join(' ')
-    groups.set(model, [...(groups.get(model) ?? []), line])
-  }
-  return [...groups].filter(([, alike]) => alike.length > 1)
-}
-
-function GroupPrice({
-  model,
-  count,
-  onSet,
-}: {
-  model: string
-  count: number
-  onSet: (price: string) => void
-}) {
-  const { pick } = useUiLanguage()
-  const [typed, setTyped] = useState('')
-  const price = Number(typed)
-  const set = () => price > 0 && onSet(String(price))
-  return (
-    <div className="space-y-2 rounded-card bg-sell-tint p-4">
-      <div className="flex items-center gap-1">
-        <bdi className="font-bold text-ink">{`${model} × ${count}`}</bdi>
-        <HelpButton term="sale.priceAll" size="sm" />
-      </div>
-      <AmountField
-        compact
-        id={useId()}
-        label="sale.priceEach"
-        value={typed}
-        onChange={setTyped}
-        // Here it sets the prices: it must not sell at the old ones.
-        onKeyDown={onEnter(set)}
-        right={
-          <Button
-            type="button"
-            size="sm"
-            variant="secondary"
-            className="shrink-0 px-3!"
-            text={{ en: fill(pick('sale.setAll'), { n: count }) }}
-            disabled={!(price > 0)}
-            onClick={set}
-          />
-        }
-      />
-    </div>
   )
 }

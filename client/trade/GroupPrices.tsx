@@ -1,0 +1,75 @@
+import { useId, useState } from 'react'
+import { AmountField, Button, HelpButton, onEnter } from '../foundation/kit/index.ts'
+import { fill } from '../foundation/text/translator.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+
+interface Props<Line> {
+  lines: Line[]
+  unitOf: (line: Line) => Partial<Record<'brand_name' | 'model_name' | 'storage_name', string | null>>
+  onSet: (alike: Line[], price: string) => void
+  /** The ground, in the colour of what is done: sold or bought. */
+  tone: 'bg-sell-tint' | 'bg-buy-tint'
+}
+
+/** Of each model of which the bill has several, one price for all: nobody types it fifty times. */
+export function GroupPrices<Line>({ lines, unitOf, onSet, tone }: Props<Line>) {
+  const groups = new Map<string, Line[]>()
+  for (const line of lines) {
+    const { brand_name, model_name, storage_name } = unitOf(line)
+    const model = [brand_name, model_name, storage_name].filter(Boolean).join(' ')
+    groups.set(model, [...(groups.get(model) ?? []), line])
+  }
+  return [...groups].map(
+    ([model, alike]) =>
+      alike.length > 1 && (
+        <GroupPrice
+          key={model}
+          model={model}
+          count={alike.length}
+          tone={tone}
+          onSet={(price) => onSet(alike, price)}
+        />
+      ),
+  )
+}
+
+interface GroupProps extends Pick<Props<unknown>, 'tone'> {
+  model: string
+  count: number
+  onSet: (price: string) => void
+}
+
+function GroupPrice({ model, count, tone, onSet }: GroupProps) {
+  const { pick } = useUiLanguage()
+  const [typed, setTyped] = useState('')
+  const price = Number(typed)
+  const set = () => price > 0 && onSet(String(price))
+  return (
+    <div className={`space-y-2 rounded-card p-4 ${tone}`}>
+      <div className="flex items-center gap-1">
+        <bdi className="font-bold text-ink">{`${model} × ${count}`}</bdi>
+        <HelpButton term="sale.priceAll" size="sm" />
+      </div>
+      <AmountField
+        compact
+        id={useId()}
+        label="sale.priceEach"
+        value={typed}
+        onChange={setTyped}
+        // Here it sets the prices: it must not sell at the old ones.
+        onKeyDown={onEnter(set)}
+        right={
+          <Button
+            type="button"
+            size="sm"
+            variant="secondary"
+            className="shrink-0 px-3!"
+            text={{ en: fill(pick('sale.setAll'), { n: count }) }}
+            disabled={!(price > 0)}
+            onClick={set}
+          />
+        }
+      />
+    </div>
+  )
+}
