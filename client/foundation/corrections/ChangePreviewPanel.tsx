@@ -8,7 +8,7 @@ import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '.
 import { builtInAccount } from '../text/builtInAccount.ts'
 import { fill, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { blockerText } from './DeleteBlockers.tsx'
+import { sayBlockers } from './DeleteBlockers.tsx'
 import { useFreshAnswer } from './freshAnswer.ts'
 
 /** Asks the server what an undo or a replacement would do. */
@@ -79,9 +79,9 @@ function Blocked({ pv }: { pv: ChangePreview }) {
         {/* A customer's return goes to no seller, and neither does the undoing of one. */}
         <Text text={pv.undo || pv.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
-      {pv.blockers?.map((blocker, i) => (
+      {sayBlockers(pv.blockers ?? [], pv.undo ? ['undo'] : ['back']).map(({ blocker, text }, i) => (
         <p key={i} data-testid={`pv-blocker-${blocker.code}`}>
-          {blockerText(blocker, pv.undo ? ['undo'] : ['back'])}
+          {text}
         </p>
       ))}
     </div>

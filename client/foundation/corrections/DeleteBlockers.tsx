@@ -45,15 +45,13 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
       </div>
       {!isFinal && <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />}
       <ul className="divide-y divide-gold/30">
-        {check.blockers.map((blocker, i) => (
+        {sayBlockers(check.blockers, toEdit ? ['edit', 'undo'] : ['undo']).map(({ blocker, text }, i) => (
           <li
             key={i}
             data-testid={`blocker-${blocker.code}`}
             className={`flex items-center gap-3 py-2 ${cls('md')}`}
           >
-            <span className="min-w-0 flex-1">
-              {blockerText(blocker, toEdit ? ['edit', 'undo'] : ['undo'])}
-            </span>
+            <span className="min-w-0 flex-1">{text}</span>
             {blocker.to && (
               <button
                 type="button"
@@ -78,15 +76,32 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
 /** What a refused correction says to stand in its way. */
 export function RefusalBlockers({ error }: { error: unknown }) {
   const details = error instanceof ApiError ? (error.details as { blockers?: DeleteBlocker[] }) : null
-  return details?.blockers
-    ?.map((blocker) => blockerText(blocker, ['undo']))
-    .map((text) => <Notice key={text}>{text}</Notice>)
+  return sayBlockers(details?.blockers ?? [], ['undo']).map(({ text }) => <Notice key={text}>{text}</Notice>)
 }
+
+/** Each obstacle in words. Fifty phones that went out on one bill are one: it is undone once. */
+export function sayBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords) {
+  const alike = new Map<string, { blocker: DeleteBlocker; others: number }>()
+  for (const blocker of blockers) {
+    const same = `${blocker.code} ${blocker.ref} ${blocker.to}`
+    const known = blocker.ref && alike.get(same)
+    if (known) known.others++
+    else alike.set(blocker.ref ? same : `${same} ${alike.size}`, { blocker, others: 0 })
+  }
+  return Array.from(alike.values(), ({ blocker, others }) => ({
+    blocker,
+    text: [blockerText(blocker, ownWords), others > 0 && currentTranslator()('delchk.more', { n: others })]
+      .filter(Boolean)
+      .join(' '),
+  }))
+}
+
+type OwnWords = ('edit' | 'undo' | 'back')[]
 
 /** `back`: the answer to a return, for which a unit must only be here again, on the same purchase. */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,
-  ownWords: ('edit' | 'undo' | 'back')[] = [],
+  ownWords: OwnWords = [],
 ): string {
   // A newer server may know obstacles that this release has no words for.
   const keys = [...ownWords, 'c'].map((words) => keyOf(`delchk.${words}.`, code))

@@ -13,6 +13,7 @@ import {
   DeleteBlockers,
   PaymentEditSheet,
   RowActions,
+  sayBlockers,
 } from './index.ts'
 
 const show = (content: ReactNode) =>
@@ -65,6 +66,21 @@ test.each<[string, DeleteBlocker]>([
   ],
   ['Galaxy A54 is not in the shop any more.', { code: 'eaten_by_goat' as 'sold', phone: 'Galaxy A54' }],
 ])('an obstacle reads: %s', (text, blocker) => expect(blockerText(blocker)).toBe(text))
+
+test('fifty phones that were sold on one bill stand in the way once', () => {
+  const sold = (phone: string, ref: string): DeleteBlocker => ({
+    code: 'sold',
+    phone,
+    who: 'Ali',
+    ref,
+    to: ref,
+  })
+  const lot = [sold('A15 (1)', 'INV-1'), sold('A15 (2)', 'INV-1'), sold('A15 (3)', 'INV-2')]
+  const away: DeleteBlocker[] = ['A15 (4)', 'A15 (5)'].map((phone) => ({ code: 'not_in_shop', phone }))
+  const texts = sayBlockers([...lot, ...away]).map(({ text }) => text)
+  expect(texts).toHaveLength(4)
+  expect(texts[0]).toMatch(/^A15 \(1\) was sold on .* \(and 1 more\)$/)
+})
 
 test('a lent phone may go back to its seller once it is here, but its purchase is deleted only without the loan', () => {
   const lent: DeleteBlocker = { code: 'on_loan', phone: 'Galaxy A54', who: 'Ali' }
