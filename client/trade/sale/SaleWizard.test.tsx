@@ -111,7 +111,7 @@ test('of a lot each phone takes one row, which a tap opens; one without a price 
   type(screen.getByLabelText('Price each'), '44000')
   await tap(button('Set for all 7'))
   expect(total()).toBe('Rs. 308,000')
-  await tap(button(/356938035643803/))
+  await tap(button(/^(?!Delete).*356938035643803/))
   expect(values('Sold for (Rs)')).toEqual(['44,000', '44,000', '44,000'])
   await tap(button(/^Delete/))
   expect(total()).toBe('Rs. 264,000')
