@@ -69,7 +69,9 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
           {pick(isSent ? sent : received)}
           <span className="number whitespace-nowrap">{transfer.no}</span>
           <span className="number whitespace-nowrap">{formatDate(transfer.at)}</span>
-          {fill(pick('transfer.lines'), { n: transfer.lines.length })}
+          <span className="whitespace-nowrap">
+            {fill(pick('transfer.lines'), { n: transfer.lines.length })}
+          </span>
         </Facts>
       }
       right={transfer.total_cost !== undefined && <MoneyAmount value={transfer.total_cost} tone="ink" />}
