@@ -154,8 +154,8 @@ const grids = {
   1: 'grid-cols-1',
   2: 'two-across',
   3: 'three-across',
-  4: 'two-across wide:grid-cols-4',
-  5: 'two-across wide:grid-cols-5',
+  4: 'grid-cols-2 wide:grid-cols-4',
+  5: 'grid-cols-2 wide:grid-cols-5',
 }
 
 /** A few choices that need an icon or a sentence: wide cards in one or two columns, small tiles in three to five. */

@@ -1,5 +1,7 @@
+import { useEffect, useRef } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { isIdle } from './firstField.ts'
 
 interface Props {
   steps: TextValue[]
@@ -13,6 +15,14 @@ interface Props {
 export function StepsBar({ steps, current, onStep }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const caption = (step: number) => `${step + 1}/${steps.length} · ${pick(steps[step]!)}`
+  const line = useRef<HTMLParagraphElement>(null)
+  const last = useRef(current)
+  useEffect(() => {
+    if (last.current === current) return
+    last.current = current
+    // What was tapped is gone with its step. A field of the new one may still take the focus.
+    if (isIdle(document.activeElement)) line.current!.focus({ preventScroll: true })
+  }, [current])
   return (
     <div dir={dir} className="flex items-center gap-3 wide:block wide:space-y-1">
       <div className="flex flex-1 gap-1.5">
@@ -43,7 +53,9 @@ export function StepsBar({ steps, current, onStep }: Props) {
           )
         })}
       </div>
-      <p className={`font-semibold text-muted ${cls('sm')}`}>{caption(current)}</p>
+      <p ref={line} tabIndex={-1} data-heard className={`font-semibold text-muted outline-none ${cls('sm')}`}>
+        {caption(current)}
+      </p>
     </div>
   )
 }

@@ -4,9 +4,11 @@ const fields =
 /** With a mouse comes a keyboard that covers nothing. */
 export const isAtDesk = () => Boolean(globalThis.matchMedia?.('(pointer: fine)').matches)
 
-/** Nobody chose it: after a move the page's heading has the focus, only to be heard. */
+/** Nobody chose it: after a move the page's heading, or a wizard's step, has the focus, only to be heard. */
 export const isIdle = (focused: EventTarget | null) =>
-  !focused || focused === document.body || (focused instanceof HTMLElement && focused.matches('h1'))
+  !focused ||
+  focused === document.body ||
+  (focused instanceof HTMLElement && focused.matches('h1, [data-heard]'))
 
 /** At a desk typing can begin at once. On a phone the keyboard would cover what was just opened. */
 export function focusFirstField(box: HTMLElement) {

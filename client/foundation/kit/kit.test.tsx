@@ -16,6 +16,7 @@ import {
   MoneyAmount,
   PhoneField,
   SegmentedChoice,
+  StepsBar,
 } from './index.ts'
 
 beforeEach(() => act(() => switchLanguage('en')))
@@ -53,6 +54,16 @@ function AmountForm() {
 function CnicForm() {
   const [value, setValue] = useState('35202-1234567-1')
   return <CnicField label="party.cnic" value={value} onChange={setValue} />
+}
+
+function Wizard() {
+  const [step, setStep] = useState(0)
+  return (
+    <>
+      <StepsBar steps={['common.paid', 'common.total']} current={step} />
+      {step === 0 && <Button type="button" text="common.next" onClick={() => setStep(1)} />}
+    </>
+  )
 }
 
 describe('a sheet', () => {
@@ -325,6 +336,14 @@ function Measured() {
     </>
   )
 }
+test('a step is heard when what led to it is gone', () => {
+  render(<Wizard />)
+  const next = screen.getByRole('button')
+  next.focus()
+  fireEvent.click(next)
+  expect(document.activeElement?.textContent).toBe('2/2 · Total')
+})
+
 test('a button has the focus again when its try is over', () => {
   const form = (loading: boolean) => (
     <>

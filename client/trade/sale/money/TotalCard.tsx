@@ -1,5 +1,5 @@
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
-import { HelpButton, Text } from '../../../foundation/kit/index.ts'
+import { FittingNumber, HelpButton, Text } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { MoneyProps } from './pieces.tsx'
 
@@ -14,8 +14,8 @@ export function TotalCard({ bill, figures: { total, tax, rate, rest } }: Omit<Mo
           <Text text="common.total" bold />
           <HelpButton term="sale.total" size="sm" />
         </span>
-        <span data-testid="sale-total" className="number text-3xl leading-8 font-extrabold text-ink">
-          {formatMoney(total)}
+        <span data-testid="sale-total" className="min-w-0 flex-1 text-end text-ink">
+          <FittingNumber className="text-3xl leading-8">{formatMoney(total)}</FittingNumber>
         </span>
       </div>
       {tax > 0 && (
