@@ -93,7 +93,9 @@ async function listOpen(tx: Transaction, shop: string, party: string, role: Role
   const parts = bills.map((bill) => (isWhole(bill) ? splitByModel(bill) : undefined))
   const apart = bills.filter((_, at) => !parts[at]).map(({ bill }) => bill.id)
   const phones = apart.length ? await listOpenPhones(tx, shop, role, apart) : []
-  return bills.flatMap(({ bill }, at) => parts[at] ?? phones.filter((phone) => phone.bill.id === bill.id))
+  return bills
+    .flatMap(({ bill }, at) => parts[at] ?? phones.filter((phone) => phone.bill.id === bill.id))
+    .filter(({ paisa }) => paisa > 0)
 }
 
 /** Nothing where what is due falls on several models, or on other goods too: then it is shared phone by phone. */
@@ -173,7 +175,6 @@ async function listRows(
   const last = (columns: Sql) =>
     sql`select ${columns} from ${bills} join ${linesOfBill(shop)} where line.id = ${before}`
   if (before && !(await tx.find(last(sql`line.id`)))) throw new Refusal('not_found')
-  const isModel = (shown: Sql) => (model_id ? sql`and (${shown}) = ${model_id}` : noSql)
   // Each bill has a line at least, and the first may have been shown in part: no more of them are needed.
   const lines = await tx.list<{ id: string; bill_id: string }>(sql`
     select line.id, bill.id as bill_id from (
@@ -183,7 +184,8 @@ async function listRows(
       order by ${isFirst} desc, day desc, created_at desc, id desc limit ${rowsAtOnce + 1}
     ) bill
     join ${linesOfBill(shop)}
-    where true ${isModel(sql`select model_id from device where shop_id = ${shop} and id = device_id`)}
+    where true
+      ${model_id ? sql`and (select model_id from device where shop_id = ${shop} and id = device_id) = ${model_id}` : noSql}
       ${before ? sql`and (${place}) < (${last(place)})` : noSql}
     order by ${isFirst} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${rowsAtOnce}`)
   const theirBills = sql`bill.id = any(${[...new Set(lines.map((line) => line.bill_id))]}::uuid[])`
