@@ -107,6 +107,8 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
   for (let i = 0; i < 6; i++) await press('Shift+Tab')
   for (let i = 0; i < 6; i++) await press('Tab')
   expect(hidden).toEqual([])
+  // Among a dozen of them.
+  expect(await page.getByRole('button', { name: `${say('del.rowEdit')} Customer 17` }).count()).toBe(1)
 
   await page.keyboard.press('Enter')
   await page.waitForURL('**/parties/*')
@@ -116,4 +118,29 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
 
   await page.getByLabel(say('party.searchPlaceholder')).fill('nobody of that name')
   await expect.poll(() => page.getByRole('status').innerText()).toBe(say('common.nothingFound'))
+})
+
+test('with a contrast theme of Windows one sees what is chosen, what is on, and where one types', async () => {
+  const visit = await openPage(await startServer())
+  const { page, server, say } = visit
+  await signUp(visit)
+  await page.emulateMedia({ forcedColors: 'active', reducedMotion: 'reduce' })
+
+  await page.goto(`${server.address}/more/security`)
+  const rule = page.getByRole('switch').first()
+  const off = await rule.screenshot()
+  await rule.click()
+  await expect.poll(() => page.getByRole('status').innerText()).toBe(say('settings.saved'))
+  expect(off.equals(await rule.screenshot())).toBe(false)
+
+  await page.goto(`${server.address}/more/notifications?tab=settings`)
+  const groundOf = (pressed: boolean) =>
+    page
+      .getByRole('button', { pressed })
+      .first()
+      .evaluate((button) => getComputedStyle(button).backgroundColor)
+  expect(await groundOf(true)).not.toBe(await groundOf(false))
+  const field = page.getByLabel(say('notif.ownerEmail'), { exact: true })
+  await field.focus()
+  expect(await field.evaluate((typed) => getComputedStyle(typed).outlineStyle)).toBe('solid')
 })

@@ -3,11 +3,12 @@ import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { api } from '../../../contract/api.ts'
 import { aParty } from '../../testing/records.ts'
-import { serve, signIn } from '../../testing/server.ts'
+import { refusal, serve, signIn } from '../../testing/server.ts'
+import { deleted, openRegion } from '../text/spoken.ts'
 import { keepRecord, savedAnswers } from './device.ts'
 import { sendFile } from './files.ts'
 import { useOutbox } from './outbox.ts'
-import { onlyAsks, queryString, refreshed, refreshShop, useShopQuery } from './queries.ts'
+import { onlyAsks, queryString, refreshed, refreshShop, tidingsOf, useShopQuery } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -66,6 +67,61 @@ test('only questions are no writes', () => {
     'POST /returns/purchase/preview',
     'POST /returns/sale/preview',
   ])
+})
+
+test('only what keeps nothing is not told as saved, and only what takes away as deleted', () => {
+  // Of these nobody hears anyway: who is not signed in keeps nothing.
+  const writes = Object.keys(api).filter((address) => !/^GET|\/(auth|public)\//.test(address))
+  const told = (as: unknown) => writes.filter((write) => tidingsOf(write) === as && !onlyAsks.test(write))
+  expect(told(undefined).sort()).toEqual([
+    'POST /admin/shops/:id/enter',
+    'POST /ai/chat',
+    'POST /bulk/import/:kind',
+    'POST /fbr/send-pending',
+    'POST /fbr/submissions/:id/send',
+    'POST /installments/:id/remind',
+    'POST /notifications/daily-report',
+    'POST /notifications/reminders',
+    'POST /payments/lending/:party_id/remind',
+    'POST /shops/current/clock',
+  ])
+  expect(
+    told(deleted)
+      .filter((write) => !write.startsWith('DELETE'))
+      .sort(),
+  ).toEqual([
+    'POST /admin/shops/:id/delete',
+    'POST /devices/:id/cancel-opening',
+    'POST /exchanges/:id/void',
+    'POST /expenses/:id/void',
+    'POST /payments/:id/void',
+    'POST /purchases/:id/void',
+    'POST /returns/:id/void',
+    'POST /sales/:id/void',
+  ])
+})
+
+const save = () => apiPost('/api/v1/parties', newParty)
+const remove = () => apiRequest('DELETE', `/api/v1/parties/${id}`)
+test.each([
+  { writes: 'a record', send: [save], heard: 'Saved' },
+  { writes: 'a deletion', send: [remove], heard: 'Deleted' },
+  { writes: 'several records in a row', send: [save, save], heard: 'Saved' },
+  { writes: 'a record, and then one that is refused', send: [save, remove], isRefused: true, heard: '' },
+])('after $writes those who hear the screen are told "$heard"', async ({ send, isRefused, heard }) => {
+  serve(isRefused ? { 'DELETE /parties/:id': refusal(409, 'party_balance_open') } : {})
+  const region = openRegion()
+  region.replaceChildren()
+  const said: (string | null)[] = []
+  const ear = new MutationObserver(() => said.push(region.textContent))
+  ear.observe(region, { childList: true })
+  for (const write of send) {
+    await write().catch(() => {})
+    await refreshed()
+  }
+  await new Promise((later) => setTimeout(later, 500))
+  ear.disconnect()
+  expect(said).toEqual(heard ? [heard] : [])
 })
 
 test('another period or filter never shows the figures of the last', async () => {

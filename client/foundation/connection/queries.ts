@@ -115,10 +115,14 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
 /** What is sent but changes no answer. */
 export const onlyAsks = /\/(preview|count|test|link|files|read-photo)(?=[/?]|$)/
 
-/** What came of these their screens say: they were not sent to keep something. */
+// What came of these their screens say: they were not sent to keep something.
 const keepsNothing =
-  /\/(chat|clock|daily-report|enter|import\/\w+|register-options|remind(ers)?|send(-pending)?)$/
+  /\/(chat|clock|daily-report|enter|import\/[^/]+|register-options|remind(ers)?|send(-pending)?)$/
 const deletes = /^DELETE |\/(void|delete|cancel-opening)(\?|$)/
+
+/** How a write such as `POST /parties` is told to those who hear the screen. */
+export const tidingsOf = (write: string) =>
+  keepsNothing.test(write) ? undefined : deletes.test(write) ? deleted : 'settings.saved'
 
 let refreshing = Promise.resolve()
 
@@ -126,12 +130,12 @@ let refreshing = Promise.resolve()
 // only hear that it was saved.
 onSent(({ method, path, shopId, answer }) => {
   if (onlyAsks.test(path)) return
-  const isTold = useSession.getState().me !== null && !keepsNothing.test(path)
+  const tidings = useSession.getState().me && tidingsOf(`${method} ${path}`)
   // Of several in a row it is the end of the last one that counts.
   hush()
   const follow = () => {
     refreshing = refreshShop(shopId ?? 'none', method === 'DELETE' ? path.split('/').at(-1) : undefined)
-    if (isTold) speak(deletes.test(`${method} ${path}`) ? deleted : 'settings.saved', refreshing)
+    if (tidings) speak(tidings, refreshing)
   }
   answer.then(follow, () => {})
 })
