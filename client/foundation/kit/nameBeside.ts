@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 
 /**
  * For a button that is only a sign, and on a page many times: it is heard with the words that it stands beside, "What is
@@ -6,7 +6,8 @@ import { useEffect, useRef } from 'react'
  */
 export function useNameBeside(does: string) {
   const ref = useRef<HTMLButtonElement>(null)
-  useEffect(() => {
+  // Before anybody can look: a button is never there without its name.
+  useLayoutEffect(() => {
     const button = ref.current!
     let words = ''
     for (let box: Element = button; box.parentElement && !words; box = box.parentElement)
