@@ -179,13 +179,20 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         </Notice>
       )}
       {knowsPrices && chosen.length > 0 && money.later === 0 && money.stillOwed === 0 && (
-        <Notice tone="ok">{pick('pret.zero')}</Notice>
+        <Notice tone="ok">{pick(settled)}</Notice>
       )}
       <BottomBar>
         <Button type="submit" full text="pret.confirm" missing={chosen.length ? undefined : 'lines'} />
       </BottomBar>
     </Form>
   )
+}
+
+/** An earlier return of the same bill may still stand on his khata. */
+const settled = {
+  en: 'Nothing of this return stays open with the seller.',
+  roman: 'Is wapsi ka bechne wale se kuch baqi nahi rahega.',
+  ur: 'اس واپسی کا بیچنے والے سے کچھ باقی نہیں رہے گا۔',
 }
 
 /** The shop may owe him more than that on other bills. */
