@@ -74,7 +74,7 @@ export const questions = ({ app }: Site) =>
     ],
     verify: [
       'How is a used phone verified?',
-      "The shop records the seller's CNIC, the IMEI, the PTA status and a declaration signed on the screen. Until then the phone can be sold only with a written reason.",
+      "The shop records the seller's CNIC, the IMEI, the PTA status and a declaration signed on the screen. Until then the phone is sold only if someone skips the check, which the owner sees.",
     ],
     accessoriesOnly: [
       'Is it for a shop that sells only accessories?',
@@ -139,7 +139,7 @@ export const differences = ({ app }: Site) => ({
   consent:
     'The seller of a used phone signs his declaration on the screen; it is kept with the phone, his CNIC and the date.',
   verify:
-    "A used phone is verified when it is bought: the seller's CNIC, the IMEI and the PTA status. Until then it is sold only with a written reason.",
+    "A used phone is verified when it is bought: the seller's CNIC, the IMEI and the PTA status. Until then it is sold only if someone skips the check, which the owner sees.",
   languages: 'Urdu, Roman Urdu and English, with a "?" and an example on almost every field.',
 })
 

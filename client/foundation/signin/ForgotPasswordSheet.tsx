@@ -25,6 +25,14 @@ export function ForgotPasswordSheet({ open, onClose, ...number }: Props) {
   )
 }
 
+/** Whether the server sends codes is known only once one was asked for. */
+const howItGoes = {
+  en: 'Write your mobile number. If this server sends codes, one comes on WhatsApp; with it you set a new password yourself.',
+  roman:
+    'Apna mobile number likhein. Yeh server code bhejta ho to WhatsApp par aayega; us se aap khud naya password bana lein.',
+  ur: 'اپنا موبائل نمبر لکھیں۔ یہ سرور کوڈ بھیجتا ہو تو واٹس ایپ پر آئے گا؛ اس سے آپ خود نیا پاس ورڈ بنا لیں۔',
+}
+
 type ForgotAnswer = 'admin' | 'owner' | 'none'
 
 function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
@@ -122,7 +130,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
   const valid = isValidPhone(phone)
   return (
     <Form onSubmit={noSender ? askForHelp : sendCode}>
-      {!noSender && <Text text="otp.hint" />}
+      {!noSender && <Text text={howItGoes} />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
       {asked && <Alert text={`auth.forgotSent_${asked}`} kind={asked === 'none' ? 'info' : 'success'} />}
       {noSender && <Alert text="otp.noSender" kind="info" />}

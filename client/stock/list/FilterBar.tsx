@@ -26,11 +26,20 @@ interface Props {
   /** As the server has answered, and how many of them the brand ticks leave. */
   units: Device[] | undefined
   shown: number | undefined
+  /** A chip above the bar names one model. */
+  ofOneModel: boolean
   onReports: () => void
 }
 
+/** What was sold is listed only where its status is ticked, whatever the search. */
+const noFilter = {
+  en: 'No filter on: all stock that matches the search.',
+  roman: 'Koi filter nahi laga: search se mila poora stock samne hai.',
+  ur: 'کوئی فلٹر نہیں لگا: تلاش سے ملا پورا اسٹاک سامنے ہے۔',
+}
+
 /** Filters, order and reports, and under them what is on. */
-export function FilterBar({ filters, onChange, canCost, units = [], shown, onReports }: Props) {
+export function FilterBar({ filters, onChange, canCost, units = [], shown, ofOneModel, onReports }: Props) {
   const { pick, cls } = useUiLanguage()
   const { sel, fx, mode, sort } = filters
   const [isOpen, setOpen] = useState(false)
@@ -72,7 +81,7 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
           mode ? [{ key: 'mode', label: pick(`sfx.mode.${mode}`), remove: () => onChange({ mode: '' }) }] : []
         }
         onClearAll={() => onChange({ sel: noTicks, fx: noExtraFilters, mode: '' })}
-        hasKind={filters.kind !== ''}
+        isPart={ofOneModel || filters.kind !== ''}
       />
       <StockFilterSheet
         open={isOpen}
@@ -123,8 +132,8 @@ interface ChipsProps extends FilterControls {
   supplierName: string | undefined
   extra: Chip[]
   onClearAll: () => void
-  /** The list holds one kind of device: that is no filter of this bar, but not everything either. */
-  hasKind: boolean
+  /** The list holds one kind of device, or one model: that is no filter of this bar, but not everything either. */
+  isPart: boolean
 }
 
 function ActiveFilterChips({
@@ -136,7 +145,7 @@ function ActiveFilterChips({
   supplierName,
   extra,
   onClearAll,
-  hasKind,
+  isPart,
 }: ChipsProps) {
   const { pick } = useUiLanguage()
   const under = (prefix: string) => (value: string) => pick(keyOf(prefix, value))
@@ -168,9 +177,9 @@ function ActiveFilterChips({
   ]
   // On a phone the first unit has its room.
   if (!chips.length)
-    return hasKind ? null : (
+    return isPart ? null : (
       <div className="max-wide:hidden">
-        <Text text="sfx.none" size="sm" tone="muted" />
+        <Text text={noFilter} size="sm" tone="muted" />
       </div>
     )
   return (

@@ -161,6 +161,7 @@ function Stock({ route }: { route: URLSearchParams }) {
           canCost={canCost}
           units={units}
           shown={rows?.length}
+          ofOneModel={modelId !== undefined}
           onReports={() => setSheet('reports')}
         />
         <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
