@@ -10,6 +10,7 @@ const instead: Record<string, TextKey> = {
   'landing.topic.used.a': 'landing.topic.used.skipped',
   'landing.guide.purchase.x3': 'landing.guide.purchase.check',
   'landing.guide.verify.x1': 'landing.guide.verify.status',
+  'landing.guide.barcodes.x2': 'landing.guide.barcodes.scanners',
   'landing.faq.verify.a': 'landing.faq.verify.skipped',
   'landing.new.windows.t': 'landing.new.windows.oneComputer',
   'landing.guide.devices.t': 'landing.guide.devices.everywhere',
