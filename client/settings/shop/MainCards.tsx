@@ -48,6 +48,14 @@ const languages = [
   { value: 'en', text: { en: 'English', roman: 'English', ur: 'انگریزی' } },
 ] as const
 
+/** Messages may have a language of their own. */
+const languageHint = {
+  en: 'Receipts and declarations go out in this language, and WhatsApp messages too unless "Message language" names another. On the screen everybody picks their own.',
+  roman:
+    'Raseed aur iqrar nama isi zaban mein jate hain, aur WhatsApp paighaam bhi, agar "Paighaam ki zaban" mein doosri na chuni ho. Screen par har koi apni zaban chun sakta hai.',
+  ur: 'رسید اور اقرار نامہ اسی زبان میں جاتے ہیں، اور واٹس ایپ پیغام بھی، اگر "پیغام کی زبان" میں دوسری نہ چنی ہو۔ اسکرین پر ہر کوئی اپنی زبان چن سکتا ہے۔',
+}
+
 /** The five cards that the page's own bar saves together. */
 export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainFields> }) {
   const { pick } = useUiLanguage()
@@ -72,7 +80,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
 
       <SettingsCard
         title="settings.language"
-        hint="settings.languageHint"
+        hint={languageHint}
         help="settings.language"
         tone="khata"
         icon={<Languages size={22} />}

@@ -90,7 +90,8 @@ export function ReadPhones({ entry, units }: { entry: ParsedEntry; units: (Devic
 
 function toSell(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
-  return { text: unit ? 'wa.notInStock' : 'wa.notFound', tone: 'bad' } as const
+  // One in repair is neither sold nor out of the shop.
+  return { text: unit ? (`stock.status.${unit.status}` as const) : 'wa.notFound', tone: 'bad' } as const
 }
 
 function toBuy(unit: Device | null) {
