@@ -151,22 +151,31 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
   const requests = await openJob(job, {
     'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', ...job }),
     'GET /accessories': [mic],
-    'PUT /repairs/:id/parts': undefined,
-    'PATCH /repairs/:id': undefined,
+    // The other bench saves between this one's look at the job and its write.
+    'PUT /repairs/:id/parts': ({ query }: Asked) => {
+      if (query.parts_token === 'new') return undefined
+      job = { ...job, parts: [{ ...glass, unit_price: 70 }, flex], parts_token: 'new' }
+      return refusal(409, 'preview_stale')
+    },
+    'PATCH /repairs/:id': ({ body }: Asked) => {
+      if ((body as { labour_before: number }).labour_before === 800) return undefined
+      job = { ...job, labour: 800 }
+      return refusal(409, 'preview_stale')
+    },
   })
   await tap(button(/^It is fixed/))
   // Both put another price on the glass. At the other bench the panel is taken off, a flex put on, and the work costs more.
   type(screen.getAllByLabelText('Price')[0]!, '50')
-  job = { ...job, parts: [{ ...glass, unit_price: 70 }, flex], labour: 800 }
   await tap(button('+ Part'))
   type(screen.getAllByLabelText('Part').at(-1)!, 'mic')
   await tap(button('Save'))
   const typed = { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 }
   await vi.waitFor(() =>
-    expect(writes(requests).map(({ body }) => body)).toEqual([
-      [{ ...glass, unit_price: 50 }, typed, flex],
-      { labour: 800 },
-    ]),
+    expect(
+      writes(requests)
+        .slice(-2)
+        .map(({ body }) => body),
+    ).toEqual([[{ ...glass, unit_price: 50 }, typed, flex], { labour: 800, labour_before: 800 }]),
   )
 })
 

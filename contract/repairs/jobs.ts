@@ -50,6 +50,8 @@ export const RepairJob = RepairRow.extend({
   received_accessories: z.array(z.enum(receivedItems)),
   technician_id: word,
   parts: z.array(RepairPart),
+  /** Sent back with the bill: parts that another has saved meanwhile are refused as `preview_stale`, not overwritten. */
+  parts_token: z.string(),
   labour: money,
   advance: money,
   /** All that was taken: the advance, at the giving back, and later on the khata. */
@@ -135,13 +137,22 @@ export const repairsApi = {
   'GET /repairs/report': { query: PeriodExportQuery, answer: file },
   'GET /repairs/:id': { answer: RepairJob },
   'POST /repairs': { body: NewRepair, answer: record({ id: z.string(), no: z.string() }) },
+  /** Without a token nothing is compared. */
   'PUT /repairs/:id/parts': {
+    query: z.object({ parts_token: z.string().optional() }),
     body: z
       .array(PartRequest)
       .max(100)
       .transform((parts) => ({ parts })),
   },
-  'PATCH /repairs/:id': { body: z.object({ labour: rupees.optional(), technician_id: id.nullish() }) },
+  'PATCH /repairs/:id': {
+    body: z.object({
+      labour: rupees.optional(),
+      /** As the user found it. When it is another by now, the new one is refused as `preview_stale`. */
+      labour_before: rupees.optional(),
+      technician_id: id.nullish(),
+    }),
+  },
   'POST /repairs/:id/status': {
     body: z.object({
       status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),

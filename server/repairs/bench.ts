@@ -19,9 +19,11 @@ export const bench = subject((on) => {
 async function changeJob(
   tx: Transaction,
   asker: Asker,
-  { id, labour, technician_id }: RequestTo<'PATCH /repairs/:id'>,
+  { id, labour, labour_before, technician_id }: RequestTo<'PATCH /repairs/:id'>,
 ) {
   const job = await readOpenJob(tx, asker.shop, id)
+  if (labour_before !== undefined && toPaisa(labour_before) !== job.labour_paisa)
+    throw new Refusal('preview_stale')
   if (technician_id !== undefined) {
     await refuseNoTechnician(tx, asker.shop, technician_id)
     await tx.run(sql`
@@ -61,9 +63,14 @@ async function giveUp(tx: Transaction, asker: Asker, job: Job) {
   await moveJob(tx, asker, job, 'in_progress', givenUp, { unfixed: true })
 }
 
-async function saveParts(tx: Transaction, asker: Asker, { id, parts }: RequestTo<'PUT /repairs/:id/parts'>) {
+async function saveParts(
+  tx: Transaction,
+  asker: Asker,
+  { id, parts, parts_token }: RequestTo<'PUT /repairs/:id/parts'>,
+) {
   const { shop } = asker
   const job = await readOpenJob(tx, shop, id)
+  if (parts_token && parts_token !== job.parts_token) throw new Refusal('preview_stale')
   const items = [...new Set(parts.flatMap((part) => part.accessory_id ?? []))]
   const known = await tx.list(sql`
     select id from item where shop_id = ${shop} and id = any(${items}::uuid[]) and hidden_at is null`)

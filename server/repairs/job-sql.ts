@@ -21,6 +21,15 @@ export const isLate = (day: Day) =>
 export const ofJob = (table: string) =>
   rawSql(`${table}.shop_id = repair_job.shop_id and ${table}.job_id = repair_job.id`)
 
+/** Each a `RepairPart`. */
+export const partsOfJob = sql`(
+  select coalesce(json_agg(json_build_object(
+    'description', description, 'accessory_id', item_id, 'qty', qty, 'unit_price', rupees(unit_price_paisa)
+  ) order by position), '[]')
+  from repair_part part where ${ofJob('part')}
+)`
+export const partsToken = sql`md5(${partsOfJob}::text)`
+
 /** What labs have charged for the job, whether they fixed it or not. */
 export const labCharges = sql`(
   select coalesce(sum(final_cost_paisa), 0)::bigint from lab_trip trip where ${ofJob('trip')}

@@ -18,6 +18,8 @@ import {
   jobsWithKhata,
   ofJob,
   paidInAll,
+  partsOfJob,
+  partsToken,
   statusOn,
   tripColumns,
   tripsWithLab,
@@ -85,12 +87,7 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
         from repair_job earlier
         where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null
           and earlier.created_at < repair_job.created_at
-      ) as promised_paisa, (
-        select coalesce(json_agg(json_build_object(
-          'description', description, 'accessory_id', item_id, 'qty', qty, 'unit_price', rupees(unit_price_paisa)
-        ) order by position), '[]')
-        from repair_part part where ${ofJob('part')}
-      ) as parts, (
+      ) as promised_paisa, ${partsOfJob} as parts, ${partsToken} as parts_token, (
         select coalesce(json_agg(its), '[]')
         from (select ${tripColumns(day)} from ${tripsWithLab} where ${ofJob('trip')} order by trip.created_at) its
       ) as trips, (

@@ -250,6 +250,18 @@ describe('the shop’s own phone', () => {
   })
 })
 
+test('of two who save a bill at once the second is told, and overwrites nothing', async () => {
+  const { owner, take } = await openDesk()
+  const { at, read } = await take()
+  const part = (description: string) => ({ description, qty: 1, unit_price: 400 })
+  const { parts_token, labour } = await read()
+  const saveParts = (name: string) => owner.put(`${at}/parts?parts_token=${parts_token}`, [part(name)])
+  const saveLabour = (amount: number) => owner.patch(at, { labour: amount, labour_before: labour })
+  expect([(await saveParts('Glass')).status, (await saveParts('Flex')).code]).toEqual([204, 'preview_stale'])
+  expect([(await saveLabour(900)).status, (await saveLabour(500)).code]).toEqual([204, 'preview_stale'])
+  expect(await read()).toMatchObject({ parts: [{ description: 'Glass' }], labour: 900, total: 1_300 })
+})
+
 test('a bill below the cost of its parts is given by the owner or a manager, who read who tried', async () => {
   const { owner, hire, cable, take } = await openDesk()
   const [salesman, manager] = [await hire('salesman'), await hire('manager')]

@@ -9,6 +9,7 @@ import { onShelf } from '../../accessories/record.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -42,7 +43,12 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   /** The line whose name was typed last: the items on offer follow it. */
   const [typingIn, setTypingIn] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
-  const { mutateAsync: saveParts } = useShopMutation('PUT', () => `/api/v1/repairs/${job.id}/parts`)
+  const { mutateAsync: saveParts } = useShopMutation(
+    'PUT',
+    ({ parts_token }: Pick<RepairJob, 'parts' | 'parts_token'>) =>
+      `/api/v1/repairs/${job.id}/parts?parts_token=${parts_token}`,
+    { body: ({ parts }) => parts },
+  )
   const { mutateAsync: saveLabour } = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
   const { mutateAsync: saveStatus } = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
   const isOnBench = stageOf(job.status) !== 'ready'
@@ -65,15 +71,23 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     setLines(lines.map((one) => (one === typing ? { ...line, qty, price: price || line.price } : one)))
   }
 
+  async function saveBill() {
+    const now = await apiGet(`/api/v1/repairs/${job.id}`)
+    const together = withOthers(parts, seen, now.parts)
+    const work = typedLabour ?? labourOf(now, together)
+    // The first write alone makes it a saved bill: a second try must still send the same.
+    setLabour(work)
+    await saveParts({ parts: together, parts_token: now.parts_token })
+    await saveLabour({ labour: Number(work), labour_before: now.labour })
+  }
   const bill = useMutation({
     async mutationFn(isFixed: boolean) {
-      const now = await apiGet(`/api/v1/repairs/${job.id}`)
-      const together = withOthers(parts, seen, now.parts)
-      const work = typedLabour ?? labourOf(now, together)
-      // The first write alone makes it a saved bill: a second try must still send the same.
-      setLabour(work)
-      await saveParts(together)
-      await saveLabour({ labour: Number(work) })
+      // Another has saved in this very moment: what he did is read, too, and stays.
+      for (let tries = 1; ; tries++) {
+        const failure = await saveBill().catch((error) => error)
+        if (!failure) break
+        if (!isPreviewStale(failure) || tries === 5) throw failure
+      }
       if (isFixed) await saveStatus({ status: 'repaired' })
     },
     onSuccess: onSaved,
