@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { cashAccountKinds } from '../accounts.ts'
 import { file, money, record, secret } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
 import { PeriodQuery } from './periods.ts'
@@ -12,7 +13,7 @@ export const DayItem = record({
   party_name: z.string().nullable(),
   sold_by: z.string().nullable(),
   /** How its bill was paid at the counter. `exchange`: with an old phone alone. */
-  how: z.enum(['cash', 'bank', 'easypaisa', 'jazzcash', 'udhaar', 'part', 'exchange']),
+  how: z.enum([...cashAccountKinds, 'udhaar', 'part', 'exchange']),
   /** After its share of the discount, with tax. */
   amount: money,
   returned: z.boolean(),
@@ -49,8 +50,15 @@ export const DayReport = record({
     other: money,
   }),
   cash_net: money,
-  /** Paid with the bills. Cheques and money from abroad count as bank. */
-  received: record({ cash: money, easypaisa: money, jazzcash: money, bank: money }),
+  /** Paid with the bills. A cheque, or money from abroad, is in no bank before it has arrived. */
+  received: record({
+    cash: money,
+    easypaisa: money,
+    jazzcash: money,
+    bank: money,
+    cheque: money,
+    remittance: money,
+  }),
   udhaar_given: money,
   udhaar_received: money,
   /** As in profit and loss: without what the owner took. */

@@ -100,8 +100,8 @@ export async function readLiveTransfer(tx: Transaction, shop: string, id: string
 }
 
 interface DayOfMoney {
-  /** The cash drawers together, or everything that is no drawer. */
-  is_drawer: boolean
+  /** All accounts of a kind together: the drawers are `cash`. */
+  kind: CashAccountKind
   balance_paisa: Paisa
   in_paisa: Paisa
   out_paisa: Paisa
@@ -153,10 +153,10 @@ const setApart = (shop: string, period: Period) => sql`(
   select cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_no_expense
 )`
 
-/** What the shop's money is now and what moved it on a day: drawers and other accounts apart. */
+/** What the shop's money is now and what moved it on a day, by kind of account. */
 export const sumMoney = (tx: Transaction, shop: string, day: Day) =>
   tx.list<DayOfMoney>(sql`
-    select kind = 'cash' as is_drawer, sum(balance_paisa)::bigint as balance_paisa,
+    select kind, sum(balance_paisa)::bigint as balance_paisa,
       coalesce(sum(moved.in_paisa), 0)::bigint as in_paisa, coalesce(sum(moved.out_paisa), 0)::bigint as out_paisa
     from cash_account
     left join (
@@ -164,4 +164,4 @@ export const sumMoney = (tx: Transaction, shop: string, day: Day) =>
       from ${moneyMoves(shop, { date_from: day, date_to: day })} move group by 1
     ) moved using (id)
     where shop_id = ${shop}
-    group by kind = 'cash'`)
+    group by kind`)

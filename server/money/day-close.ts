@@ -66,7 +66,7 @@ const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
     where day > coalesce((select max(day) from compared where not has_it), '-infinity') group by paisa`)
 
 async function readDrawers(tx: Transaction, asker: Asker) {
-  const drawers = (await sumMoney(tx, asker.shop, asker.day)).find((sums) => sums.is_drawer)
+  const drawers = (await sumMoney(tx, asker.shop, asker.day)).find(({ kind }) => kind === 'cash')
   const { balance_paisa, in_paisa, out_paisa } = drawers ?? { balance_paisa: 0, in_paisa: 0, out_paisa: 0 }
   return { balance_paisa, in_paisa, out_paisa, opening_paisa: balance_paisa - in_paisa + out_paisa }
 }

@@ -569,7 +569,24 @@ async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
   )
   const now = byHand.balancesOn(period.date_to)
   expect.soft(home).toMatchObject({ cash_in_hand: now.money, receivable: now.to_get, payable: now.to_give })
-  same('money today', (await read('/reports/day')).cash_net, plus(home.today_cash, home.today_bank))
+  const today = await read('/shop-audit/cash', 'preset=today')
+  const movedToday = (isCounted: (kind: string) => boolean) =>
+    plus(...today.accounts.flatMap((one) => (isCounted(one.kind) ? [one.cash_in, -one.cash_out] : [])))
+  same(
+    'money today',
+    (await read('/reports/day')).cash_net,
+    movedToday(() => true),
+  )
+  same(
+    'cash today',
+    home.today_cash,
+    movedToday((kind) => kind === 'cash'),
+  )
+  same(
+    'in the banks today',
+    home.today_bank,
+    movedToday((kind) => !['cash', 'cheque', 'remittance'].includes(kind)),
+  )
 
   const [shelf, ages, types] = [
     await read('/shop-audit/inventory'),

@@ -1,3 +1,4 @@
+import type { CashAccountKind } from '../../contract/accounts.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashboard.ts'
 import { isListed, isLow } from '../accessories/item-sql.ts'
@@ -12,6 +13,7 @@ import { countDueInstallments } from '../trade/installments/plans.ts'
 import { listBillTotals, sumReturns } from './figures/by-bill.ts'
 import { listProfits } from './figures/by-book.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
+import { bankKinds } from './figures/money.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 import { inRupees } from './figures/rupees.ts'
 
@@ -26,8 +28,8 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const open = await countWhatIsOpen(tx, shop)
   const goods = await sumGoods(tx, shop)
   const money = await sumMoney(tx, shop, day)
-  const netToday = (isDrawer: boolean) =>
-    toRupees(sumOf(money, (sums) => (sums.is_drawer === isDrawer ? sums.in_paisa - sums.out_paisa : 0)))
+  const netToday = (...kinds: CashAccountKind[]) =>
+    toRupees(sumOf(money, (sums) => (kinds.includes(sums.kind) ? sums.in_paisa - sums.out_paisa : 0)))
   const countReturns = async (period: Period) =>
     (await sumReturns(tx, 'sale', shop, period))[asker.goods === 'items' ? 'count' : 'phones']
   const week = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
@@ -41,8 +43,8 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     stock_value_asking: toRupees(goods.asking_value_paisa),
     stock_count: goods.units,
     cash_in_hand: toRupees(sumOf(money, (sums) => sums.balance_paisa)),
-    today_cash: netToday(true),
-    today_bank: netToday(false),
+    today_cash: netToday('cash'),
+    today_bank: netToday(...bankKinds),
     ...inRupees(await sumKhatas(tx, shop)),
     returns_month: await countReturns(monthUpTo(day)),
     returns_today: await countReturns(oneDay(day)),

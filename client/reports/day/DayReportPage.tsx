@@ -156,6 +156,12 @@ const correctedElsewhen = {
 /** Money for repairs and old udhaar came by the same ways. */
 const withBills = { en: 'with these bills', roman: 'in billon ke sath', ur: 'ان بلوں کے ساتھ' }
 
+/** Not in the bank before it has arrived. */
+const onItsWay = [
+  ['cheque', 'paym.cheque'],
+  ['remittance', 'paym.remittance'],
+] as const
+
 function Tiles({ day }: { day: DayReport }) {
   const { pick } = useUiLanguage()
   const { cash, bank, easypaisa, jazzcash } = day.received
@@ -181,6 +187,18 @@ function Tiles({ day }: { day: DayReport }) {
         figure={formatWhole(easypaisa + jazzcash + bank)}
         note={pick(withBills)}
       />
+      {onItsWay.map(
+        ([way, label]) =>
+          day.received[way] > 0 && (
+            <DayTile
+              key={way}
+              label={label}
+              help={way}
+              figure={formatWhole(day.received[way])}
+              note={pick(withBills)}
+            />
+          ),
+      )}
       <DayTile
         label="counter.udhaarGiven"
         help="counter.day.udhaarGiven"
@@ -239,6 +257,8 @@ const howTones: Record<DayItem['how'], string> = {
   bank: tints.buy,
   easypaisa: tints.buy,
   jazzcash: tints.buy,
+  cheque: tints.plain,
+  remittance: tints.plain,
   udhaar: tints.khata,
   part: tints.khata,
   exchange: tints.plain,

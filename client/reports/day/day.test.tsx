@@ -48,13 +48,13 @@ test.each([
 
 test.each<[Partial<DayReport>, string[], string[]]>([
   [
-    { received: { cash: 0, bank: 0, easypaisa: 500, jazzcash: 200 }, profit: null },
+    { received: { ...blank.received, easypaisa: 500, jazzcash: 200 }, profit: null },
     ['Easypaisa + JazzCash700'],
     ['Profit', 'returns'],
   ],
   [
-    { received: { cash: 0, bank: 100, easypaisa: 0, jazzcash: 200 }, profit: -300 },
-    ['Bank + JazzCash300', 'Profit− 300'],
+    { received: { ...blank.received, bank: 100, jazzcash: 200, cheque: 900 }, profit: -300 },
+    ['Bank + JazzCash300', 'Cheque900', 'Profit− 300'],
     [],
   ],
   [

@@ -1,3 +1,4 @@
+import type { CashAccountKind } from '../../../contract/accounts.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import type { PeriodQuery } from '../../../contract/reports/periods.ts'
@@ -71,14 +72,21 @@ export async function readDayFigures(
 
 // A bill that an old phone paid in full has no account.
 const withAccount = sql`left join cash_account account on account.shop_id = sale.shop_id and account.id = sale.cash_account_id`
-const paidInto = sql`case when account.kind in ('cheque', 'remittance') then 'bank' else coalesce(account.kind, 'cash') end`
+const paidInto = sql`coalesce(account.kind, 'cash')`
 
 async function sumReceived(tx: Transaction, shop: string, period: Period): Promise<DayReport['received']> {
   const sums = await tx.list<{ kind: string; paisa: Paisa }>(sql`
     select ${paidInto} as kind, sum(paid_paisa)::bigint as paisa
     from sale ${withAccount} where ${liveBills('sale', shop, period)} group by 1`)
-  const into = (kind: string) => toRupees(sumOf(sums, (sum) => (sum.kind === kind ? sum.paisa : 0)))
-  return { cash: into('cash'), easypaisa: into('easypaisa'), jazzcash: into('jazzcash'), bank: into('bank') }
+  const into = (kind: CashAccountKind) => toRupees(sumOf(sums, (sum) => (sum.kind === kind ? sum.paisa : 0)))
+  return {
+    cash: into('cash'),
+    easypaisa: into('easypaisa'),
+    jazzcash: into('jazzcash'),
+    bank: into('bank'),
+    cheque: into('cheque'),
+    remittance: into('remittance'),
+  }
 }
 
 /** Quarter by quarter: five years at once take the embedded database 100 MB, which it never gives back. */

@@ -103,14 +103,17 @@ export function groupReasons<S extends Side>(flows: Flows, side: S) {
   ) as Record<Group<S>, Paisa>
 }
 
-/** At the end of a day. A cheque, or money from abroad, is in no bank before it has arrived. */
+/** A cheque, or money from abroad, is in no bank before it has arrived. */
+export const bankKinds: CashAccountKind[] = ['bank', 'easypaisa', 'jazzcash']
+
+/** At the end of a day. */
 export async function sumHeldOn(tx: Transaction, shop: string, day: Day) {
   const accounts = await listMoneyOn(tx, shop, { day })
   const held = (...kinds: CashAccountKind[]) =>
     sumOf(accounts, ({ kind, paisa }) => (kinds.includes(kind) ? paisa.day : 0))
   return {
     in_drawers: held('cash'),
-    in_banks: held('bank', 'easypaisa', 'jazzcash'),
+    in_banks: held(...bankKinds),
     on_its_way: held('cheque', 'remittance'),
   }
 }

@@ -44,7 +44,7 @@ export async function proveClosedDays(shop: string) {
       ) as before
       from day_close where shop_id = ${shop} order by day`)
     for (const { day, before, ...then } of counted) {
-      const drawers = (await sumMoney(tx, shop, day)).find((sums) => sums.is_drawer)
+      const drawers = (await sumMoney(tx, shop, day)).find(({ kind }) => kind === 'cash')
       expect({ opening: before, in: drawers?.in_paisa, out: drawers?.out_paisa }, day).toEqual(then)
     }
   })
