@@ -331,7 +331,9 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [() => manager.post(`/devices/${id}/use-for-parts`, { parts: [] })]
   },
   'POST /devices/:id/turned-up': async ({ manager, phone }) => {
-    await saved(manager.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Stolen' }))
+    await saved(
+      manager.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Stolen', missing: true }),
+    )
     return [() => manager.post(`/devices/${phone.id}/turned-up`)]
   },
   'POST /devices/from-item/:id': async ({ owner, manager }) => {

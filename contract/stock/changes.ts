@@ -76,8 +76,13 @@ export const deviceChangesApi = {
   /** A unit that was written off as missing has turned up. */
   'POST /devices/:id/turned-up': { answer: Device },
   'POST /devices/:id/use-for-parts': {
-    /** The parts by their names, in the language of the screen. */
-    body: z.object({ parts: z.array(text(60)).max(20), note: optionalText(300) }),
+    body: z.object({
+      /** By their names, in the language of the screen. */
+      parts: z.array(text(60)).max(20),
+      note: optionalText(300),
+      /** It is not there to be taken apart, locked or not: it is written off, and the note says why. */
+      missing: z.boolean().default(false),
+    }),
     answer: Device,
   },
 } as const

@@ -42,7 +42,7 @@ export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as c
 
 export const isOnShelf = (status: string) => (shelfStatuses as readonly string[]).includes(status)
 export const isOnHand = (status: string) => (onHandStatuses as readonly string[]).includes(status)
-/** Taken apart is only what was bought locked. Any other unit that left so was missing, and is written off. */
+/** Taken apart is only what was bought locked. What is missing leaves without its lock, which comes back when it turns up. */
 export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type: LockType | null }) =>
   status === 'used_for_parts' && !lock_type
 /** No second unit can be entered under its IMEI or serial number. */

@@ -131,7 +131,7 @@ function WriteOffSheet({ d, onClose }: SheetProps) {
       title="stock.writeOff"
       hint={itsCostIsLost}
       name={<span dir="ltr">{d.imei1}</span>}
-      onConfirm={(note) => writeOff.mutateAsync({ parts: [], note })}
+      onConfirm={(note) => writeOff.mutateAsync({ parts: [], note, missing: true })}
     />
   )
 }

@@ -100,7 +100,7 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
     retype: action('devx.retype', mayManage && d.category !== 'laptop', sheet('retype')),
     transfer: action('transfer.sendBranch', inStock && mayManage && hasBranches, page(`/transfers/new?device=${id}`)),
     removeOld: action('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), sheet('removeOld')),
-    writeOff: action('stock.writeOff', mayManage && onShelf && !d.lock_type, sheet('writeOff')),
+    writeOff: action('stock.writeOff', mayManage && onShelf, sheet('writeOff')),
     turnedUp: action('stock.turnedUp', mayManage && isWrittenOff(d), sheet('turnedUp')),
     deletePurchase: action('del.deletePurchase', unsoldPurchase && onShelf, page(`/purchases/${purchase}?delete=1`)),
     deleteSale: action('del.deleteSale', sale, page(`/sales/${sale}?delete=1`)),

@@ -224,27 +224,30 @@ test('a repaired phone that was fixed or fetched since the scan makes no differe
   expect(await count(0)).toMatchObject([{ scanned: 8, qty: 8, fitted: 1 }])
 })
 
-test('a missing phone leaves stock with a reason and as a loss, until it turns up', async () => {
-  const { id, owner } = await startShop()
-  const phone = await enterPhone(owner)
-  await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
-  const writeOff = (body: object) => owner.post(`/devices/${phone.id}/use-for-parts`, body)
-  expect((await writeOff({ parts: [] })).code).toBe('not_locked')
-  await saved(writeOff({ parts: [], note: 'Stolen from the case' }))
-  expect((await readLedger(id))['expense:stock_loss']).toBe(40_000)
-  const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
-  expect(rows[0]).toMatchObject({ ref: phone.imei1, reason: 'Stolen from the case' })
-  // It was not taken apart for parts, and nobody is told so.
-  const { answer } = (await owner.post('/ai/chat', { question: `IMEI ${phone.imei1}` })).body
-  expect(answer).toContain('Missing, written off')
-  const { status_counts } = (await owner.get('/shop-audit/inventory')).body
-  expect(status_counts).toMatchObject({ written_off: 1, used_for_parts: 0 })
-  await checkBooks(id)
-  const found = () => owner.post(`/devices/${phone.id}/turned-up`)
-  expect((await saved<Device>(found())).status).toBe('in_stock')
-  expect([(await readLedger(id)).inventory, (await found()).code]).toEqual([40_000, 'not_missing'])
-  await checkBooks(id)
-})
+test.each([null, 'icloud'] as const)(
+  'a missing phone (lock: %s) leaves stock with a reason and as a loss, until it turns up',
+  async (lock_type) => {
+    const { id, owner } = await startShop()
+    const phone = await enterPhone(owner, { lock_type })
+    await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
+    const writeOff = (body: object) => owner.post(`/devices/${phone.id}/use-for-parts`, body)
+    expect((await writeOff({ parts: [], missing: true })).code).toBe('empty_note')
+    await saved(writeOff({ parts: [], note: 'Stolen from the case', missing: true }))
+    expect((await readLedger(id))['expense:stock_loss']).toBe(40_000)
+    const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
+    expect(rows[0]).toMatchObject({ ref: phone.imei1, reason: 'Stolen from the case' })
+    // It was not taken apart for parts, and nobody is told so.
+    const { answer } = (await owner.post('/ai/chat', { question: `IMEI ${phone.imei1}` })).body
+    expect(answer).toContain('Missing, written off')
+    const { status_counts } = (await owner.get('/shop-audit/inventory')).body
+    expect(status_counts).toMatchObject({ written_off: 1, used_for_parts: 0 })
+    await checkBooks(id)
+    const found = () => owner.post(`/devices/${phone.id}/turned-up`)
+    expect(await saved<Device>(found())).toMatchObject({ status: 'in_stock', lock_type })
+    expect([(await readLedger(id)).inventory, (await found()).code]).toEqual([40_000, 'not_missing'])
+    await checkBooks(id)
+  },
+)
 
 test('units change their type all or none, and take along a model that no other needs', async () => {
   const { owner, hire } = await startShop()

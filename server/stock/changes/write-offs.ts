@@ -40,26 +40,25 @@ export async function cancelOpening(
   })
 }
 
-/** What it cost is a loss of the shop: a locked phone's parts enter no stock, and any other unit is missing, with a reason. */
+/** What it cost is a loss of the shop: a locked phone's parts enter no stock, and what is missing is gone. */
 async function takeApart(
   tx: Transaction,
   asker: Asker,
-  { id, parts, note }: RequestTo<'POST /devices/:id/use-for-parts'>,
+  { id, parts, note, missing }: RequestTo<'POST /devices/:id/use-for-parts'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
   const ref = nameOf(unit)
-  const isMissing = !unit.lock_type
-  if (isMissing && (parts.length || !note)) throw new Refusal('not_locked', { unit: ref })
+  if (missing && !note) throw new Refusal('empty_note', { unit: ref })
+  if (!missing && !unit.lock_type) throw new Refusal('not_locked', { unit: ref })
 
   const amount_paisa = unit.cost_paisa
   const document = { type: 'other', id: randomUUID() } as const
-  await recordUnitEvents(tx, asker, [
-    { unit, type: 'used_for_parts', document, amount_paisa, data: isMissing ? { note } : { parts, note } },
-  ])
+  const how = missing ? { changes: { lock_type: null }, data: { note } } : { data: { parts, note } }
+  await recordUnitEvents(tx, asker, [{ unit, type: 'used_for_parts', document, amount_paisa, ...how }])
   await post(
     tx,
     asker,
-    { type: 'other', document, memo: `${isMissing ? 'Missing' : 'Taken apart for parts'}: ${ref}` },
+    { type: 'other', document, memo: `${missing ? 'Missing' : 'Taken apart for parts'}: ${ref}` },
     [debit('expense:stock_loss', amount_paisa), credit({ unit: id }, amount_paisa)],
   )
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref, amount_paisa })

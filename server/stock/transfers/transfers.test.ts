@@ -253,7 +253,9 @@ test('a missing or sold phone that another branch has bought since does not come
   const { shop, branch, owner, phone } = await stockedShops()
   const sold = await enterPhone(owner)
   let sale = await sell(owner, { devices: [unitAt(sold, 45_000)] })
-  await saved(owner.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Not on the shelf' }))
+  await saved(
+    owner.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Not on the shelf', missing: true }),
+  )
   const lines = [
     await phoneLine(38_000, { imei1: phone.imei1 }),
     await phoneLine(39_000, { imei1: sold.imei1 }),

@@ -1,5 +1,5 @@
 import { toRupees } from '../../../contract/money.ts'
-import { isWrittenOff, ptaCheckResults } from '../../../contract/stock/values.ts'
+import { ptaCheckResults } from '../../../contract/stock/values.ts'
 import { sql } from '../../core/database/database.ts'
 import { aPhone, newImei } from '../goods.ts'
 import { type Deeds, reason, type Till } from './till.ts'
@@ -111,10 +111,9 @@ export const unitDeeds: Deeds = {
       const unit = await till.unit()
       if (!unit) return
       const answer = await till.byManager('POST /devices/:id/use-for-parts', {
-        ...{ id: unit.id, parts: [], note: reason },
+        ...{ id: unit.id, parts: [], note: reason, missing: true },
       })
-      // A locked one was taken apart, which nobody takes back.
-      if (answer.status >= 400 || !isWrittenOff(answer.body)) return answer
+      if (answer.status >= 400) return answer
       return { ...answer, undo: () => till.byManager('POST /devices/:id/turned-up', { id: unit.id }) }
     },
   ],
