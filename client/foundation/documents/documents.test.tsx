@@ -129,11 +129,21 @@ test('a file that took too long to share waits for a tap, and is not made again'
   ])
 })
 
+const instead = 'This file cannot be shared from here, so it was downloaded instead.'
+
 test('a browser that can’t share files downloads them and says so', async () => {
   shareWorkbook()
-  expect(
-    await screen.findByText('This device cannot share files, so it was downloaded instead.'),
-  ).toBeTruthy()
+  expect(await screen.findByText(instead)).toBeTruthy()
+  expect(saved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
+})
+
+test('a kind of file that the browser never lets out is downloaded after one more tap', async () => {
+  const share = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'))
+  vi.stubGlobal('navigator', { ...navigator, canShare: () => true, share })
+  shareWorkbook()
+  fireEvent.click(await screen.findByText('File ready — tap to share'))
+  expect(await screen.findByText(instead)).toBeTruthy()
+  expect(screen.queryByText('File ready — tap to share')).toBeNull()
   expect(saved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
 })
 

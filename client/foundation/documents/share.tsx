@@ -2,6 +2,7 @@ import { Share2 } from 'lucide-react'
 import { useState } from 'react'
 import { Alert, Button, ErrorNote } from '../kit/index.ts'
 import { isNativeApp } from '../native.ts'
+import type { InlineText } from '../text/translator.ts'
 import { type DocumentFile, saveDocumentFile, shareDocumentFile } from './files.ts'
 
 type Outcome = 'documents' | 'downloads' | 'savedInstead'
@@ -39,16 +40,19 @@ export function useDocumentShare(title: string): DocumentShare {
     setReady(null)
   }
 
-  const share = async (file: DocumentFile) => {
+  const share = async (file: DocumentFile, isFreshTap = false) => {
     try {
       const result = await shareDocumentFile(file, title)
       // Whoever closed the share sheet by mistake taps again; nothing has to be made anew.
       if (result !== 'cancelled') setReady(null)
       if (result === 'saved') setDone('savedInstead')
     } catch (failure) {
-      const needsFreshTap = (failure as Error).name === 'NotAllowedError'
-      if (!needsFreshTap) throw failure
-      setReady(file)
+      if ((failure as Error).name !== 'NotAllowedError') throw failure
+      if (!isFreshTap) return setReady(file)
+      // It is the file that the browser does not let out: Chrome on a phone shares a PDF, but no Excel file.
+      await saveDocumentFile(file)
+      setReady(null)
+      setDone('savedInstead')
     }
   }
 
@@ -80,10 +84,17 @@ export function useDocumentShare(title: string): DocumentShare {
     done,
     ready,
     run,
-    share: (file) => share(file).catch(setError),
+    share: (file) => share(file, true).catch(setError),
     fail: setError,
     reset,
   }
+}
+
+/** The same device may share a PDF. */
+const savedInstead: InlineText = {
+  en: 'This file cannot be shared from here, so it was downloaded instead.',
+  roman: 'Yeh file yahan se share nahi ho sakti, is liye download kar di gayi.',
+  ur: 'یہ فائل یہاں سے شیئر نہیں ہو سکتی، اس لیے ڈاؤن لوڈ کر دی گئی۔',
 }
 
 /** How the last action ended: a file that waits for a tap, where it was saved, or why it failed. */
@@ -101,7 +112,12 @@ export function ShareNowButton({ share }: { share: DocumentShare }) {
           onClick={() => share.share(ready)}
         />
       )}
-      {done && <Alert kind={done === 'savedInstead' ? 'info' : 'success'} text={`docShare.${done}`} />}
+      {done &&
+        (done === 'savedInstead' ? (
+          <Alert kind="info" text={savedInstead} />
+        ) : (
+          <Alert kind="success" text={`docShare.${done}`} />
+        ))}
       <ErrorNote error={error} />
     </div>
   )

@@ -26,6 +26,9 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
+const register = vi.hoisted(() => vi.fn<() => Promise<object>>())
+vi.mock('@simplewebauthn/browser', () => ({ startRegistration: register }))
+
 const issueKeys = () => {
   let issued = 0
   return serve({ 'POST /auth/fingerprint/device': () => ({ key_id: `key${++issued}`, secret: 's' }) })
@@ -84,4 +87,18 @@ test.each([
   await expect(enrolFingerprint()).rejects.toThrow(says)
   expect(fingerprintOn()).toBe(false)
   expect(phone.key).toBeUndefined()
+})
+
+test.each([
+  { answer: 'InvalidStateError', why: 'already holds a key of his', on: true },
+  { answer: 'NotAllowedError', why: 'was not touched', on: false },
+])('in a browser that $why it is on: $on', async ({ answer, on }) => {
+  vi.stubGlobal('Capacitor', undefined)
+  await disableFingerprint()
+  const user = { id: '', name: '', displayName: '' }
+  const options = { rp: { name: '' }, user, challenge: '', pubKeyCredParams: [] }
+  serve({ 'POST /auth/passkey/register-options': { options, token: 't' } })
+  register.mockRejectedValue(new DOMException('', answer))
+  await enrolFingerprint().catch(() => {})
+  expect(fingerprintOn()).toBe(on)
 })

@@ -118,10 +118,16 @@ async function phoneLogin(): Promise<SignInAnswer> {
 
 const passkeys = () => import('@simplewebauthn/browser')
 
-async function enrolBrowser(): Promise<string> {
+/** Answers which of the server's keys is this browser's, where that can be known. */
+async function enrolBrowser(): Promise<string | null> {
   const { startRegistration } = await passkeys()
   const { options, token } = await apiPost('/api/v1/auth/passkey/register-options')
-  const credential = await startRegistration({ optionsJSON: options })
+  const credential = await startRegistration({ optionsJSON: options }).catch((error: Error) => {
+    // It holds one of his keys already: his other phone's account brought it, or the browser's memory was cleared. That one does.
+    if (error.name === 'InvalidStateError') return null
+    throw error
+  })
+  if (!credential) return null
   const { id } = await apiPost('/api/v1/auth/passkey/register', {
     credential,
     token,

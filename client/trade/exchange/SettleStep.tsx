@@ -55,6 +55,9 @@ export function exchangeMoney(
   }
 }
 
+/** He may still owe from before. */
+const noDifference = { en: 'No difference', roman: 'Koi farq nahi', ur: 'کوئی فرق نہیں' }
+
 interface Props {
   party: Party
   old: DeviceFormLine
@@ -133,7 +136,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
         <Figure
           main
           label={
-            difference > 0 ? 'exchange.customerPays' : difference < 0 ? 'exchange.shopPays' : 'exchange.even'
+            difference > 0 ? 'exchange.customerPays' : difference < 0 ? 'exchange.shopPays' : noDifference
           }
           tone={difference > 0 ? 'receivable' : difference < 0 ? 'payable' : 'ok'}
           help="exchange.difference"
