@@ -161,15 +161,19 @@ test('a bill knows what paid it later; given to another party it frees that mone
   const [ali, sana] = [await meet(), await meet()]
   const { database } = await testApp()
   const bill = await addDocument(shop, 'invoice', ali.id, 10_000)
+  const other = await addDocument(shop, 'invoice', ali.id, 500)
   const device_id = crypto.randomUUID()
-  const paid = await ali.pay('in', 2_500, {
-    allocations: [{ document_type: 'invoice', document_id: bill.id, device_id, amount: 2_500 }],
+  const paid = await ali.pay('in', 3_000, {
+    allocations: [
+      { document_type: 'invoice', document_id: bill.id, device_id, amount: 2_500 },
+      { document_type: 'invoice', document_id: other.id, amount: 500 },
+    ],
   })
   const borrowed = await ali.pay('in', 4_000, loan)
   await shop.owner.post(`/payments/settle/${ali.id}`, {})
   const blockers = () => database.snapshot((tx) => listPaymentBlockers(tx, shop.id, bill.id))
   expect(await blockers()).toEqual([
-    { code: 'later_payment', ref: paid.no, amount: 2_500, to: `/payments?id=${paid.id}` },
+    { code: 'later_payment', ref: paid.no, amount: 3_000, to: `/payments?id=${paid.id}` },
     { code: 'khata_adjusted', ref: borrowed.no, amount: 4_000, to: `/payments?id=${borrowed.id}` },
   ])
   const { body } = await shop.owner.get(`/payments?id=${paid.id}`)

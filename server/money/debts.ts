@@ -103,11 +103,11 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
  * `join ${laterPayments} later on later.shop_id = … and later.document_id = …`.
  * `device_id`: the phone it was meant for. `is_cover`: free money that lowers a repair, a lab's charge or a credit; on a
  * bill it went the other way, so it is no part of what the bill was paid. `is_credit`: no payment, but what came back of
- * another document, whose number it tells.
+ * another document, whose number it tells. `whole_paisa`: the payment with its parts on other documents.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.is_cover, false as is_credit,
-    payment.id as payment_id, payment.no, payment.day, payment.at, payment.method, payment.is_lending
+    payment.id as payment_id, payment.no, payment.day, payment.at, payment.method, payment.is_lending, payment.amount_paisa as whole_paisa
   from (
     select shop_id, document_id, payment_id, device_id, amount_paisa, false as is_cover from allocation
     union all
@@ -116,11 +116,14 @@ export const laterPayments = sql`(
   join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
   union all
   select use.shop_id, use.document_id, null, use.amount_paisa, false, true, credit_id, document_no,
-    ${dayOf(sql`use.at`)}, use.at, 'other', false
+    ${dayOf(sql`use.at`)}, use.at, 'other', false, use.amount_paisa
   from credit_use use join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
 )`
 
-/** The money that stands in the way of deleting or replacing a bill, or of giving it to another party. */
+/**
+ * The money that stands in the way of deleting or replacing a bill, or of giving it to another party. A payment goes as a
+ * whole, so it is told as a whole; of len-den only the part that was adjusted here.
+ */
 export async function listPaymentBlockers(
   tx: Transaction,
   shop: string,
@@ -132,7 +135,8 @@ export async function listPaymentBlockers(
     is_lending: boolean
     amount_paisa: Paisa
   }>(sql`
-    select payment_id, no, is_lending, sum(amount_paisa)::bigint as amount_paisa from ${laterPayments} later
+    select payment_id, no, is_lending, case when is_lending then sum(amount_paisa) else max(whole_paisa) end::bigint as amount_paisa
+    from ${laterPayments} later
     where shop_id = ${shop} and document_id = ${document} and not is_cover and not is_credit
     group by payment_id, no, is_lending order by min(day), no`)
   return payments.map(({ payment_id, no, is_lending, amount_paisa }) => ({

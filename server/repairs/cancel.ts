@@ -55,6 +55,6 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
     from ${tripsWithLab} where trip.shop_id = ${shop} and job_id = ${job.id} and final_cost_paisa + paid_now_paisa > 0
     union all
     -- An advance that was paid back on the khata must not leave the drawer a second time.
-    select 'later_payment', no, null, rupees(amount_paisa), '/payments?id=' || payment_id from ${laterPayments} later
+    select 'later_payment', no, null, rupees(whole_paisa), '/payments?id=' || payment_id from ${laterPayments} later
     where shop_id = ${shop} and document_id = ${job.id} and not is_credit`)
 }

@@ -21,8 +21,12 @@ export type DeleteKind =
   | 'branchTransfer'
   | 'installment'
 
-/** The effect of the others stands under `effect`. Of what is left on a khata the customer may still be reminded. */
+/**
+ * The effect of the others stands under `effect`. A phone that was sold from amanat is on amanat again. Of what is left on a
+ * khata the customer may still be reminded.
+ */
 const ownWords: Partial<Record<DeleteKind, TextKey>> = {
+  sale: 'del.sale.undone',
   loan: 'del.loan.marked',
   installment: 'del.installment.stops',
 }

@@ -51,7 +51,8 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
             to={to}
             icon={icon}
             n={n}
-            text={`counter.${name}`}
+            // Those that were checked and are suspect are counted too.
+            text={name === 'pendingCheck' ? 'counter.checkOpen' : `counter.${name}`}
             help={`counter.att.${name}`}
           />
         ))}

@@ -28,7 +28,7 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
   const input = useRef<HTMLInputElement>(null)
   /** From 0 to 1 while a card is being read. */
   const [progress, setProgress] = useState(0)
-  const [note, setNote] = useState<'none' | 'expired'>()
+  const [note, setNote] = useState<'none' | 'failed' | 'expired'>()
   // Held together, or Urdu would turn the sign to the other side.
   const percent = `\u2066${Math.round(progress * 100)}%\u2069`
 
@@ -41,7 +41,8 @@ export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Pro
       else if (card.expired) setNote('expired')
       onRead(card)
     },
-    onError: () => setNote('none'),
+    // Without internet the program that reads cards may not be here yet: a better photo would not help.
+    onError: () => setNote('failed'),
   })
   const photoChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const photo = target.files?.[0]

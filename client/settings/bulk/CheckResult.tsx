@@ -61,6 +61,13 @@ const unpaidBills = {
 const whatToDo = ({ ok, warn, error }: BulkPreview['counts']) =>
   !error ? noRows : ok + warn ? 'bulk.fixFirst' : allWrong
 
+/** Of a file whose import was cut off, some rows are in already. */
+const tapRow = {
+  en: 'Tap a row to see every message and value. This check saves nothing.',
+  roman: 'Row par dabayein to us ki poori tafseel aur ghalti nazar aayegi. Is check se kuch save nahi hota.',
+  ur: 'قطار پر دبائیں تو اس کی پوری تفصیل اور غلطی نظر آئے گی۔ اس چیک سے کچھ محفوظ نہیں ہوتا۔',
+}
+
 interface Props {
   kind: BulkKind
   check: BulkPreview
@@ -102,7 +109,7 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
           {fill(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
         </Notice>
       )}
-      {isUntried && <Text text="bulk.previewHint" size="sm" tone="muted" />}
+      {isUntried && <Text text={tapRow} size="sm" tone="muted" />}
       <VirtualRows
         rows={shown ? check.rows.filter((row) => row.status === shown) : check.rows}
         keyOf={({ tab, row }) => `${row} ${tab}`}

@@ -25,10 +25,10 @@ test('Import after a lost answer goes under the same key, and another file under
   const answers: Answers = { 'POST /bulk/preview/:kind': passed, 'POST /bulk/import/:kind': noAnswer }
   const sent = await check(answers)
   const importing = await screen.findByRole('button', { name: 'Import' })
-  screen.getByText(/Nothing has been saved yet/)
+  screen.getByText(/This check saves nothing/)
   await tap(importing)
   await screen.findByText(/may have been saved already/)
-  expect(screen.queryByText(/Nothing has been saved yet/)).toBeNull()
+  expect(screen.queryByText(/This check saves nothing/)).toBeNull()
   const created = {
     devices: 12,
     purchases: 1,
