@@ -7,7 +7,7 @@ export const title = 'Veltora Software Pakistan — Phones, Laptops, Accessories
 export const whatItIs = 'software for mobile, laptop and accessories shops in Pakistan'
 
 export const whereItRuns = ({ app }: Site) =>
-  `${app ? 'Android app and any' : 'Any phone or computer'} browser, online and offline`
+  `On phone and computer${app ? ', with an Android app' : ''}, online and offline`
 
 export const description = (site: Site) =>
   `Shop software for Pakistan's mobile, laptop and accessories shops: IMEI stock, used phones with CNIC verification and the seller's signed consent, udhaar khata, repairs and repair labs, 45 reports, FBR-ready bills and branches. ${whereItRuns(site)}, in Urdu, Roman Urdu and English.`
@@ -78,7 +78,7 @@ export const questions = ({ app }: Site) =>
     ],
     accessoriesOnly: [
       'Is it for a shop that sells only accessories?',
-      'Yes. Such a shop sees no pages for phones; it has items, sales, purchases, khata, repairs and reports.',
+      'Yes. Set to accessories only, a shop sees no pages for phones; it has items, sales, purchases, khata, repairs and reports.',
     ],
     laptops: [
       'Is it for laptop shops?',
@@ -133,8 +133,8 @@ export const audiences: [name: string, words: string, path?: string][] = [
 
 export const differences = ({ app }: Site) => ({
   online: app
-    ? `An Android app (${app}), and online in any browser.`
-    : 'Online in the browser of any phone or computer.',
+    ? `An Android app (${app}), and online in the browser of a phone or computer.`
+    : 'Online in the browser of a phone or computer.',
   offline: 'Sales go on while the internet is down, and the whole shop can run on one computer of its own.',
   consent:
     'The seller of a used phone signs his declaration on the screen; it is kept with the phone, his CNIC and the date.',
