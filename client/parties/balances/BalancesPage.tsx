@@ -77,7 +77,7 @@ export function BalancesPage() {
             rows={data?.groups}
             error={error}
             retry={refetch}
-            empty={q || direction ? 'common.nothingFound' : 'bal.none'}
+            empty={q || direction || view !== 'imei' ? 'common.nothingFound' : 'bal.none'}
             keyOf={({ key }) => key}
           >
             {(group) => (

@@ -54,6 +54,9 @@ test('a list that a filter has emptied does not say that nothing is owed', async
   screen.getByText('Nothing is owed either way')
   await press(/^To give/)
   screen.getByText('Nothing found')
+  await press(/^To give/)
+  await press(/^Technician/)
+  screen.getByText('Nothing found')
 })
 
 test('a party who cannot be read leaves the group open, and says so', async () => {

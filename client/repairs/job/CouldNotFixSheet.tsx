@@ -1,6 +1,7 @@
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Button, ErrorNote, Notice, Text } from '../../foundation/kit/index.ts'
+import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { above, owedToCustomer } from './BillCard.tsx'
 
 /** The work is given up. The job ends when its owner has the phone back: now, or when he fetches it. */
@@ -13,7 +14,7 @@ export function CouldNotFixSheet({ job, onClose }: { job: RepairJob; onClose: ()
   return (
     <BottomSheet open onClose={onClose} title="counter.cantFix">
       <div className="space-y-4">
-        <Text text={takesItNow} bold />
+        <Text text={inWordsOfShop(takesItNow)} bold />
         {job.advance > 0 && owed > 0 && <Notice title={owedToCustomer(owed)} />}
         <ErrorNote error={change.error} />
         <Button type="button" full text={yesNow} loading={change.isPending} onClick={() => giveBack(false)} />
@@ -27,7 +28,11 @@ export function CouldNotFixSheet({ job, onClose }: { job: RepairJob; onClose: ()
               loading={change.isPending}
               onClick={() => giveBack(true)}
             />
-            <Text text={job.party_phone ? staysOpenWithMessage : staysOpen} size="sm" tone="muted" />
+            <Text
+              text={inWordsOfShop(job.party_phone ? staysOpenWithMessage : staysOpen)}
+              size="sm"
+              tone="muted"
+            />
           </>
         )}
       </div>

@@ -6,6 +6,7 @@ import { useIsOwnerOrManager, useSession } from '../../foundation/connection/ses
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { BillSheet } from './BillSheet.tsx'
 import { CouldNotFixSheet } from './CouldNotFixSheet.tsx'
 import { GiveBackSheet, handOverText, nothingBilled } from './GiveBackSheet.tsx'
@@ -146,7 +147,9 @@ function UndoSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
       onClose={onClose}
       title={undoGivingBack}
       name={job.device_desc}
-      hint={!job.party_id ? undoneForShop : job.status === 'delivered' ? undoneForCustomer : undoneUnrepaired}
+      hint={inWordsOfShop(
+        !job.party_id ? undoneForShop : job.status === 'delivered' ? undoneForCustomer : undoneUnrepaired,
+      )}
       reason
       onConfirm={(reason) => reopen.mutateAsync({ reason })}
     />

@@ -12,6 +12,7 @@ import {
   toggled,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 const sizes = ['50x30', '58x40', '60x40', '70x40', 'a4'] as const
@@ -81,7 +82,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   return (
     <Form focus={false} onSubmit={keepAndPrint}>
       <WithHelp help="rlab.sticker">
-        <Text text={stickOn} size="sm" tone="muted" />
+        <Text text={inWordsOfShop(stickOn)} size="sm" tone="muted" />
       </WithHelp>
       <ChoiceChips
         label="label.fields"

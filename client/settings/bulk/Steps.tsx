@@ -6,6 +6,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { downloadFile } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, HelpButton, OnOff, Text, tints } from '../../foundation/kit/index.ts'
+import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { type useBulkFile, useDownload } from './upload.ts'
 
@@ -58,7 +59,7 @@ export function Steps({ kind, lang, options, onOptions, upload }: Props) {
         />
         <ErrorNote error={template.error} />
       </BulkStep>
-      <BulkStep no={2} hint={kind === 'stock' ? stockHint : `bulk.step2Hint.${kind}`} />
+      <BulkStep no={2} hint={kind === 'stock' ? inWordsOfShop(stockHint) : `bulk.step2Hint.${kind}`} />
       <BulkStep no={3} hint="bulk.step3Hint">
         <input
           ref={chooser}

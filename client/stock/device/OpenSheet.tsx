@@ -7,6 +7,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
+import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
 import { FaultSheet } from '../units/Faults.tsx'
@@ -129,7 +130,7 @@ function WriteOffSheet({ d, onClose }: SheetProps) {
       reason
       onClose={onClose}
       title="stock.writeOff"
-      hint={itsCostIsLost}
+      hint={inWordsOfShop(itsCostIsLost)}
       name={<span dir="ltr">{d.imei1}</span>}
       onConfirm={(note) => writeOff.mutateAsync({ parts: [], note, missing: true })}
     />

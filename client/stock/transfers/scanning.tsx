@@ -5,6 +5,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -64,7 +65,7 @@ export function MissedScan({ missed }: { missed: Missed }) {
       <Notice
         tone="payable"
         icon={<ScanLine size={20} />}
-        title={status ? cannotGo : isOut ? 'barcode.noQty' : 'barcode.notFound'}
+        title={status ? inWordsOfShop(cannotGo) : isOut ? 'barcode.noQty' : 'barcode.notFound'}
       >
         <p className="break-words">
           <Facts>

@@ -1,5 +1,6 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { defaultFaults, defaultSimTypes, isWrittenOff } from '../../../contract/stock/values.ts'
+import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { translator } from '../../foundation/text/translator.ts'
 
 /*
@@ -32,8 +33,9 @@ export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
   isWrittenOff(unit) ? ('stock.writtenOff' as const) : (`stock.status.${unit.status}` as const)
 
 /** Pieces of an item that no shelf has, though they are in stock: the phones wait for their owners. */
-export const fittedWords = (pieces: number) => ({
-  en: `${pieces} in repaired phones`,
-  roman: `${pieces} repair wale phone mein`,
-  ur: `${pieces} مرمت والے موبائلوں میں`,
-})
+export const fittedWords = (pieces: number) =>
+  inWordsOfShop({
+    en: `${pieces} in repaired phones`,
+    roman: `${pieces} repair wale phone mein`,
+    ur: `${pieces} مرمت والے موبائلوں میں`,
+  })

@@ -97,7 +97,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
           {pick('billcheck.call')} <Written>{shop.phone}</Written>
         </a>
       )}
-      <Text text="billcheck.footer" size="sm" align="center" tone="muted" />
+      {state !== 'void' && <Text text="billcheck.footer" size="sm" align="center" tone="muted" />}
     </>
   )
 }

@@ -18,6 +18,7 @@ import {
   Text,
   tints,
 } from '../../../foundation/kit/index.ts'
+import { inWordsOfShop } from '../../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditHero,
@@ -122,7 +123,7 @@ function Sums({ counts, money }: AuditRepairs) {
               label={`audit.repairs.${name}`}
               help={`audit.repairs.${name}`}
               value={field === 'profit' ? whole(money.profit) : formatWhole(money[field])}
-              note={field === 'lab_customer' && pick(onPhonesGivenBack)}
+              note={field === 'lab_customer' && pick(inWordsOfShop(onPhonesGivenBack))}
               {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
             />
           ))}
@@ -158,7 +159,9 @@ function Details(repairs: AuditRepairs) {
           </AuditPanel>
         </Section>
         <Section title="rlab.labs" help="audit.repairs.labs">
-          {labs.some(({ cost }) => cost !== null) && <Text text={onPhonesSent} size="sm" tone="muted" />}
+          {labs.some(({ cost }) => cost !== null) && (
+            <Text text={inWordsOfShop(onPhonesSent)} size="sm" tone="muted" />
+          )}
           {labs.length ? <Labs labs={labs} /> : <EmptyNote text="audit.noData" />}
         </Section>
       </Column>

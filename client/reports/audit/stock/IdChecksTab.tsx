@@ -12,6 +12,7 @@ import {
   LoadState,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
+import { inWordsOfShop } from '../../../foundation/text/goodsWords.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
@@ -82,7 +83,7 @@ export function IdChecksTab() {
           count={data.bypasses}
           help="audit.stock.bypasses"
         />
-        <AuditLine help="audit.stock.unusual">{pick(skipsAreListed)}</AuditLine>
+        <AuditLine help="audit.stock.unusual">{pick(inWordsOfShop(skipsAreListed))}</AuditLine>
         {data.by_user.length ? (
           <CardList>
             {data.by_user.map((user, index) => (

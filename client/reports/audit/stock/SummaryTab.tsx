@@ -39,6 +39,13 @@ type Stock = { stock: AuditInventory }
 
 const listOf = (dimension: Dimension, key: string) => `/stock?${dimensions[dimension].filter}=${key}`
 
+/** What stands behind the figures of a past day. */
+const listsAreOfToday = {
+  en: 'The lists show what is in stock today.',
+  roman: 'Lists mein aaj ka stock hai.',
+  ur: 'فہرستوں میں آج کا اسٹاک ہے۔',
+}
+
 /** The stock of today or of the chosen day. The period has no say in it. */
 export function SummaryTab() {
   const { pick } = useUiLanguage()
@@ -54,7 +61,9 @@ export function SummaryTab() {
         <Ring stock={stock} dimension="condition" name="byCondition" />
         <Ring stock={stock} dimension="verification" name="byVerification" />
       </Columns>
-      <AuditLine>{pick('audit.inv.dimsHint')}</AuditLine>
+      <AuditLine>
+        {pick('audit.inv.dimsHint')} {asOf && pick(listsAreOfToday)}
+      </AuditLine>
       <Columns>
         {(Object.keys(dimensions) as Dimension[])
           .filter((dimension) => mobiles || dimension !== 'pta')
@@ -215,6 +224,12 @@ const Brands = ({ stock }: Stock) => (
   </Section>
 )
 
+const noSupplier = {
+  en: 'No supplier (trade-in, opening stock, from a branch)',
+  roman: 'Supplier nahi (exchange, purana stock, branch se aaya)',
+  ur: 'سپلائر نہیں (ایکسچینج، پرانا اسٹاک، برانچ سے آیا)',
+}
+
 function Suppliers({ stock }: Stock) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -225,7 +240,7 @@ function Suppliers({ stock }: Stock) {
           <ListRow
             whole
             key={party_id}
-            title={name ?? pick('audit.inv.noSupplier')}
+            title={name ?? pick(noSupplier)}
             sub={
               <FactLines>
                 <Counted k="audit.phones" v={count} />

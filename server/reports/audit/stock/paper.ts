@@ -74,8 +74,8 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
 }
 
 const noSupplier: Words = {
-  en: 'No supplier (trade-in / opening stock)',
-  ur: 'سپلائر نہیں (ایکسچینج / ابتدائی اسٹاک)',
+  en: 'No supplier (trade-in, opening stock, from a branch)',
+  ur: 'سپلائر نہیں (ایکسچینج، ابتدائی اسٹاک، برانچ سے آیا)',
 }
 
 type Amount = number | null
