@@ -142,7 +142,7 @@ test.each<[Page, string]>([
   [{}, '/purchases/p?delete=1'],
   [{ unit: { status: 'sold' }, past: ['bought', 'sold'] }, '/sales/s?delete=1'],
   [{ unit: { status: 'on_loan' } }, 'cannot be deleted from here'],
-  [{ past: ['old', 'removed'] }, 'only while nothing was done with it'],
+  [{ past: ['old', 'sold'] }, 'only while nothing was done with it'],
   [{ role: 'salesman' }, 'cannot be deleted from here'],
 ])('a link that deletes leads on: %j', async (page, shown) => {
   await openPage({ ...page, query: '?delete=1' })

@@ -37,8 +37,12 @@ export const isSoldSincePurchase = (history: History) =>
 export const openingStockEntry = (history: History) =>
   history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'opening_stock')
 
-/** It came as opening stock, and nothing but ID checks has happened to it: it can still be taken out. */
+/** It came as opening stock, and nothing that still stands has happened to it: it can be taken out. */
 export function isUntouchedOpeningStock(history: History) {
   const opening = openingStockEntry(history)
-  return Boolean(opening && history.every(({ seq, type }) => seq <= opening.seq || type === 'verified'))
+  return Boolean(opening && history.every((entry) => entry.seq <= opening.seq || changesNothing(entry)))
 }
+
+/** The server judges alike. A note with a document stands for one that was deleted. */
+const changesNothing = ({ type, document_type, data }: DeviceHistoryEntry) =>
+  type === 'verified' || (type === 'note' && document_type !== null) || data.field === 'model'

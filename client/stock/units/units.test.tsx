@@ -35,6 +35,11 @@ test.each<{ story: string; entries: Entry[]; price?: number; sold?: true; untouc
     untouched: true,
   },
   { story: 'noted on', entries: [opening, { type: 'note' }] },
+  {
+    story: 'sold by mistake, the sale deleted',
+    entries: [opening, { type: 'note', document_type: 'invoice_void' }],
+    untouched: true,
+  },
 ])('the history of a unit that was $story', ({ entries, price = null, sold = false, untouched = false }) => {
   const history = entries.map((entry, seq) => aRecord(DeviceHistoryEntry, { ...entry, seq }))
   expect([purchasePrice(history), isSoldSincePurchase(history), isUntouchedOpeningStock(history)]).toEqual([

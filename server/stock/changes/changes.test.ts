@@ -198,6 +198,10 @@ test('old stock entered by mistake leaves stock and books, also the second time;
     expect(await remove(phone)).toBeUndefined()
     expect([(await owner.get(at(phone))).status, await readLedger(id)]).toEqual([404, {}])
   }
+  const sold = await enterPhone(owner)
+  const bill = await sell(owner, { devices: [{ device_id: sold.id, price: 60_000 }] })
+  await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'Not sold' }))
+  expect(await remove(sold)).toBeUndefined()
   const noted = await enterPhone(owner)
   await saved(owner.post(at(noted, 'events'), { type: 'note', note: 'Scratch' }))
   await buy(owner, { devices: [await phoneLine()] })
