@@ -22,6 +22,17 @@ import type { SheetProps } from '../actions.ts'
 const modes = ['paid', 'khata'] as const
 type Mode = (typeof modes)[number]
 
+/** Where nothing was paid, a wrong figure has moved no cash either. */
+const hints = {
+  paid: 'purchase.costFix.mode.paidHint',
+  khata: {
+    en: "The difference is owed: it goes to the seller's khata. Choose this for a typing mistake too, if it was bought on udhaar.",
+    roman:
+      'Farq baqi hai: bechne wale ke khate mein jayega. Udhaar par khareeda tha to likhne ki ghalti mein bhi yehi chunein.',
+    ur: 'فرق باقی ہے: بیچنے والے کے کھاتے میں جائے گا۔ ادھار پر خریدا تھا تو لکھنے کی غلطی میں بھی یہی چنیں۔',
+  },
+} as const
+
 /** `now` is the price on its bill's line, which is not its cost where the bill had a discount or freight. */
 export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { now: number }) {
   // Stays while the saved price comes in behind the closing sheet.
@@ -57,7 +68,7 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
             options={modes.map((mode) => ({
               value: mode,
               text: `purchase.costFix.mode.${mode}` as const,
-              hint: `purchase.costFix.mode.${mode}Hint` as const,
+              hint: hints[mode],
             }))}
             value={mode}
             onChange={setMode}

@@ -72,8 +72,15 @@ export function ReturnsReportView({ path }: Props) {
   )
 }
 
+interface RowsProps {
+  rows: ReturnRecord[]
+  showsCost: boolean
+  /** Said when there are none. */
+  empty?: TextValue
+}
+
 /** Each opens, and can be undone. */
-export function ReturnRows({ rows, showsCost }: { rows: ReturnRecord[]; showsCost: boolean }) {
+export function ReturnRows({ rows, showsCost, empty = 'ret.none' }: RowsProps) {
   const [openId, setOpenId] = useState<string>()
   const [undoneId, setUndoneId] = useState<string>()
   const opened = rows.find((row) => row.id === openId)
@@ -88,7 +95,7 @@ export function ReturnRows({ rows, showsCost }: { rows: ReturnRecord[]; showsCos
           </VirtualRows>
         </Section>
       ) : (
-        <EmptyNote text="ret.none" />
+        <EmptyNote text={empty} />
       )}
       {opened && (
         <BottomSheet open onClose={close} title={{ en: opened.no }}>
