@@ -4,6 +4,7 @@ import type { TextKey } from '../texts/index.ts'
 /** Read in place of texts that promise more than there is, or name a bill's status by another word than its screens. */
 const instead: Record<string, TextKey> = {
   'landing.point1': 'landing.phones',
+  'landing.point4': 'landing.scanners',
   'landing.unique.android.p1': 'landing.unique.android.versions',
   'landing.unique.offline.p2': 'landing.unique.offline.oneComputer',
   'landing.unique.verify.p1': 'landing.unique.verify.pending',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { enterPhone, findModel, saved, sell, unitAt } from '../testing/goods.ts'
+import { buy, enterPhone, findModel, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test('the hint comes from the sales most like the phone, and tells a salesman no cost', async () => {
@@ -66,4 +66,16 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
   const told = await hint(alike, await shop.hire('salesman'))
   expect(told.suggested).toBe(44_600)
   expect(JSON.stringify(told)).not.toContain('31337')
+})
+
+test('a model was bought at what its seller got, without the freight', async () => {
+  const { owner } = await startShop()
+  const { lines } = await buy(owner, {
+    devices: [await phoneLine(40_000)],
+    discount: 500,
+    extra_costs: 1_200,
+  })
+  await sell(owner, { devices: [{ device_id: lines[0]!.device_id!, price: 45_000 }] })
+  const { model_id } = await findModel()
+  expect((await owner.get(`/devices/price-hint?model_id=${model_id}`)).body.cost_median).toBe(39_500)
 })

@@ -25,13 +25,16 @@ const sixMonths = 183
 async function readPriceHint(tx: Transaction, asker: Asker, question: Question): Promise<PriceHint> {
   const ofModel = sql`device.shop_id = ${asker.shop} and device.model_id = ${question.model_id}
     and device.id is distinct from ${question.exclude_device_id ?? null}::uuid`
-  // What the model was sold for, newest first: the price as it was agreed, less its share of the bill's discount.
+  // What the model was sold for, newest first: the price as it was agreed, less its share of the bill's discount. And what its
+  // seller got for it: a unit's cost also holds its freight and repairs.
   const sold = await tx.list<Sold>(sql`
-    select line.day, line.unit_price_paisa - line.discount_paisa as price_paisa, line.cost_paisa, line.days_in_stock,
-      device.storage_id, line.condition
+    select line.day, line.unit_price_paisa - line.discount_paisa as price_paisa,
+      coalesce(bought.net_cost_paisa, line.cost_paisa) as cost_paisa, line.days_in_stock, device.storage_id, line.condition
     from device
     join sale_line line on line.shop_id = device.shop_id and line.device_id = device.id
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
+    left join purchase_line bought
+      on bought.shop_id = line.shop_id and bought.device_id = line.device_id and bought.round = line.round
     where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and not line.is_void and line.return_id is null
     order by line.day desc, sale.created_at desc, line.position desc`)
   const { basis, sales } = mostAlike(sold, question)

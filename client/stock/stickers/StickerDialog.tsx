@@ -83,7 +83,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         <FieldLabel label="label.fields" help="label.fields" />
         <StickerFields kind={kind} prefs={prefs} onChange={change} />
       </div>
-      {mayCode && shop && prefs.fields.some(isCoded) && <CodeNote shop={shop} />}
+      {mayCode && shop && !isShort(prefs) && prefs.fields.some(isCoded) && <CodeNote shop={shop} />}
       <ChoiceChips
         label="label.copies"
         help="label.copies"
@@ -131,6 +131,9 @@ const between = (least: number) => ({
   roman: `${least} se 110 tak`,
   ur: `${least} سے 110 تک`,
 })
+
+/** It has no room for the price in code either. */
+const isShort = ({ size, h }: LabelPrefs) => size === 'custom' && Number(h) > 0 && Number(h) < 22
 
 const shortItemNote: TextValue = {
   en: 'A short sticker (under 22 mm high) prints the name, price, a large barcode and its number only, so they fit.',
@@ -180,7 +183,7 @@ function SizeChoice({
           />
         </div>
       )}
-      {size === 'custom' && Number(h) > 0 && Number(h) < 22 && (
+      {isShort(prefs) && (
         <Text text={kind === 'items' ? shortItemNote : 'label.shortNote'} size="sm" tone="gold" />
       )}
     </>
