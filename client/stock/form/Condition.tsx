@@ -89,7 +89,7 @@ export function NetworkFields({ line, change }: LineProps) {
           {isImei(line.imei1) && <PtaCheckButton onClick={() => setChecking(true)} />}
         </div>
         {blockedImei === line.imei1 && (
-          <Notice tone="payable" icon={<ShieldAlert />} title="ptachk.blockedWarn" />
+          <Notice tone="payable" icon={<ShieldAlert />} title="ptachk.isBlocked" />
         )}
         <SegmentedChoice
           options={statuses

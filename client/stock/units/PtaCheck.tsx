@@ -99,7 +99,7 @@ function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open
             onClick={() => setVia('sms')}
           />
         </div>
-        <Text text="ptachk.websiteHint" size="sm" tone="muted" />
+        <Text text="ptachk.pasteIt" size="sm" tone="muted" />
       </Section>
       <Section title="ptachk.step2">
         <div className="grid grid-cols-3 gap-2">

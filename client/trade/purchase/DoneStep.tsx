@@ -30,8 +30,8 @@ export function DoneStep({ purchase: saved, ...form }: DraftProps & { purchase: 
   // Of an edited bill some may have gone back to the seller.
   const lines = purchase.lines.filter((line) => !line.returned_at)
   const units = lines.filter((line) => line.device_id)
-  const isUnchecked = ({ device_id, verification_status: check }: PurchaseLine) =>
-    (check === 'pending' || check === 'flagged') && !form.draft.skipped[device_id!]
+  const maySkip = ({ device_id, verification_status: check }: PurchaseLine) =>
+    check === 'pending' && !form.draft.skipped[device_id!]
   const ids = {
     devices: units.map((line) => line.device_id!),
     items: [...new Set(lines.flatMap((line) => line.accessory_id ?? []))],
@@ -43,7 +43,7 @@ export function DoneStep({ purchase: saved, ...form }: DraftProps & { purchase: 
       figure={formatMoney(purchase.total - (purchase.returned_total ?? 0))}
       note={<span className="number">{purchase.no}</span>}
     >
-      {purchase.kind !== 'supplier' && units.some(isUnchecked) && (
+      {purchase.kind !== 'supplier' && units.some(maySkip) && (
         <Notice title="purchase.verifyTitle" help="idcheck" icon={<ShieldAlert size={20} />}>
           <Text text="purchase.verifyHint" size="sm" tone="inherit" />
         </Notice>
@@ -94,8 +94,12 @@ function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
   // A unit of an edited bill has kept its check.
   if (line.verification_status === 'clear')
     return <Notice tone="ok" icon={<Check size={18} />} title="stock.verification.clear" />
+  const isFlagged = line.verification_status === 'flagged'
   return (
     <>
+      {isFlagged && (
+        <Notice tone="payable" icon={<ShieldAlert size={18} />} title="stock.verification.flagged" />
+      )}
       <Button
         full
         size="md"
@@ -106,7 +110,7 @@ function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
       <div className="grid grid-cols-[1fr_auto] gap-2">
         <ChipButton
           text="purchase.skipKnown"
-          disabled={skip.isPending || line.verification_status === 'flagged'}
+          disabled={skip.isPending || isFlagged}
           onClick={() => skip.mutate([line])}
         />
         <ChipButton icon={<Printer size={18} />} text="common.print" onClick={declaration.print} />

@@ -20,6 +20,7 @@ import {
   WithHelp,
   type Write,
 } from '../../foundation/kit/index.ts'
+import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
@@ -49,7 +50,11 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
     <BottomSheet open onClose={onClose} title="purchase.review.title">
       <div className="space-y-3">
         <WithHelp help="purchase.review">
-          <Text text="purchase.review.hint" size="sm" tone="muted" />
+          <Text
+            text={draft.devices.length ? 'purchase.review.hint' : neutralWords('purchase.review.hint')}
+            size="sm"
+            tone="muted"
+          />
         </WithHelp>
         <div className="card px-4 py-3">
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />

@@ -177,6 +177,13 @@ describe('the wizard', () => {
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
+  test('a phone that its check found suspect is not offered to be skipped', async () => {
+    serve({ 'POST /purchases': aRecord(Purchase, { kind: 'walk_in', lines: [unit('a', 'flagged')] }) })
+    await save({ kind: 'walk_in' })
+    screen.getByText('Stolen? Do not sell')
+    expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
+  })
+
   test('without a connection it waits on the device, and skips nothing', async () => {
     const requests = serve({ 'POST /purchases': noAnswer })
     await save({ kind: 'walk_in', skipCheck: true })

@@ -109,7 +109,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   }
   return (
     <Form onSubmit={check} focus={false}>
-      <Text text={ofUnits ? 'pret.hint' : neutralWords('pret.hint')} size="sm" tone="muted" />
+      <Text text={ofUnits ? 'pret.goesBack' : neutralWords('pret.goesBack')} size="sm" tone="muted" />
       <div data-part="lines">
         <CardList>
           {openLines.map((line) => (

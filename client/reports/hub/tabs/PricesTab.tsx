@@ -24,7 +24,7 @@ export function PricesTab({ range }: { range: DateRange }) {
   return (
     <>
       <WithHelp help="report.priceRows">
-        <Text text="prices.hint" tone="muted" />
+        <Text text="prices.ofPhones" tone="muted" />
       </WithHelp>
       {data.by_user.length > 0 && (
         <CardList>
@@ -45,7 +45,7 @@ export function PricesTab({ range }: { range: DateRange }) {
           ))}
         </CardList>
       )}
-      <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="prices.none">
+      <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="ov.nothing">
         {(change) => <ChangeRow change={change} />}
       </VirtualRows>
       {all > data.rows.length && (

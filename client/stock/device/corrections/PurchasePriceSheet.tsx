@@ -52,7 +52,7 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
   return (
     <BottomSheet open onClose={onClose} title="purchase.costFix.title">
       <Form onSubmit={save}>
-        <Text text="purchase.costFix.hint" tone="muted" />
+        <Text text="purchase.costFix.about" tone="muted" />
         <KeyValueRow k="purchase.costFix.now" v={<MoneyAmount value={now} tone="ink" />} />
         <AmountField
           label="purchase.costFix.new"

@@ -22,7 +22,14 @@ export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
       <Form
         onSubmit={() => move.mutate({ party_id: party!.id, reason: reason.trim() }, { onSuccess: onClose })}
       >
-        <Text text="purchase.fix.partyHint" tone="muted" />
+        <Text
+          text={
+            purchase.lines.some(({ device_id }) => device_id)
+              ? 'purchase.fix.partyHint'
+              : 'goods.fixPartyHint'
+          }
+          tone="muted"
+        />
         <PartyPicker label="purchase.fix.partyNew" value={party} onChange={setParty} />
         <FixReason value={reason} onChange={setReason} />
         <RefusalBlockers error={move.error} />
