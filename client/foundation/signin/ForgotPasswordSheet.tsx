@@ -33,6 +33,14 @@ const howItGoes = {
   ur: 'اپنا موبائل نمبر لکھیں۔ یہ سرور کوڈ بھیجتا ہو تو واٹس ایپ پر آئے گا؛ اس سے آپ خود نیا پاس ورڈ بنا لیں۔',
 }
 
+/** A shop that runs its own server may have no provider: then nobody would read its owner's request. */
+const whoIsAsked = {
+  en: 'Codes cannot be sent from this server yet. Send a request instead. It goes to the shop owner; an owner’s own goes to the software provider, if there is one.',
+  roman:
+    'Is server se abhi code nahi ja sakta. Is ki jagah request bhejein. Yeh dukaan ke maalik ko jati hai; maalik ki apni request software wale ko jati hai, agar koi ho.',
+  ur: 'اس سرور سے ابھی کوڈ نہیں جا سکتا۔ اس کی جگہ درخواست بھیجیں۔ یہ دکان کے مالک کو جاتی ہے؛ مالک کی اپنی درخواست سافٹ ویئر والے کو جاتی ہے، اگر کوئی ہو۔',
+}
+
 type ForgotAnswer = 'admin' | 'owner' | 'none'
 
 function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
@@ -133,7 +141,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
       {!noSender && <Text text={howItGoes} />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
       {asked && <Alert text={`auth.forgotSent_${asked}`} kind={asked === 'none' ? 'info' : 'success'} />}
-      {noSender && <Alert text="otp.noSender" kind="info" />}
+      {noSender && <Alert text={whoIsAsked} kind="info" />}
       {problem}
       {noSender ? (
         <Button
