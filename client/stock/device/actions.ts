@@ -73,10 +73,11 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
   const sale = mayManage && status === 'sold' && saleEntry(history)?.document_id
   const hasPrice = purchasePrice(history) !== null
 
+  // A sealed phone that somebody brought in keeps the way to its papers once it is checked: the police may ask for them.
   // biome-ignore format: a table
   return {
     sell: action('stock.sell', onShelf && check !== 'flagged', page(`/sale/new?device=${id}`)),
-    verify: action('stock.verify', check === 'pending' || check === 'flagged' || isUsed, page(`/stock/${id}/verify`)),
+    verify: action('stock.verify', check !== 'not_required' || isUsed, page(`/stock/${id}/verify`)),
     return: action('counter.returnJob', status === 'sold', page(`/return/new?device=${id}`)),
     loan: action('stock.loanOut', inStock, sheet('loan')),
     faulty: action('stock.markFaulty', inStock, sheet('faulty')),

@@ -123,8 +123,15 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
     `verify loan faulty repair ${always}`,
   ],
   [
+    'a box pack whose seller was checked',
+    { condition: 'box_pack', verification_status: 'clear' },
+    [],
+    false,
+    `sell verify loan faulty repair ${always}`,
+  ],
+  [
     'a laptop, old stock for the second time',
-    { category: 'laptop', condition: 'box_pack' },
+    { category: 'laptop', condition: 'box_pack', verification_status: 'not_required' },
     ['old', 'removed', 'old'],
     true,
     `sell loan faulty repair ${always} balances removeOld writeOff`,
