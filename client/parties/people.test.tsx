@@ -183,7 +183,7 @@ test('a card that neither server nor device can read changes nothing and says so
   await show(<CnicPhotoReader onRead={onRead} />)
   await waitFor(() => expect(queryCache.getQueryData(['shop', '/api/v1/ai/status'])).toBeTruthy())
   await choosePhoto()
-  await screen.findByText(/Could not read the card/)
+  await screen.findByText(/could not be read here/)
   expect(onRead).not.toHaveBeenCalled()
 })
 

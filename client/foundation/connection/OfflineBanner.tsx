@@ -65,9 +65,9 @@ function useMessage(waiting: OutboxItem[], justQueued: boolean): { text: string;
   const { online, sending } = useOutbox()
   const failed = waiting.filter(({ error }) => error !== null).length
 
-  if (justQueued) return { text: pick('offline.queued'), tone: 'green' }
-  if (!online) return { text: pick('offline.noNet'), tone: 'amber' }
-  if (sending) return { text: pick('offline.sending'), tone: failed ? 'red' : 'neutral' }
+  if (justQueued) return { text: pick('offline.savedHere'), tone: 'green' }
+  if (!online) return { text: pick('offline.noNetHere'), tone: 'amber' }
+  if (sending) return { text: pick('offline.sendingHere'), tone: failed ? 'red' : 'neutral' }
   if (failed) return { text: fill(pick('offline.failedN'), { n: failed }), tone: 'red' }
   return { text: fill(pick('offline.pendingN'), { n: waiting.length }), tone: 'neutral' }
 }

@@ -63,7 +63,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const adjust = () =>
     work.mutate(async () => {
       const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
-      setNotice({ en: fill(pick('lending.settled'), { amount: formatMoney(total) }) })
+      setNotice({ en: fill(pick(adjusted), { amount: formatMoney(total) }) })
     })
   const saveDate = (entry: LendingEntry, date: string) =>
     work.mutate(async () => {
@@ -211,6 +211,26 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
   )
 }
 
+/** An old balance is paid like a bill. */
+const canPay = {
+  in: {
+    en: '{{amount}} of the money they gave can pay their open sale bills or old balance',
+    roman: 'In ki di hui raqam mein se {{amount}} in ke baqi sale bills ya purane hisaab par lag sakte hain',
+    ur: 'ان کی دی ہوئی رقم میں سے {{amount}} ان کے باقی سیل بلوں یا پرانے حساب پر لگ سکتے ہیں',
+  },
+  out: {
+    en: '{{amount}} of the money we gave can pay our open purchase bills to them or our old balance',
+    roman:
+      'Hamari di hui raqam mein se {{amount}} in se khareed ke baqi bills ya purane hisaab par lag sakte hain',
+    ur: 'ہماری دی ہوئی رقم میں سے {{amount}} ان سے خریداری کے باقی بلوں یا پرانے حساب پر لگ سکتے ہیں',
+  },
+}
+const adjusted = {
+  en: 'Adjusted {{amount}}',
+  roman: '{{amount}} adjust ho gaye',
+  ur: '{{amount}} ایڈجسٹ ہو گئے',
+}
+
 interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
   busy: boolean
   onAdjust: () => void
@@ -220,16 +240,16 @@ interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
 function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
   const { pick } = useUiLanguage()
   const sides = [
-    { text: 'lending.settleIn', amount: settle.in.amount },
-    { text: 'lending.settleOut', amount: settle.out.amount },
-  ] as const
+    { text: canPay.in, amount: settle.in.amount },
+    { text: canPay.out, amount: settle.out.amount },
+  ]
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
       <SayLine k="say.settle" englishOnly className="text-muted" />
       {sides.map(
         ({ text, amount }) =>
           amount > 0 && (
-            <p key={text} className="text-ink">
+            <p key={text.en} className="text-ink">
               {fill(pick(text), { amount: formatMoney(amount) })}
             </p>
           ),

@@ -100,7 +100,7 @@ export function PaymentForm({
     return (
       <DonePanel
         tone="gold"
-        title="offline.queued"
+        title="offline.savedHere"
         figure={formatMoney(amount)}
         note={<NamedParty party={party} />}
       />

@@ -82,7 +82,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
             <div className="space-y-2 px-1">
               <WithHelp help="notif.sending">
                 <Text
-                  text={provider.data.whatsapp_api ? 'notif.apiOn' : 'notif.apiOff'}
+                  text={provider.data.whatsapp_api ? 'notif.apiOn' : noServerWhatsapp}
                   size="sm"
                   tone="muted"
                 />
@@ -162,6 +162,13 @@ const languages = [
   { value: 'ur', text: { en: 'Urdu', ur: 'اردو' } },
   { value: 'en', text: { en: 'English', ur: 'انگریزی' } },
 ] as const
+
+const noServerWhatsapp = {
+  en: 'WhatsApp messages wait under "Messages": open each one there and tap send. For them to go by themselves, the server needs the WhatsApp Business API.',
+  roman:
+    'WhatsApp ke paighaam "Paighaam" mein ruke rehte hain: wahan se khol kar send dabayein. Apne aap jane ke liye server par WhatsApp Business API chahiye.',
+  ur: 'واٹس ایپ کے پیغام "پیغامات" میں رکے رہتے ہیں: وہاں سے کھول کر سینڈ دبائیں۔ خود بخود جانے کے لیے سرور پر WhatsApp Business API چاہیے۔',
+}
 
 const noServerEmail = {
   en: 'Email needs an SMTP account on the server (e.g. a Gmail app password); ask the software provider. Until then emails wait under "Messages".',
