@@ -101,7 +101,7 @@ export function MakeUnitSheet({ item, category, onClose }: Props & { category: '
   return (
     <BottomSheet open onClose={onClose} title="devx.makeUnit">
       <Text text="devx.makeUnitHint" size="sm" tone="muted" className="mb-4" />
-      <DeviceForm initial={initial} write={make} onSave={save} />
+      <DeviceForm initial={initial} owned write={make} onSave={save} />
     </BottomSheet>
   )
 }

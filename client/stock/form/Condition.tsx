@@ -158,13 +158,31 @@ export function SimLockPicker({ line, change }: LineProps) {
   )
 }
 
-export function LockCheckBlock({ line, change }: LineProps) {
+const ownLocks = {
+  'devx.lock.blocked': {
+    en: 'A lock is still on. Have it removed first.',
+    roman: 'Lock abhi laga hai. Pehle lock khatam karwayein.',
+    ur: 'لاک ابھی لگا ہوا ہے۔ پہلے لاک ختم کروائیں۔',
+  },
+  'devx.lock.required': {
+    en: 'Tick the lock check of this used device',
+    roman: 'Is used device ke lock check par tick karein',
+    ur: 'اس استعمال شدہ ڈیوائس کے لاک چیک پر ٹک کریں',
+  },
+}
+
+interface LockCheckProps extends LineProps {
+  /** The shop has it already: there is nothing to buy. */
+  owned: boolean
+}
+
+export function LockCheckBlock({ line, change, owned }: LockCheckProps) {
   const obstacle = lockCheckObstacle(line)
   return (
     <FormBlock
       title="devx.lock.title"
       help="device.lock"
-      hint={lockCheckHint(line.category)}
+      hint={owned ? undefined : lockCheckHint(line.category)}
       frame={obstacle ? 'border-payable' : 'border-emerald-deep'}
     >
       <LockCheckFields
@@ -179,7 +197,7 @@ export function LockCheckBlock({ line, change }: LineProps) {
           onChange={(lock_checked) => change({ lock_checked })}
         />
       </div>
-      {obstacle && <Text text={obstacle} tone="payable" bold />}
+      {obstacle && <Text text={owned ? ownLocks[obstacle] : obstacle} tone="payable" bold />}
     </FormBlock>
   )
 }

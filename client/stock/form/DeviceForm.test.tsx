@@ -182,6 +182,14 @@ test('a used tablet comes in only with its locks checked, and none still on', as
   expect(isOff(submit())).toBe(true)
 })
 
+test('of a used tablet that the shop has already nobody is told not to buy it', async () => {
+  await openForm({ category: 'tablet', serial: 'R58X1234' }, {}, { owned: true })
+  await tap(screen.getAllByText('Still on')[0]!)
+  screen.getByText('A lock is still on. Have it removed first.')
+  expect(screen.queryByText(/buy/)).toBeNull()
+  expect(isOff(submit())).toBe(true)
+})
+
 test('a blocked IMEI warns and keeps its status; another answer sets it', async () => {
   const { requests, saved } = await openForm({})
   const answer = async (result: string) => {

@@ -37,6 +37,8 @@ interface Props {
   draftKey?: string
   /** The caller takes several pieces from one line. */
   many?: boolean
+  /** The shop has it already: nothing warns of buying it. */
+  owned?: boolean
   /** For a caller that sends the line at once: how that write stands. */
   write?: Write
 }
@@ -52,6 +54,7 @@ export function DeviceForm({
   again = false,
   draftKey,
   many = false,
+  owned = false,
   write,
 }: Props) {
   const [line, setLine] = useDraftState(draftKey ? `${draftKey}.${initial.key}` : null, initial)
@@ -114,7 +117,7 @@ export function DeviceForm({
       )}
       <ShelfField {...fields} />
       <WarrantyField {...fields} />
-      {asksLockCheck && <LockCheckBlock {...fields} />}
+      {asksLockCheck && <LockCheckBlock {...fields} owned={owned} />}
       <MoreDetails note={isFromLibrary && 'devx.libraryFilled'}>
         <FurtherFields {...fields} edit={edit} />
       </MoreDetails>

@@ -7,7 +7,7 @@ interface Props {
   title: TextValue
   /** A help term. */
   help: HelpTerm
-  hint: TextValue
+  hint?: TextValue | undefined
   /** The class of its frame's colour. */
   frame?: string
   children: ReactNode
@@ -25,7 +25,7 @@ export function FormBlock({ title, help, hint, frame = 'border-line', children }
           </span>
           <HelpButton term={help} size="sm" />
         </div>
-        <Text text={hint} size="sm" tone="muted" />
+        {hint && <Text text={hint} size="sm" tone="muted" />}
       </div>
       {children}
     </div>

@@ -133,7 +133,14 @@ function OpeningStock() {
       )}
       {editing && (
         <BottomSheet open onClose={() => setEditing(null)} title="purchase.addDevice">
-          <DeviceForm key={editing.key} initial={editing} draftKey="opening-line" many onSave={takeLine} />
+          <DeviceForm
+            key={editing.key}
+            initial={editing}
+            draftKey="opening-line"
+            many
+            owned
+            onSave={takeLine}
+          />
         </BottomSheet>
       )}
     </div>
