@@ -52,6 +52,12 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     his.no,
   ])
 
+  // A repair's number, however it is typed: no r of a name and a 12 of somebody's mobile number.
+  const rana = await addParty(owner, 'Rana', { phone: '03211212345' })
+  const ofRana = await sell(owner, { party_id: rana.id, misc: [piecesOf(cable, 1, 300)] })
+  const typed = ['rana', 'R 12', 'R-12', 'r12']
+  expect(await Promise.all(typed.map(find))).toEqual([[ofRana.no], [], [], []])
+
   // The customer holds the paper of before the edit.
   const edited = await saved<{ id: string; no: string }>(
     owner.post(`/sales/${cables.id}/replace`, {

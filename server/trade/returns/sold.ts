@@ -17,7 +17,9 @@ export async function listSoldGoods(
   { shop }: Asker,
   request: RequestTo<'GET /returns/sold'>,
 ) {
-  const q = (request.q && (await numberOfCode(tx, shop, request.q))) ?? ''
+  const typed = (request.q && (await numberOfCode(tx, shop, request.q))) ?? ''
+  // "S 23" is an S23, and "R 43" a repair: no letter that stands somewhere, and a number somewhere else.
+  const q = typed.replace(/(?<!\S)([a-z])\s+(?=\d{1,6}(?!\S))/gi, '$1')
   const end = /^\d{4,14}$/.test(foldDigits(q)) ? `%${foldDigits(q)}` : null
   const units = sql`
     select case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end, device.id, device.last_event_at
