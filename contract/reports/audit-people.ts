@@ -93,12 +93,14 @@ export const AuditUdhaar = record({
   payable_bands: secret(Bands),
   receivable_rows: Debtors,
   payable_rows: secret(Debtors),
-  /** The oldest bill first. Those of purchases only for who may see cost. */
+  /** The oldest bill first, and phones alike on one bill as one row. Those of purchases only for who may see cost. */
   phones: z.array(
     record({
-      device_id: z.string(),
+      /** With the count of several, which have no page and no number of their own. */
       label: z.string(),
-      imei1: z.string(),
+      device_id: text,
+      imei1: text,
+      bill_id: z.string(),
       party_name: z.string(),
       no: z.string(),
       date,

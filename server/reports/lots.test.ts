@@ -39,6 +39,10 @@ test('a lot of phones alike is one line wherever the shop reads what it sold', a
     rows: [{ label: `3 × ${label}`, before: 45_000, after: 44_000, amount: -3_000, ref: sale.no }],
   })
 
+  expect(await read(owner, '/shop-audit/udhaar')).toMatchObject({
+    phones: [{ label: `3 × ${label}`, imei1: null, bill_id: sale.id, doc_remaining: 132_100 }],
+  })
+
   // What came back is a line of its own.
   await saved(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }),

@@ -32,8 +32,10 @@ describe('the worked example', () => {
     await secondDay()
     expect(await read(owner, `udhaar?${always}`)).toMatchObject({
       phones: [
-        { party_name: 'Hamza', doc_remaining: 20_000, side: 'payable', age_days: 1 },
-        { party_name: 'Hamza', doc_remaining: 20_000 },
+        {
+          label: '2 × Samsung Galaxy A15',
+          ...{ party_name: 'Hamza', doc_remaining: 20_000, side: 'payable', age_days: 1 },
+        },
         { device_id: units.b.id, party_name: 'Ali', doc_remaining: 10_600, side: 'receivable', age_days: 0 },
       ],
     })

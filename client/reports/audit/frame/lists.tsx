@@ -42,10 +42,10 @@ export const NoRows = () => (
 )
 
 /** A row's name, and quietly its number: an IMEI, a bill's. */
-export const WithNumber = ({ name, no }: { name: string; no: string }) => (
+export const WithNumber = ({ name, no }: { name: string; no: string | null }) => (
   <Facts>
     {name}
-    <span className="number text-xs font-normal whitespace-nowrap text-muted">{no}</span>
+    {no && <span className="number text-xs font-normal whitespace-nowrap text-muted">{no}</span>}
   </Facts>
 )
 

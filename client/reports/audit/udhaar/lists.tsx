@@ -64,6 +64,12 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
   )
 }
 
+const moreThanOnce = {
+  en: 'A bill that stands here more than once shows its whole remaining amount each time.',
+  roman: 'Jo bill yahan ek se zyada dafa aaye, har dafa us ki poori baqi raqam likhi hai.',
+  ur: 'جو بل یہاں ایک سے زیادہ دفعہ آئے، ہر دفعہ اس کی پوری باقی رقم لکھی ہے۔',
+}
+
 export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -73,7 +79,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
     <Section alike title="audit.udhaar.phones" help="audit.udhaar.phones">
       <ShortList
         rows={phones}
-        keyOf={(row) => `${row.no} ${row.device_id}`}
+        keyOf={(row) => `${row.no} ${row.label}`}
         empty={<EmptyNote text="common.nothingFound" />}
       >
         {(row) => (
@@ -100,11 +106,17 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
                 />
               </span>
             }
-            onClick={() => navigate(`/stock/${row.device_id}`)}
+            onClick={() =>
+              navigate(
+                row.device_id
+                  ? `/stock/${row.device_id}`
+                  : `/${row.side === 'receivable' ? 'sales' : 'purchases'}/${row.bill_id}`,
+              )
+            }
           />
         )}
       </ShortList>
-      {phones.length > 0 && <AuditLine>{pick('audit.udhaar.notes')}</AuditLine>}
+      {phones.length > 0 && <AuditLine>{pick(moreThanOnce)}</AuditLine>}
     </Section>
   )
 }

@@ -80,20 +80,24 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
 async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string, Paisa>) {
   const { shop, day: today } = asker
   const onBills = (bill: 'sale' | 'purchase') => sql`
-    select device_id, label, imei1, party.name as party_name, document_no as no, debt.day as date, ${today}::date - debt.day as age_days,
-      greatest(${today}::date - due_date, 0) as overdue_days, due_date, document_id,
+    select case when count(*) > 1 then count(*) || ' × ' else '' end || label as label,
+      case count(*) when 1 then min(device_id::text) end as device_id, case count(*) when 1 then min(imei1) end as imei1,
+      document_id as bill_id, party.name as party_name, document_no as no,
+      debt.day as date, ${today}::date - debt.day as age_days, greatest(${today}::date - due_date, 0) as overdue_days, due_date,
       ${bill === 'sale' ? 'receivable' : 'payable'}::text as side
     from debt join ${rawSql(bill)}_line line on line.shop_id = debt.shop_id and line.${rawSql(bill)}_id = debt.document_id
     join device on device.shop_id = debt.shop_id and device.id = device_id join party on party.shop_id = debt.shop_id and party.id = debt.party_id
     where debt.shop_id = ${shop} and document_type = ${bill === 'sale' ? 'invoice' : bill} and ${isUnpaidBill}
-      and device_id is not null and return_id is null`
+      and device_id is not null and return_id is null
+    group by document_id, document_no, debt.day, due_date, party.name, label`
   // What is due on a purchase tells what its phones cost.
   const bills = mayManage(asker) ? [onBills('sale'), onBills('purchase')] : [onBills('sale')]
-  const phones = await listLong<
-    Omit<AuditUdhaar['phones'][number], 'doc_remaining'> & { document_id: string }
-  >(tx, sql`${joinSql(bills, ' union all ')} order by date, no, imei1`)
-  return phones.flatMap(({ document_id, ...phone }) => {
-    const due = dues.get(document_id)
+  const phones = await listLong<Omit<AuditUdhaar['phones'][number], 'doc_remaining'>>(
+    tx,
+    sql`${joinSql(bills, ' union all ')} order by date, no, label`,
+  )
+  return phones.flatMap((phone) => {
+    const due = dues.get(phone.bill_id)
     return due ? [{ ...phone, doc_remaining: toRupees(due) }] : []
   })
 }
