@@ -188,7 +188,8 @@ function stockChange({
   const sold = becoming('sold')
   if (sold) return { text: 'ret.pv.stockSold', count: sold }
   const faulty = becoming('faulty')
-  if (faulty) return { text: 'ret.pv.stockFaulty', count: faulty }
+  // It can be sold as it is.
+  if (faulty) return { text: 'ret.pv.stockAsFaulty', count: faulty }
   if (stock_count > 0) return { text: 'ret.pv.stockIn', count: stock_count }
   if (stock_count < 0) return { text: 'ret.pv.stockOut', count: -stock_count }
 }

@@ -280,6 +280,16 @@ test.each<{
   },
 )
 
+test('a phone that came back damaged is told as faulty, also while nobody has written down its faults', async () => {
+  const [damaged, noSound] = [[], ['speaker']].map((faults, at) =>
+    aUnit({ id: `${at}`, status: 'faulty', faults }),
+  )
+  await openWith({ lines: [saleLineOf(damaged!)] })
+  screen.getByText('Faulty')
+  await openWith({ lines: [saleLineOf(noSound!)] })
+  screen.getByText('Faulty: Speaker')
+})
+
 test('the change to give back stands on the check sheet and on the receipt', async () => {
   serve({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000, cash_tendered: 47_000 }) })
   await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, cashGiven: '47000' })

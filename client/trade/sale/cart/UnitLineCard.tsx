@@ -5,6 +5,7 @@ import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatMoney } from '../../../foundation/format/index.ts'
 import {
   AmountField,
+  Badge,
   CardList,
   Checkbox,
   ChoiceChips,
@@ -129,6 +130,8 @@ const UnitFacts = ({ device }: Pick<CartLine, 'device'>) => (
     <span className="number">{device.imei1}</span>
     <KeptBadge unit={device} />
     <IdCheckBadge status={device.verification_status} />
+    {/* Taken back damaged, it is faulty before anybody has written down what is wrong. */}
+    {device.status === 'faulty' && !device.faults?.length && <Badge tone="bad" text="stock.status.faulty" />}
     <FaultChip faults={device.faults} />
   </span>
 )
