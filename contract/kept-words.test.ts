@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { readUnitNote } from './kept-words.ts'
+import { authorityReasons, readAuthorityReason } from './trade/authority-reasons.ts'
 
 test.each([
   ['INV-000012 deleted', 'INV-000012 ڈیلیٹ ہوا'],
@@ -9,4 +10,11 @@ test.each([
   ['His photos were deleted', 'His photos were deleted'],
 ])('a unit’s history says "%s" in Urdu as "%s"', (note, ur) => {
   expect(readUnitNote(note)).toMatchObject({ en: note, ur })
+})
+
+test('why a bill is not at FBR is read in every language, also where the Urdu was kept; what FBR says stays', () => {
+  const { unclear } = authorityReasons
+  expect([unclear.en, unclear.ur, '0052 Bad HS code'].map((kept) => readAuthorityReason(kept).roman)).toEqual(
+    [unclear.roman, unclear.roman, '0052 Bad HS code'],
+  )
 })

@@ -24,6 +24,7 @@ export const FbrSubmission = record({
   created_at: moment,
   status: z.enum(['pending', 'sent', 'rejected']),
   fbr_invoice_no: z.string().nullable(),
+  /** To be read by `readAuthorityReason`. */
   last_error: z.string(),
   /** Filed, but deleted, edited or returned since: the tax that the authority has of it, and that in the books. */
   to_correct: record({ filed_tax: money, tax: money }).nullable(),
@@ -32,6 +33,7 @@ export const FbrSubmission = record({
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 
+/** The error is read like `last_error`. */
 export const FbrTestResult = record({ ok: z.boolean(), error: z.string() })
 export type FbrTestResult = z.output<typeof FbrTestResult>
 

@@ -1,5 +1,6 @@
 import { Link } from 'react-router'
 import { sumOf } from '../../../contract/money.ts'
+import { readAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -70,7 +71,7 @@ export function FbrSubmissions() {
                 <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
                   <Facts>
                     {pick(status === 'rejected' ? notConfirmed : 'fbr.waiting')}
-                    {last_error}
+                    {pick(readAuthorityReason(last_error))}
                   </Facts>
                 </p>
               </div>

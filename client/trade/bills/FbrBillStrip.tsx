@@ -1,3 +1,4 @@
+import { readAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate } from '../../foundation/format/index.ts'
@@ -71,7 +72,7 @@ export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boole
           {pick(isRejected ? notConfirmed : onItsWay)}
           {isRejected && last_error && (
             <>
-              : <bdi>{last_error}</bdi>
+              : <bdi>{pick(readAuthorityReason(last_error))}</bdi>
             </>
           )}
         </span>

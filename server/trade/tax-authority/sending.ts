@@ -1,4 +1,5 @@
 import { sumOf } from '../../../contract/money.ts'
+import { authorityReasons } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSettings, FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { type Database, sql, type Transaction } from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
@@ -53,26 +54,6 @@ export const readSetup = async (tx: Transaction, shop: string) =>
     sql`select enabled, env, kinds, sealed_token from fbr_setting where shop_id = ${shop}`,
   )) ?? notSetUp
 
-export const reasons = {
-  bad_token: {
-    en: 'The token is wrong, has expired, or is for the other mode (sandbox or production).',
-    ur: 'ٹوکن غلط ہے، اس کی مدت ختم ہو چکی ہے، یا یہ دوسرے موڈ (سینڈ باکس یا پروڈکشن) کا ہے۔',
-  },
-  unreachable: { en: 'FBR could not be reached.', ur: 'ایف بی آر سے رابطہ نہیں ہو سکا۔' },
-  unclear: {
-    en: 'The bill was sent, but no clear answer came. Look for it in IRIS before you send it again, or it may be filed twice.',
-    ur: 'بل بھیجا گیا مگر واضح جواب نہیں آیا۔ دوبارہ بھیجنے سے پہلے IRIS میں دیکھ لیں، ورنہ یہ دو بار درج ہو سکتا ہے۔',
-  },
-  no_token: {
-    en: 'The saved token can no longer be read. Enter it again in the settings.',
-    ur: 'محفوظ ٹوکن اب پڑھا نہیں جا سکتا۔ دکان کی ترتیبات میں دوبارہ لکھیں۔',
-  },
-  other_mode: {
-    en: 'This bill was made before the change between sandbox and production. Send it again if it is to go there.',
-    ur: 'یہ بل سینڈ باکس اور پروڈکشن کی تبدیلی سے پہلے بنا تھا۔ وہاں بھیجنا ہو تو دوبارہ بھیجیں۔',
-  },
-}
-
 export const fbrWorker =
   (environment: Environment): JobWorker =>
   (database, job) =>
@@ -102,12 +83,11 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     )
   }
   const lines = linesToFile(bill)
-  const say = (reason: keyof typeof reasons) => reasons[reason][settings.default_locale]
   // `left_at` stays: the bill may be with the authority, also once it is deleted here.
   const leaveUnclear = async () => {
     await database.transaction((tx) =>
       tx.run(
-        sql`update fbr_submission set status = 'rejected', last_error = ${say('unclear')} where ${itsRow}`,
+        sql`update fbr_submission set status = 'rejected', last_error = ${authorityReasons.unclear.en} where ${itsRow}`,
       ),
     )
   }
@@ -116,9 +96,9 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   if (submission.left_at) return leaveUnclear()
   // Switched off, it goes on waiting: switching on queues it again.
   if (!setup.enabled || isBinned || !lines.length) return
-  if (submission.env !== setup.env) return note('rejected', say('other_mode'))
+  if (submission.env !== setup.env) return note('rejected', authorityReasons.other_mode.en)
   const token = await unseal(DATA_DIR, shop, setup.sealed_token)
-  if (!token) return note('rejected', say('no_token'))
+  if (!token) return note('rejected', authorityReasons.no_token.en)
 
   await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where ${itsRow}`))
   const address = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
@@ -131,7 +111,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   if (outcome.is === 'accepted' && outcome.number) return note('sent', '', outcome.number)
   if (outcome.is === 'accepted' || outcome.is === 'unclear') return leaveUnclear()
   if (outcome.is === 'refused') return note('rejected', outcome.reason)
-  if (outcome.is !== 'unreachable' || job.isLastTry) return note('rejected', say(outcome.is))
-  await note('pending', say('unreachable'))
+  if (outcome.is !== 'unreachable' || job.isLastTry) return note('rejected', authorityReasons[outcome.is].en)
+  await note('pending', authorityReasons.unreachable.en)
   throw new Error('The tax authority could not be reached')
 }

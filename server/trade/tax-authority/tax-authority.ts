@@ -1,4 +1,5 @@
 import { taxpayerNo } from '../../../contract/settings/settings.ts'
+import { authorityReasons } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSettings, FbrSubmission, FbrTestResult } from '../../../contract/trade/tax-authority.ts'
 import { logActivity } from '../../core/activity.ts'
 import { type Database, type Sql, sql, type Transaction } from '../../core/database/database.ts'
@@ -17,7 +18,7 @@ import { readShopSettings } from '../../core/shop-settings.ts'
 import { seal, unseal } from '../../core/vault.ts'
 import { isKept } from '../bill-sql.ts'
 import { readIssuedBill } from '../paper/bill.ts'
-import { fbrJob, fbrWorker, linesToFile, readSetup, reasons } from './sending.ts'
+import { fbrJob, fbrWorker, linesToFile, readSetup } from './sending.ts'
 import { askAuthority, toInvoice } from './wire.ts'
 
 /** What the shop sees and sets of its digital invoicing. */
@@ -117,10 +118,7 @@ async function sendTest(
   )
   if (outcome.is === 'accepted') return { ok: true, error: '' }
   if (outcome.is === 'refused') return { ok: false, error: outcome.reason }
-  return {
-    ok: false,
-    error: reasons[outcome.is === 'unclear' ? 'unreachable' : outcome.is][settings.default_locale],
-  }
+  return { ok: false, error: authorityReasons[outcome.is === 'unclear' ? 'unreachable' : outcome.is].en }
 }
 
 const keptLines = sql`
