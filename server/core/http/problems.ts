@@ -46,6 +46,7 @@ const fields: Record<string, [string, string]> = {
   condition: ['Condition', 'حالت'],
   cost: ['Cost', 'لاگت'],
   cost_price: ['Cost', 'لاگت'],
+  country: ['Country', 'ملک'],
   counted: ['Counted cash', 'گنی ہوئی نقدی'],
   cpid_label: ['Name for CP ID phones', 'CP ID موبائل کا نام'],
   current_password: ['Current password', 'موجودہ پاس ورڈ'],
