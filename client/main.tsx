@@ -8,6 +8,7 @@ import { heedNewRelease } from './foundation/connection/newRelease.ts'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { cachePersister, queryCache } from './foundation/connection/queryCache.ts'
 import { heedBrowserBack } from './foundation/kit/sheetStack.ts'
+import { heedLostFocus } from './foundation/kit/standIn.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
 import { copyWithoutMarks } from './foundation/text/marks.ts'
 import { openRegion } from './foundation/text/spoken.ts'
@@ -24,6 +25,7 @@ heedNewRelease()
 cachePersister.restore()
 document.addEventListener('copy', copyWithoutMarks)
 document.addEventListener('keyup', showReached)
+heedLostFocus()
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Check, Send, WifiOff } from 'lucide-react'
-import { useEffect, useReducer, useState } from 'react'
+import { useEffect, useReducer, useRef, useState } from 'react'
 import { BottomSheet } from '../kit/index.ts'
 import { speak } from '../text/spoken.ts'
 import { fill } from '../text/translator.ts'
@@ -29,9 +29,7 @@ export function OfflineBanner() {
 
   const Icon = !online ? WifiOff : justQueued ? Check : Send
   const hidden = online && !waiting.length && !justQueued
-  useEffect(() => {
-    if (!hidden) speak({ en: text })
-  }, [hidden, text])
+  useTold(hidden ? undefined : text, justQueued)
   return (
     <div className="no-print">
       {!hidden && (
@@ -58,6 +56,18 @@ export function OfflineBanner() {
       </BottomSheet>
     </div>
   )
+}
+
+/** Each state is heard once: sending is tried every half minute. What was saved is heard each time. */
+function useTold(text: string | undefined, justQueued: boolean) {
+  const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
+  const told = useRef(new Set<string>())
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another one was saved, and the words are the same
+  useEffect(() => {
+    if (!text) return told.current.clear()
+    if (justQueued || !told.current.has(text)) speak({ en: text })
+    told.current.add(text)
+  }, [text, justQueued, lastQueuedAt])
 }
 
 function useMessage(waiting: OutboxItem[], justQueued: boolean): { text: string; tone: keyof typeof tones } {

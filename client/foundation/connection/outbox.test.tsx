@@ -3,7 +3,9 @@ import { act, render, renderHook, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/expenses.ts'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { openRegion } from '../text/spoken.ts'
 import { switchLanguage } from '../text/translator.ts'
+import { OfflineBanner } from './OfflineBanner.tsx'
 import { type OutboxItem, useOutbox } from './outbox.ts'
 import { flushOutbox, sendOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
@@ -272,4 +274,28 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   await flush
   expect(requests.map(({ path }) => path)).toHaveLength(1)
   expect(cache.getQueryState(['shop', 'sales'])?.isInvalidated).toBe(true)
+})
+
+test('the banner tells each state once, however often it tries to send, and every write that was kept', async () => {
+  switchLanguage('en')
+  vi.useFakeTimers()
+  serve({}, noAnswer)
+  const heard: string[] = []
+  vi.spyOn(openRegion(), 'replaceChildren').mockImplementation((...words) => {
+    heard.push(...words.map((one) => (one as Element).textContent.split(' ')[0]!))
+  })
+  const after = async (change: () => void) => {
+    act(change)
+    await act(() => vi.advanceTimersByTimeAsync(300))
+    return heard.splice(0)
+  }
+  useOutbox.setState({ online: false })
+  render(<OfflineBanner />, {
+    wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+  })
+  expect(await after(() => {})).toEqual(['No'])
+  expect(await after(() => void wait('first'))).toEqual(['Saved'])
+  expect(await after(() => void wait('second'))).toEqual(['Saved'])
+  expect(await after(() => vi.advanceTimersByTime(7_000))).toEqual([])
+  vi.useRealTimers()
 })

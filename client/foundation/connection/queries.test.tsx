@@ -90,14 +90,19 @@ test('only what keeps nothing is not told as saved, and only what takes away as 
       .filter((write) => !write.startsWith('DELETE'))
       .sort(),
   ).toEqual([
+    'POST /accessories/:id/movements/:movement_id/undo',
     'POST /admin/shops/:id/delete',
+    'POST /bulk/imports/:id/undo',
     'POST /devices/:id/cancel-opening',
     'POST /exchanges/:id/void',
     'POST /expenses/:id/void',
+    'POST /ledger/groups/:id/reverse',
+    'POST /ledger/opening-balances/:id/undo',
     'POST /payments/:id/void',
     'POST /purchases/:id/void',
     'POST /returns/:id/void',
     'POST /sales/:id/void',
+    'POST /transfers/:id/undo',
   ])
 })
 

@@ -118,7 +118,7 @@ export const onlyAsks = /\/(preview|count|test|link|files|read-photo)(?=[/?]|$)/
 // What came of these their screens say: they were not sent to keep something.
 const keepsNothing =
   /\/(chat|clock|daily-report|enter|import\/[^/]+|register-options|remind(ers)?|send(-pending)?)$/
-const deletes = /^DELETE |\/(void|delete|cancel-opening)(\?|$)/
+const deletes = /^DELETE |\/(void|delete|undo|reverse|cancel-opening)(\?|$)/
 
 /** How a write such as `POST /parties` is told to those who hear the screen. */
 export const tidingsOf = (write: string) =>

@@ -16,6 +16,7 @@ import { IconCaption, spokenName } from './Button.tsx'
 import { focusFirstField, isIdle } from './firstField.ts'
 import { RowName } from './rowName.ts'
 import { stackSheet } from './sheetStack.ts'
+import { standInFor } from './standIn.ts'
 import { Text } from './Text.tsx'
 
 interface Props {
@@ -123,6 +124,8 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   )
 }
 
+const findBeginning = () => document.querySelector<HTMLElement>('[data-begins]')
+
 let sheetsDrawn = 0
 
 type Box = React.RefObject<HTMLDivElement | null>
@@ -135,6 +138,8 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
   })
   // Asked while drawing: a field of the sheet may take the focus before the effect runs.
   const [opener] = useState(() => document.activeElement)
+  const [moveOn] = useState(() => standInFor(opener))
+  const [began] = useState(findBeginning)
   const [rank] = useState(() => ++sheetsDrawn)
   const leave = useRef<() => void>(undefined)
   // Together with the last drawing: an alert that the page shows now would not be heard under a sheet.
@@ -153,8 +158,11 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
     return () => {
       const isLost = () => isIdle(document.activeElement)
       if (isLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      if (!isLost()) return
       // It is gone with its form: after a sale Enter prints the receipt, which could not take the focus under the sheet.
-      if (isLost()) document.querySelector<HTMLElement>('[data-begins]')?.focus({ preventScroll: true })
+      const begins = findBeginning()
+      if (begins && begins !== began) begins.focus({ preventScroll: true })
+      else moveOn()
     }
-  }, [layer, panel, opener, rank])
+  }, [layer, panel, opener, moveOn, began, rank])
 }

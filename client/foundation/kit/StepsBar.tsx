@@ -53,7 +53,7 @@ export function StepsBar({ steps, current, onStep }: Props) {
           )
         })}
       </div>
-      <p ref={line} tabIndex={-1} data-heard className={`font-semibold text-muted outline-none ${cls('sm')}`}>
+      <p ref={line} tabIndex={-1} data-heard className={`font-semibold text-muted ${cls('sm')}`}>
         {caption(current)}
       </p>
     </div>

@@ -4,7 +4,7 @@ const fields =
 /** With a mouse comes a keyboard that covers nothing. */
 export const isAtDesk = () => Boolean(globalThis.matchMedia?.('(pointer: fine)').matches)
 
-/** Nobody chose it: after a move the page's heading, or a wizard's step, has the focus, only to be heard. */
+/** Nobody chose it: after a move the page's heading has the focus, a wizard's step, or what came in the place of a row (standIn.ts), only to be heard. */
 export const isIdle = (focused: EventTarget | null) =>
   !focused ||
   focused === document.body ||

@@ -66,6 +66,33 @@ function Wizard() {
   )
 }
 
+function RowsToDelete() {
+  const [rows, setRows] = useState(['Ali', 'Bilal', 'Chand'])
+  const [open, setOpen] = useState<string>()
+  const remove = () => {
+    setRows(rows.filter((row) => row !== open))
+    setOpen(undefined)
+  }
+  return (
+    <>
+      {rows.map((row) => (
+        <div key={row}>
+          {row}
+          <Button type="button" text="crud.delete" onClick={() => setOpen(row)} />
+        </div>
+      ))}
+      <button type="button" data-begins="">
+        New
+      </button>
+      <BottomSheet open={open !== undefined} onClose={() => setOpen(undefined)} title="crud.delete">
+        <button type="button" onClick={remove}>
+          Sure
+        </button>
+      </BottomSheet>
+    </>
+  )
+}
+
 describe('a sheet', () => {
   afterEach(() => vi.useRealTimers())
 
@@ -94,6 +121,15 @@ describe('a sheet', () => {
     tapBeside()
     expect(isSheetOpen()).toBe(stays)
     expect(Boolean(screen.queryByTestId('sheet-keep'))).toBe(stays)
+  })
+
+  test('that has deleted the row from which it was opened leaves the focus on the next one', () => {
+    render(<RowsToDelete />)
+    const opener = screen.getAllByRole('button', { name: 'Delete' })[1]!
+    opener.focus()
+    fireEvent.click(opener)
+    fireEvent.click(screen.getByText('Sure'))
+    expect(document.activeElement?.textContent).toMatch(/^Chand/)
   })
 
   test('says for a moment why it stays, and closes by its button and fresh the next time', () => {

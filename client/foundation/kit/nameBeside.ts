@@ -27,6 +27,9 @@ const bareWords = (box: Element) =>
 function wordsBeside(box: Element): string {
   const row = box.parentElement!
   if (hasLetters(bareWords(row))) return bareWords(row).trim()
+  // In a table of facts the value stands between.
+  const head = row.querySelector(':scope > [role=rowheader]')
+  if (head) return head.textContent
   const all = [...row.children]
   // Behind the last of several choices it explains them all.
   const choices = all.filter((one) => one.matches('[aria-pressed]'))
@@ -36,10 +39,12 @@ function wordsBeside(box: Element): string {
 }
 
 function firstWords(part: Element): string {
+  if (part.matches('h1, h2, h3')) return part.textContent
   // What has a "?" of its own is something else, unless it is a whole part of the page with a heading.
   if (part.querySelector('[data-help]'))
     return [...part.querySelectorAll('h1, h2, h3')].at(-1)?.textContent ?? ''
-  const named = part.querySelector('button[aria-labelledby]')?.getAttribute('aria-labelledby')
+  const button = 'button[aria-labelledby]'
+  const named = (part.matches(button) ? part : part.querySelector(button))?.getAttribute('aria-labelledby')
   if (named) return named.split(' ').map(textOf).join(' ')
   if (!hasLetters(part.textContent)) return part.querySelector('input')?.getAttribute('aria-label') ?? ''
   let words = part

@@ -58,7 +58,7 @@ export function ExpensesTab() {
             {spent.tax_paid !== 0 && <Named k="counter.taxPaid" v={spent.tax_paid} />}
           </Facts>
         </AuditHero>
-        <AuditPanel help="audit.finance.expSeries">
+        <AuditPanel help="audit.finance.expSeries" shows={`audit.gran.${spent.granularity}`}>
           <BarChart
             tone="var(--payable)"
             empty="audit.noData"
@@ -124,7 +124,7 @@ function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
   // What is no expense is among the rows too, so it is part of the whole.
   const all = spent.total && spent.total + spent.owner_drawing + spent.tax_paid
   return (
-    <AuditPanel help="audit.finance.expCats">
+    <AuditPanel help="audit.finance.expCats" shows="crud.categories">
       {spent.by_category.map((category) => {
         const before = spent.previous_by_category.find(({ key }) => key === category.key)
         return (

@@ -48,7 +48,7 @@ export function ProfitTab() {
             {pick(`audit.gran.${granularity}`)}
           </Facts>
         </AuditHero>
-        <AuditPanel help="audit.finance.series">
+        <AuditPanel help="audit.finance.series" shows={`audit.gran.${granularity}`}>
           <BarChart
             empty="audit.noData"
             data={series.map((row) => ({

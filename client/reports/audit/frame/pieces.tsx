@@ -5,6 +5,7 @@ import { FittingNumber, HelpButton, Text, type Tone, tints } from '../../../foun
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
+import type { TextKey } from '../../../texts/index.ts'
 import { whole } from './display.ts'
 
 /* What the audit's sections are made of, beside the kit. */
@@ -162,16 +163,24 @@ function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
 /** A card without a name, round a chart or a list, with its "?" at the top. */
 export const AuditPanel = ({
   help,
+  shows,
   children,
   testid,
 }: {
   help?: HelpTerm
+  /** With a "?": what it explains, for those who hear the screen. */
+  shows?: TextKey
   children: ReactNode
   testid?: string
 }) => (
   <div data-testid={testid} className={`card min-w-0 px-4 pb-3 ${help ? 'pt-1' : 'pt-3'}`}>
     {help && (
       <div className="-me-2.5 flex justify-end">
+        {shows && (
+          <span className="sr-only">
+            <Text text={shows} />
+          </span>
+        )}
         <HelpButton term={help} size="sm" />
       </div>
     )}

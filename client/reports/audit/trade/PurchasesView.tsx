@@ -42,7 +42,7 @@ export function PurchasesView() {
     <>
       <Totals totals={bought.totals} />
       <StatusCards rows={bought.by_status.filter(({ status }) => status !== 'returned')} />
-      <AuditPanel help="audit.trade.purchaseSeries">
+      <AuditPanel help="audit.trade.purchaseSeries" shows={`audit.gran.${bought.granularity}`}>
         <BarChart
           testid="trade-series"
           tone="var(--payable)"

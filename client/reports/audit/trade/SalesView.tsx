@@ -39,7 +39,7 @@ export function SalesView() {
     <>
       <Totals totals={sales.totals} />
       <StatusCards rows={sales.by_status} />
-      <AuditPanel help="audit.trade.salesSeries">
+      <AuditPanel help="audit.trade.salesSeries" shows={`audit.gran.${sales.granularity}`}>
         <BarChart
           testid="trade-series"
           empty="audit.noData"
