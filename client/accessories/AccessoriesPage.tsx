@@ -24,6 +24,7 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
+import { useLeftState } from '../foundation/leftState.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import { jobTo } from '../foundation/shell/jobs.ts'
@@ -72,9 +73,9 @@ interface ListProps {
 
 function ItemList({ params, category, onEveryKind }: ListProps) {
   const navigate = useNavigate()
-  const [tab, setTab] = useState<Tab>(params.get('tab') === 'low' ? 'low' : 'stock')
-  const [search, setSearch] = useState(params.get('q') ?? '')
-  const [filters, setFilters] = useState<Filters>({
+  const [tab, setTab] = useLeftState<Tab>('tab', params.get('tab') === 'low' ? 'low' : 'stock')
+  const [search, setSearch] = useLeftState('q', params.get('q') ?? '')
+  const [filters, setFilters] = useLeftState<Filters>('filters', {
     brand: '',
     grade: '',
     out: params.get('out') === '1',

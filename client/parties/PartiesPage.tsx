@@ -17,6 +17,7 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
+import { useLeftState } from '../foundation/leftState.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextKey } from '../texts/index.ts'
@@ -39,8 +40,8 @@ const filterOfKind = (kind: string | null): Filter =>
 export function PartiesPage() {
   const [params] = useSearchParams()
   const navigate = useNavigate()
-  const [filter, setFilter] = useState(() => filterOfKind(params.get('kind')))
-  const [search, setSearch] = useState(params.get('q') ?? '')
+  const [filter, setFilter] = useLeftState('kind', () => filterOfKind(params.get('kind')))
+  const [search, setSearch] = useLeftState('q', params.get('q') ?? '')
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
   const parties = usePartiesQuery({ ...partyFilters[filter].asks, q })

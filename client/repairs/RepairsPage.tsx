@@ -24,6 +24,7 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
+import { useLeftState } from '../foundation/leftState.ts'
 import { useIsWideScreen } from '../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery } from '../foundation/periods.tsx'
@@ -39,8 +40,8 @@ const placeOf = (job: RepairRow) => (isReady(job) ? 0 : job.unfixed ? 1 : 2)
 export function RepairsPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const [openOnly, setOpenOnly] = useState(true)
-  const [search, setSearch] = useState('')
+  const [openOnly, setOpenOnly] = useLeftState('open', true)
+  const [search, setSearch] = useLeftState('q', '')
   const q = useSettledText(search.trim())
   const { rows, isSettled, ...list } = useJobs(openOnly, q)
   const takeOnly = useOnlyMatch({

@@ -5,11 +5,13 @@ import { MemoryRouter, useLocation } from 'react-router'
 import { expect } from 'vitest'
 import type { Role } from '../../contract/users/users.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
+import { leftStates } from '../foundation/leftState.ts'
 import { signIn } from './server.ts'
 
 /** Draws a screen for a signed-in user and waits until its answers are there. */
 export async function openScreen(screen: ReactNode, role: Role = 'owner', address = '/') {
   queryCache.clear()
+  leftStates.clear()
   signIn({ role })
   const page = render(
     <QueryClientProvider client={queryCache}>

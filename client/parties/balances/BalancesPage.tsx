@@ -17,6 +17,7 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { useLeftState } from '../../foundation/leftState.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -30,9 +31,9 @@ const views: BalanceView[] = ['imei', 'customer', 'dealer', 'technician']
 export function BalancesPage() {
   const { pick } = useUiLanguage()
   const [params] = useSearchParams()
-  const [view, setView] = useState(views.find((one) => one === params.get('view')) ?? 'imei')
-  const [direction, setDirection] = useState<Side>()
-  const [search, setSearch] = useState(params.get('q') ?? '')
+  const [view, setView] = useLeftState('view', views.find((one) => one === params.get('view')) ?? 'imei')
+  const [direction, setDirection] = useLeftState<Side | undefined>('side', undefined)
+  const [search, setSearch] = useLeftState('q', params.get('q') ?? '')
   const [opened, setOpened] = useState<BalanceGroup>()
   const q = useSettledText(search)
   const { data, error, refetch } = useShopQuery(`/api/v1/balances${queryString({ view, direction, q })}`, {

@@ -1,5 +1,5 @@
 import { CalendarClock } from 'lucide-react'
-import { memo, useState } from 'react'
+import { memo } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { InstallmentRow } from '../../../contract/trade/installments.ts'
 import { installmentViews } from '../../../contract/trade/values.ts'
@@ -15,6 +15,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { useLeftState } from '../../foundation/leftState.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill, keyOf } from '../../foundation/text/translator.ts'
@@ -24,7 +25,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export function InstallmentsPage() {
   const [address, setAddress] = useSearchParams()
   const view = installmentViews.find((one) => one === address.get('view')) ?? 'active'
-  const [search, setSearch] = useState('')
+  const [search, setSearch] = useLeftState('q', '')
   const q = useSettledText(search)
   const { data, error, refetch } = useShopQuery(`/api/v1/installments${queryString({ view, q })}`, {
     search: q !== '',

@@ -21,6 +21,7 @@ import {
   Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { useLeftState } from '../../foundation/leftState.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
@@ -35,7 +36,7 @@ export function KhataPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const [chosenSide, setSide] = useSide()
-  const [search, setSearch] = useState('')
+  const [search, setSearch] = useLeftState('q', '')
   const q = useSettledText(search)
   const parties = usePartiesQuery(q ? { q } : { with_balance: true })
   const { data: totals } = useDashboardQuery()

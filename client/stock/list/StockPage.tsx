@@ -19,6 +19,7 @@ import {
   tints,
   toggled,
 } from '../../foundation/kit/index.ts'
+import { useLeftState } from '../../foundation/leftState.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useBarcodeScan, useOpenScanned } from '../../foundation/scan/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
@@ -56,8 +57,8 @@ function Stock({ route }: { route: URLSearchParams }) {
   const language = useLanguage()
   const canCost = useIsOwnerOrManager()
   const { mobiles } = useTradeLines()
-  const [search, setSearch] = useState(route.get('q') ?? '')
-  const [modelId, setModelId] = useState(route.get('model_id') || undefined)
+  const [search, setSearch] = useLeftState('q', route.get('q') ?? '')
+  const [modelId, setModelId] = useLeftState('model', route.get('model_id') || undefined)
   const [filters, changeFilters] = useStockFilters(route)
   const { view, fields, chooseView, chooseFields } = useViewChoices()
   const [by, setBy] = useState<ColumnSort | null>(null)

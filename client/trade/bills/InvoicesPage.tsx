@@ -1,5 +1,5 @@
 import { type LucideIcon, PackagePlus, ShoppingCart, Undo2, Wrench } from 'lucide-react'
-import { memo, useState } from 'react'
+import { memo } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { InvoiceRow } from '../../../contract/reports/invoices.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
@@ -24,6 +24,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { useLeftState } from '../../foundation/leftState.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
 import { useSettledText } from '../../foundation/settledText.ts'
@@ -95,10 +96,10 @@ export function InvoicesPage() {
   const navigate = useNavigate()
   const seesPurchases = useIsOwnerOrManager()
   const [asked] = useSearchParams()
-  const [period, setPeriod] = useState(useAskedPeriod() ?? rangeOfPreset('month'))
-  const [kind, setKind] = useState(kinds.find((one) => one === asked.get('kind')) ?? '')
-  const [state, setState] = useState('')
-  const [search, setSearch] = useState('')
+  const [period, setPeriod] = useLeftState('period', useAskedPeriod() ?? rangeOfPreset('month'))
+  const [kind, setKind] = useLeftState('kind', kinds.find((one) => one === asked.get('kind')) ?? '')
+  const [state, setState] = useLeftState('state', '')
+  const [search, setSearch] = useLeftState('q', '')
   const q = useSettledText(search).trim()
 
   const query = queryString({

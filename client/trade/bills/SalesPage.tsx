@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { memo, useState } from 'react'
+import { memo } from 'react'
 import { useNavigate } from 'react-router'
 import type { SaleRow } from '../../../contract/trade/sales.ts'
 import { useSalesQuery } from '../../foundation/connection/reads.ts'
@@ -17,6 +17,7 @@ import {
   Tabs,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { useLeftState } from '../../foundation/leftState.ts'
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -27,7 +28,7 @@ const states = ['all', 'open', 'partially_paid', 'paid'] as const
 /** The shop's sale bills, newest first, with what is still to get on each. */
 export function SalesPage() {
   const navigate = useNavigate()
-  const [state, setState] = useState<(typeof states)[number]>('all')
+  const [state, setState] = useLeftState<(typeof states)[number]>('state', 'all')
   const sales = useSalesQuery(state === 'all' ? {} : { status: state })
   return (
     <div className="mx-auto max-w-4xl space-y-3">

@@ -1,0 +1,23 @@
+import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
+import { useLocation } from 'react-router'
+import { shopKey } from './connection/queries.ts'
+import { useSession } from './connection/session.ts'
+
+/** By the entry of the browser's history. */
+export const leftStates = new Map<string, unknown>()
+
+/**
+ * A `useState` for what narrows a list: whoever opens a row and goes back finds the rows as he left them, and the one that he
+ * had opened among them.
+ */
+export function useLeftState<Value>(
+  name: string,
+  first: Value | (() => Value),
+): [Value, Dispatch<SetStateAction<Value>>] {
+  const user = useSession(({ me }) => me?.user.id)
+  const place = [user, useSession(shopKey), useLocation().key, name].join(' ')
+  const state = useState<Value>(leftStates.has(place) ? (leftStates.get(place) as Value) : first)
+  const [value] = state
+  useEffect(() => void leftStates.set(place, value), [place, value])
+  return state
+}
