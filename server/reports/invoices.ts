@@ -58,7 +58,7 @@ function listFound(
   const sources = {
     sale: sql`
       select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisa},
-        case when voided_at is not null then 'void' when is_returned then 'returned' ${dueOrPaid}
+        case when voided_at is not null then 'void' when is_returned and ${duePaisa} = 0 then 'returned' ${dueOrPaid}
       from sale ${withDebt('sale')} ${where('sale')} ${onlyOwed}`,
     purchase: sql`
       select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisa},

@@ -112,6 +112,14 @@ test.each([
   },
 )
 
+test('a bill of which only the cut is left to pay stands among the udhaar in the list of bills', async () => {
+  const { owner, sale, take } = await startWithSale({ paid: 0 })
+  await take({ kept_amount: 2000 }, [0, 1])
+  const find = (state: string) => owner.get(`/invoices?kind=sale&state=${state}`)
+  expect((await find('due')).body.rows).toMatchObject([{ no: sale.no, due: 2000 }])
+  expect((await find('returned')).body.rows).toEqual([])
+})
+
 test('discounted and taxed lines give back what was paid for them, and all lines together the whole bill', async () => {
   const { shop, owner, sale, take, get } = await startWithSale({
     party_id: null,
