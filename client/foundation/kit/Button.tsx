@@ -47,7 +47,7 @@ export function Button({
   onClick,
   ...rest
 }: ButtonProps) {
-  const { ur, pick, cls, dir } = useUiLanguage()
+  const { ur, pick, cls, dir, lang } = useUiLanguage()
   const place = useKeptFocus(loading)
   const label = pick(text)
   return (
@@ -69,7 +69,7 @@ export function Button({
       {/* The label keeps its width while the dots stand in for it, or everything beside the button would jump. */}
       <span
         dir={dir}
-        lang={ur ? 'ur' : 'en'}
+        lang={lang}
         data-label={label}
         className={`${cls(size)} ${ur ? 'leading-[1.7]' : 'leading-tight'} before:invisible before:block before:h-0 before:overflow-hidden before:content-[attr(data-label)]`}
       >

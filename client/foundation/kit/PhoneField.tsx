@@ -64,9 +64,9 @@ export function PhoneField({
   const message = error || wrong || wish.message
   return (
     <div>
-      <FieldLabel htmlFor={inputId} label={label} help={help} />
+      <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />
       <div dir="ltr" className={`flex overflow-hidden ${fieldBox(Boolean(message))}`}>
-        <CountryChoice country={country} onChange={move} disabled={input.disabled} />
+        <CountryChoice of={`${own}label`} country={country} onChange={move} disabled={input.disabled} />
         <input
           type="tel"
           inputMode="numeric"
@@ -108,13 +108,15 @@ function useCountry(value: string) {
 }
 
 interface ChoiceProps {
+  /** The id of the field's label: a form may ask for several numbers. */
+  of: string
   country: Country
   onChange: (country: Country) => void
   disabled?: boolean
 }
 
 /** The calling code, with the device's own list lying over it unseen. */
-function CountryChoice({ country, onChange, disabled }: ChoiceProps) {
+function CountryChoice({ of, country, onChange, disabled }: ChoiceProps) {
   const { ur, pick } = useUiLanguage()
   return (
     <span className="relative flex shrink-0 items-center gap-1 border-e border-line bg-ground ps-3 pe-2 has-focus-visible:bg-emerald-tint">
@@ -124,6 +126,7 @@ function CountryChoice({ country, onChange, disabled }: ChoiceProps) {
       <ChevronDown size={16} className="text-muted" />
       <select
         aria-label={pick('field.country')}
+        aria-describedby={of}
         data-testid="phone-country"
         disabled={disabled}
         value={country.iso}

@@ -34,13 +34,13 @@ export function Text({
   tone = 'ink',
   className = '',
 }: Props) {
-  const { ur, pick, cls, dir } = useUiLanguage()
+  const { ur, pick, cls, dir, lang } = useUiLanguage()
   const weight = bold ? (ur ? 'font-bold' : 'font-semibold') : ''
   const alignment = { start: 'text-start', center: 'text-center', end: 'text-end' }[align]
   return (
     <span
       dir={dir}
-      lang={ur ? 'ur' : 'en'}
+      lang={lang}
       className={`block ${cls(size)} ${ur ? 'leading-[1.7]' : 'leading-tight'} ${weight} ${alignment} ${tones[tone]} ${className}`}
     >
       <GlossText text={pick(text)} />

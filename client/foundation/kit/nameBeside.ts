@@ -12,12 +12,24 @@ export function useNameBeside(does: string) {
     let words = ''
     for (let box: Element = button; box.parentElement && !words; box = box.parentElement)
       words = wordsBeside(box)
-    button.title = `${does} ${words}`.trim()
+    button.title = `${does} ${nameOf(words)}`.trim()
   })
   return ref
 }
 
 const hasLetters = (text: string) => /\p{L}/u.test(text)
+
+/** In letters. */
+const longestName = 60
+
+/** Of a whole sentence beside it only how it begins. */
+const nameOf = (words: string) =>
+  words.length > longestName
+    ? words
+        .split(/[.:;·(،؛۔]/)
+        .find(hasLetters)!
+        .trim()
+    : words
 
 /** What stands in it by itself, in no element of its own. */
 const bareWords = (box: Element) =>

@@ -21,7 +21,14 @@ export function standInFor(one: Element | null) {
   }
 }
 
-function hear(part: Element) {
+/** In letters. */
+const mostHeard = 150
+
+function hear(whole: Element) {
+  let part = whole
+  // All of it is read out: of a long list only what stands over it.
+  while (part.textContent.length > mostHeard && part.firstElementChild?.textContent)
+    part = part.firstElementChild
   if (!(part instanceof HTMLElement)) return
   if (part.tabIndex < 0) {
     part.tabIndex = -1

@@ -13,6 +13,9 @@ export const uiLanguages: Language[] = ['ur', 'roman', 'en']
 /** Each by its own name, short enough for a switch. */
 export const languageNames: Record<Language, string> = { ur: 'اردو', roman: 'Roman', en: 'English' }
 
+/** What tells a screen reader how to read it. Roman Urdu is no English. */
+export const languageTags: Record<Language, string> = { ur: 'ur', roman: 'ur-Latn', en: 'en' }
+
 const isLanguage = (value: unknown): value is Language => uiLanguages.includes(value as Language)
 
 // Most phones in Pakistan run in English; one that runs in Urdu says what its owner reads.
@@ -35,7 +38,7 @@ const listeners = new Set<() => void>()
 /** Makes every screen that shows texts draw again. */
 function announce() {
   version++
-  document.documentElement.lang = language === 'ur' ? 'ur' : 'en'
+  document.documentElement.lang = languageTags[language]
   document.documentElement.dir = language === 'ur' ? 'rtl' : 'ltr'
   for (const listener of listeners) listener()
 }

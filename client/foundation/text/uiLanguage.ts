@@ -1,5 +1,5 @@
 import { singular } from './singular.ts'
-import { type Language, resolveText, type TextValue, useLanguage } from './translator.ts'
+import { type Language, languageTags, resolveText, type TextValue, useLanguage } from './translator.ts'
 
 export type SizeStep = 'sm' | 'md' | 'lg' | 'xl'
 
@@ -19,6 +19,8 @@ interface UiLanguage {
   /** Size and face of a step in the current language. */
   cls: (step: SizeStep) => string
   dir: 'rtl' | 'ltr'
+  /** For the attribute of that name. */
+  lang: string
 }
 
 export function pickFrom(language: Language, value: TextValue): string {
@@ -40,5 +42,6 @@ export function useUiLanguage(): UiLanguage {
     },
     cls: (step) => (ur ? sizes[step].urdu : sizes[step].latin),
     dir: ur ? 'rtl' : 'ltr',
+    lang: languageTags[language],
   }
 }

@@ -1,9 +1,10 @@
+import { useId } from 'react'
 import type { AccountTransfer } from '../../../contract/accounts.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { CardList, Facts, ListRow, MoneyAmount, Section } from '../../foundation/kit/index.ts'
+import { CardList, Facts, ListRow, MoneyAmount, RowName, Section } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** The last moves between the shop's own accounts. */
@@ -23,10 +24,11 @@ export function MoneyMoved() {
 
 function MoveRow({ move }: { move: AccountTransfer }) {
   const { ur, pick, dir } = useUiLanguage()
+  const id = useId()
   const undo = useShopMutation('POST', () => `/api/v1/ledger/groups/${move.id}/reverse`)
   const names = (
     // In the screen's direction, whatever the names are written in: else the arrow points at where the money came from.
-    <span dir={dir}>
+    <span id={`${id}way`} dir={dir}>
       <bdi>{pick({ en: move.from_name, ur: move.from_name_ur })}</bdi> {ur ? '←' : '→'}{' '}
       <bdi>{pick({ en: move.to_name, ur: move.to_name_ur })}</bdi>
     </span>
@@ -38,22 +40,31 @@ function MoveRow({ move }: { move: AccountTransfer }) {
       title={names}
       sub={
         <Facts>
-          <span className="number">{formatDate(move.at)}</span>
+          <span id={`${id}day`} className="number">
+            {formatDate(move.at)}
+          </span>
           {move.posted_by_name}
           {move.memo}
         </Facts>
       }
-      right={<MoneyAmount value={move.amount} tone="ink" />}
+      right={
+        <span id={`${id}amount`}>
+          <MoneyAmount value={move.amount} tone="ink" />
+        </span>
+      }
       actions={
         !move.reversed && (
-          <RowActions
-            title="del.undoTransfer"
-            warn="cashTransfer"
-            reason
-            canDelete
-            name={names}
-            onDelete={(reason) => undo.mutateAsync({ reason })}
-          />
+          // Money often goes the same way twice a day.
+          <RowName value={`${id}way ${id}day ${id}amount`}>
+            <RowActions
+              title="del.undoTransfer"
+              warn="cashTransfer"
+              reason
+              canDelete
+              name={names}
+              onDelete={(reason) => undo.mutateAsync({ reason })}
+            />
+          </RowName>
         )
       }
     />

@@ -59,7 +59,7 @@ test.each([
     opening: count('Set the opening balance'),
     move: count('Move money between accounts'),
     undo: count(/^Delete/),
-    books: count(/Rs\./),
+    books: count(/^(?!Delete).*Rs\./),
   }).toEqual(may)
   // The bank; a cheque that was paid out and not yet cashed is as it should be.
   expect(screen.getAllByText(/shows less than zero/)).toHaveLength(1)

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { Button, HelpButton, Section, Text } from '../../foundation/kit/index.ts'
 import { accents, appearanceDefaults, type Look, useAppearance } from '../../foundation/look/appearance.ts'
 import { usePageTitle } from '../../foundation/pageTitle.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DesignPreview } from './DesignPreview.tsx'
@@ -79,10 +80,11 @@ interface ChoicesProps<Field extends keyof Look> {
 }
 
 function Choices<Field extends keyof Look>({ field, title, choices, columns }: ChoicesProps<Field>) {
+  const { pick } = useUiLanguage()
   const look = useAppearance()
   return (
     <Section title={title} help={title}>
-      <div className={`grid gap-2 ${columns}`}>
+      <div role="group" aria-label={pick(title)} className={`grid gap-2 ${columns}`}>
         {choices.map(({ value, label, hint, sample }) => {
           const isChosen = look[field] === value
           return (

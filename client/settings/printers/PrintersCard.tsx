@@ -136,7 +136,12 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
   const hasAirPrintOnly = device === 'phone' && isAppleTouch()
   const warning = keyOf('printers.warn.', `${device}.${conn}`)
   return (
-    <div data-testid={`printer-${kind}`} className="space-y-3 rounded-control border border-line p-3">
+    <div
+      role="group"
+      aria-labelledby={name}
+      data-testid={`printer-${kind}`}
+      className="space-y-3 rounded-control border border-line p-3"
+    >
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
         <Icon size={22} className="shrink-0 text-muted" />
         <div className="min-w-36 flex-1">

@@ -81,6 +81,8 @@ const otherDevices = {
   ur: 'ٹیبلٹ / گھڑی / لیپ ٹاپ — سیل ٹائپ',
 }
 
+const labelOf = (kind: FbrKind) => (kind === 'device' ? otherDevices : keyOf('fbr.kind.', kind))
+
 function FbrForm({ saved }: { saved: FbrSettings }) {
   const { pick } = useUiLanguage()
   const put = useShopMutation('PUT', () => '/api/v1/fbr/settings')
@@ -106,10 +108,15 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
         {...field('token')}
       />
       {fbrKinds.map((kind) => (
-        <div key={kind} className="space-y-3 rounded-control border border-line p-3">
+        <div
+          key={kind}
+          role="group"
+          aria-label={pick(labelOf(kind))}
+          className="space-y-3 rounded-control border border-line p-3"
+        >
           <TextField
             dir="ltr"
-            label={kind === 'device' ? otherDevices : keyOf('fbr.kind.', kind)}
+            label={labelOf(kind)}
             help="fbr.saleType"
             maxLength={200}
             {...field(`${kind}_type`)}

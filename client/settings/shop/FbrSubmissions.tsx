@@ -5,10 +5,11 @@ import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
-import { Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
+import { Alert, Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DoneInIris } from '../../trade/bills/DoneInIris.tsx'
+import { FbrOutcome } from '../../trade/bills/FbrOutcome.tsx'
 
 /** The authority may have turned them down, or never have answered: the reason stands beside each. */
 const notConfirmed = { en: 'Not confirmed', roman: 'Tasdeeq nahi hui', ur: 'تصدیق نہیں ہوئی' }
@@ -18,6 +19,12 @@ const leftOut = {
   en: 'The {{n}} that are not confirmed don’t go with them: send each by itself.',
   roman: 'Jin {{n}} ki tasdeeq nahi hui woh sath nahi jate: har ek ko alag bhejein.',
   ur: 'جن {{n}} کی تصدیق نہیں ہوئی وہ ساتھ نہیں جاتے: ہر ایک کو الگ بھیجیں۔',
+}
+
+const onTheWay = {
+  en: 'The waiting bills are on their way to FBR.',
+  roman: 'Baqi bill FBR ko ja rahe hain.',
+  ur: 'باقی بل FBR کو جا رہے ہیں۔',
 }
 
 const toCorrect = {
@@ -89,6 +96,7 @@ export function FbrSubmissions() {
             </div>
           )
         })}
+      <FbrOutcome submission={sendOne.data} />
       <ErrorNote error={sendOne.error ?? sendAll.error} />
       {pending > 0 && (
         <>
@@ -101,6 +109,7 @@ export function FbrSubmissions() {
             loading={sendAll.isPending}
             onClick={() => sendAll.mutate({})}
           />
+          {sendAll.isSuccess && <Alert kind="info" text={onTheWay} />}
           {rejected > 0 && <p className="text-muted">{fill(pick(leftOut), { n: rejected })}</p>}
         </>
       )}

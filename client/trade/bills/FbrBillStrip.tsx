@@ -1,10 +1,12 @@
 import { readAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
+import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DoneInIris, doneInIris } from './DoneInIris.tsx'
+import { FbrOutcome } from './FbrOutcome.tsx'
 
 /** The service takes no bill back. An edited bill is filed as a new one, so its tax would count twice. */
 const stillFiled = {
@@ -37,12 +39,27 @@ const onItsWay = {
 
 /** Where a bill stands with the tax authority. A bill that does not go there has no strip. */
 export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
-  const { pick } = useUiLanguage()
   const { data: submission } = useShopQuery(`/api/v1/fbr/invoice/${saleId}`, {
     watchWhile: (answer) => answer?.status === 'pending',
   })
   const send = useShopMutation('POST', () => `/api/v1/fbr/submissions/${submission?.id}/send`)
   if (!submission) return null
+  return (
+    <>
+      <Standing submission={submission} isVoid={isVoid} send={send} />
+      <FbrOutcome submission={send.data} />
+    </>
+  )
+}
+
+interface StandingProps {
+  submission: FbrSubmission
+  isVoid: boolean
+  send: { error: unknown; isPending: boolean; mutate: (body: Record<string, never>) => void }
+}
+
+function Standing({ submission, isVoid, send }: StandingProps) {
+  const { pick } = useUiLanguage()
   const { status, fbr_invoice_no, last_error, to_correct, corrected } = submission
   if (status === 'sent' || corrected)
     return (

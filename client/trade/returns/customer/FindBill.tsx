@@ -121,6 +121,7 @@ export function FindBill({ onUnit, onBill }: Props) {
                   <Facts>
                     {sale.party_name ?? pick('counter.walkIn')}
                     <span className="number">{formatDate(sale.date)}</span>
+                    <span className="number">{sale.no}</span>
                   </Facts>
                 }
                 right={<span className="number font-bold">{formatWhole(sale.total)}</span>}
