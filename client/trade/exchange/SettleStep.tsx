@@ -109,7 +109,8 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
       <Column>
         <OldPhoneCard line={old} />
         <CardList>
-          <DeviceRow d={phone} />
+          {/* At the price that was agreed: another one beside it would be asked about. */}
+          <DeviceRow d={{ ...phone, asking_price: price }} />
         </CardList>
         <div className="card px-4 py-2">
           <KeyValueRow k="party.one" v={<NamedParty party={party} />} />
