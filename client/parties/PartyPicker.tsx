@@ -1,7 +1,7 @@
 import { UserPlus } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import { usePartiesQuery } from '../foundation/connection/reads.ts'
+import { areAnswered, usePartiesQuery } from '../foundation/connection/reads.ts'
 import {
   BottomSheet,
   Button,
@@ -16,6 +16,7 @@ import {
   SquareButton,
   Text,
 } from '../foundation/kit/index.ts'
+import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import { useSpoken } from '../foundation/text/spoken.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
@@ -104,7 +105,15 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const q = useSettledText(search)
   // A dealer buys too, and a search that hid him would make a second one of him. Only a lab can be sent a repair.
   const only = q && kind !== 'technician' ? 'first' : 'kind'
-  const { data: parties, error, refetch } = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
+  const found = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
+  const { data: parties, error, refetch } = found
+  // Without it Enter would send the form around the search.
+  const takeOnly = useOnlyMatch({
+    typed: search,
+    rows: parties,
+    isSettled: q === search && areAnswered(found),
+    onTake: onChange,
+  })
   const [shown, setShown] = useState({ q, rows: rowsAtOnce })
   const rows = shown.q === q ? shown.rows : rowsAtOnce
   return (
@@ -118,6 +127,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
               onChange={onSearch}
               placeholder="party.searchPlaceholder"
               labelId={labelId}
+              onTake={takeOnly}
             />
           </div>
           <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />

@@ -24,7 +24,10 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
       ref={form}
       data-testid={testid}
       className="flex flex-col gap-4"
-      onKeyDown={({ key, target }) => {
+      onKeyDown={(event) => {
+        const { key, target } = event
+        // In a search it looks for its match.
+        if (event.isDefaultPrevented()) return
         // The browser does nothing then, without a word.
         const isOff = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
         if (key === 'Enter' && target instanceof HTMLInputElement && isOff) speak(isIncomplete)

@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { isIdle } from './firstField.ts'
 
 interface Props {
   steps: TextValue[]
@@ -20,8 +19,8 @@ export function StepsBar({ steps, current, onStep }: Props) {
   useEffect(() => {
     if (last.current === current) return
     last.current = current
-    // What was tapped is gone with its step. A field of the new one may still take the focus.
-    if (isIdle(document.activeElement)) line.current!.focus({ preventScroll: true })
+    // What was tapped is gone with its step, or below all that is new. Unless a field of it has the focus.
+    if (!document.activeElement?.matches('input, textarea')) line.current!.focus({ preventScroll: true })
   }, [current])
   return (
     <div dir={dir} className="flex items-center gap-3 wide:block wide:space-y-1">

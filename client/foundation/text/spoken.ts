@@ -14,6 +14,9 @@ export function openRegion() {
     region = document.createElement('div')
     region.className = 'sr-only'
     region.setAttribute('role', 'status')
+    window.addEventListener('scan', () => {
+      scannedAt = Date.now()
+    })
   }
   if (!region.isConnected) document.body.append(region)
   return region
@@ -44,8 +47,13 @@ export const deleted = { en: 'Deleted', roman: 'Delete ho gaya', ur: 'ڈیلیٹ
 /** For an alert: it is heard by itself, and says more than "saved". */
 export const hush = () => unsaid.clear()
 
+let scannedAt = 0
+/** In milliseconds: as long as an answer may take. */
+const patience = 5000
+
 /** A page that has just been opened has its cursor in an empty field. */
 function isSearching() {
+  if (Date.now() - scannedAt < patience) return true
   const place = document.activeElement
   const hasTyped = place instanceof HTMLInputElement ? place.value : !isIdle(place)
   return Boolean(hasTyped) || new URLSearchParams(location.search).has('q')
