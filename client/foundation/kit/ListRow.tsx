@@ -1,8 +1,10 @@
 import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactNode, useId } from 'react'
+import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DirChevron } from './Button.tsx'
 import { Facts } from './Facts.tsx'
 import { RowName } from './rowName.ts'
+import { Text } from './Text.tsx'
 
 interface Props {
   /** Shown as given: a name, or a text that is already picked. */
@@ -20,8 +22,8 @@ interface Props {
   whole?: boolean
   /** On a phone the sub runs under the figure too: for one that holds badges. */
   across?: boolean
-  /** It stays in the list, but no longer counts. */
-  voided?: boolean
+  /** It stays in the list, but no longer counts. Where the row has no word for that, this one is heard. */
+  voided?: boolean | TextKey
   /** A tap picks it instead of opening it, and it is picked now or not. */
   pressed?: boolean
 }
@@ -80,9 +82,14 @@ export function ListRow({
             </Line>
           )}
         </span>
+        {typeof voided === 'string' && (
+          <span className="sr-only">
+            <Text text={voided} />
+          </span>
+        )}
         {right && (
           <span
-            data-voided={voided || undefined}
+            data-voided={voided ? '' : undefined}
             className="ms-auto flex shrink-0 items-center justify-end gap-2 @2xl/list:min-w-36"
           >
             {right}

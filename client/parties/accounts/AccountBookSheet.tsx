@@ -100,7 +100,7 @@ function Entry({ row }: { row: BookRow }) {
   return (
     <ListRow
       whole
-      voided={row.reversed}
+      voided={row.reversed && 'del.deleted'}
       title={
         // Begun by its number, it would run from the left in Urdu too.
         <span dir={dir}>

@@ -36,7 +36,7 @@ function MoveRow({ move }: { move: AccountTransfer }) {
   return (
     <ListRow
       whole
-      voided={move.reversed}
+      voided={move.reversed && 'del.deleted'}
       title={names}
       sub={
         <Facts>

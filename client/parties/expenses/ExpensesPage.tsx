@@ -170,7 +170,7 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
   return (
     <ListRow
       whole
-      voided={isVoid}
+      voided={isVoid && 'del.deleted'}
       title={category}
       sub={
         <Facts>

@@ -58,7 +58,7 @@ function HistoryRow({ entry, onPrint }: RowProps) {
   return (
     <ListRow
       whole
-      voided={reversed}
+      voided={reversed && 'del.deleted'}
       title={
         <span dir={dir}>
           <Facts>{pick({ en: memo, roman: memo_roman, ur: memo_ur }).split(' · ')}</Facts>
