@@ -15,7 +15,7 @@ export function openRegion() {
     region.className = 'sr-only'
     region.setAttribute('role', 'status')
     window.addEventListener('scan', () => {
-      scannedAt = Date.now()
+      scan = { at: Date.now(), page: location.pathname }
     })
   }
   if (!region.isConnected) document.body.append(region)
@@ -47,13 +47,14 @@ export const deleted = { en: 'Deleted', roman: 'Delete ho gaya', ur: 'ڈیلیٹ
 /** For an alert: it is heard by itself, and says more than "saved". */
 export const hush = () => unsaid.clear()
 
-let scannedAt = 0
+/** Who has scanned looks for something on this page; another one, to which the scan led, he reads himself. */
+let scan = { at: 0, page: '' }
 /** In milliseconds: as long as an answer may take. */
 const patience = 5000
 
 /** A page that has just been opened has its cursor in an empty field. */
 function isSearching() {
-  if (Date.now() - scannedAt < patience) return true
+  if (location.pathname === scan.page && Date.now() - scan.at < patience) return true
   const place = document.activeElement
   const hasTyped = place instanceof HTMLInputElement ? place.value : !isIdle(place)
   return Boolean(hasTyped) || new URLSearchParams(location.search).has('q')
