@@ -17,7 +17,7 @@ export function TopBar({ onLanguage }: { onLanguage: () => void }) {
   return (
     <header
       ref={bar}
-      className="no-print @container sticky top-0 z-20 border-b border-line bg-surface transition-transform data-away:not-focus-within:-translate-y-full wide:translate-none!"
+      className="no-print @container sticky top-0 z-20 border-b border-line bg-surface not-focus-within:transition-transform data-away:not-focus-within:-translate-y-full wide:translate-none!"
     >
       <div className="mx-auto flex max-w-md flex-wrap items-center gap-x-1 px-3 @bar:py-1 wide:h-20 wide:max-w-[1360px] wide:px-6">
         <ShopName />

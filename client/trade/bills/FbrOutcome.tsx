@@ -11,9 +11,9 @@ const outcomes = {
     ur: 'FBR نے بل {{no}} لے لیا۔',
   },
   rejected: {
-    en: 'FBR has not confirmed bill {{no}}: {{why}}',
-    roman: 'FBR ne bill {{no}} ki tasdeeq nahi ki: {{why}}',
-    ur: 'FBR نے بل {{no}} کی تصدیق نہیں کی: {{why}}',
+    en: 'Tried again. FBR has not confirmed bill {{no}}: {{why}}',
+    roman: 'Dobara koshish ki. FBR ne bill {{no}} ki tasdeeq nahi ki: {{why}}',
+    ur: 'دوبارہ کوشش کی۔ FBR نے بل {{no}} کی تصدیق نہیں کی: {{why}}',
   },
   pending: {
     en: 'Bill {{no}} has not reached FBR. While sending to FBR is on, it goes by itself.',

@@ -108,7 +108,7 @@ test('a bill that FBR turned down tells why, and its number once it is sent agai
     'FBR has not confirmed this bill: Bad HS code',
   )
   await tap(button('Send again'))
-  expect(screen.getByRole('alert').textContent).toMatch(/^FBR has not confirmed .*Bad HS code$/)
+  expect(screen.getByRole('alert').textContent).toMatch(/^Tried again. FBR has not confirmed .*Bad HS code$/)
   await tap(button('Send again'))
   expect(screen.getByRole('alert').textContent).toMatch(/^FBR has taken/)
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
