@@ -232,6 +232,16 @@ describe('a help note', () => {
   })
 })
 
+test('a "?" behind a whole sentence is heard with its beginning alone', () => {
+  render(
+    <p>
+      What each person sold, bought, received and spent, and what they deleted
+      <HelpButton term="common.amount" />
+    </p>,
+  )
+  screen.getByRole('button', { name: /^What is this\? What each person sold$/ })
+})
+
 describe('the phone field', () => {
   const field = () => screen.getByLabelText<HTMLInputElement>('Mobile number')
   const type = (text: string) => fireEvent.change(field(), { target: { value: text } })

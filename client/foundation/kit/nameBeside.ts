@@ -26,7 +26,7 @@ const longestName = 60
 const nameOf = (words: string) =>
   words.length > longestName
     ? words
-        .split(/[.:;·(،؛۔]/)
+        .split(/[.,:;·(،؛۔]/)
         .find(hasLetters)!
         .trim()
     : words
