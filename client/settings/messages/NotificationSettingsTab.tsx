@@ -48,6 +48,9 @@ function Settings({ saved }: { saved: NotificationSettings }) {
     await refreshed()
   })
   const { fields, change } = form
+  const isMissing = (channel: 'whatsapp' | 'email') =>
+    !fields[`owner_${channel}`] &&
+    Object.entries(fields).some(([name, on]) => /^owner_.*_/.test(name) && name.endsWith(channel) && on)
   const tick = (field: Tick, help: HelpTerm, ...text: TextValue[]) => (
     <NotificationToggleRow form={form} field={field} help={help} text={text} />
   )
@@ -62,6 +65,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
               value={fields.owner_whatsapp ?? ''}
               onChange={(phone) => change({ owner_whatsapp: phone || null })}
             />
+            {isMissing('whatsapp') && <Text text={isEmpty} size="sm" tone="gold" />}
             <TextField
               label="notif.ownerEmail"
               help="notif.ownerEmail"
@@ -71,6 +75,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
               value={fields.owner_email ?? ''}
               onChange={(email) => change({ owner_email: email.trim() || null })}
             />
+            {isMissing('email') && <Text text={isEmpty} size="sm" tone="gold" />}
             <div>
               {tick('owner_on_sale_whatsapp', 'notif.ownerOnSale', 'notif.onSale')}
               {tick('owner_on_sale_email', 'notif.ownerOnSale', 'notif.onSale')}
@@ -162,6 +167,13 @@ const languages = [
   { value: 'ur', text: { en: 'Urdu', ur: 'اردو' } },
   { value: 'en', text: { en: 'English', ur: 'انگریزی' } },
 ] as const
+
+/** Under the owner's number and his email. */
+const isEmpty = {
+  en: 'This is empty, so none of the messages that are ticked for it is made.',
+  roman: 'Yeh khali hai, is liye is par tick kiya hua koi paighaam nahi banta.',
+  ur: 'یہ خالی ہے، اس لیے اس کے لیے ٹِک کیا ہوا کوئی پیغام نہیں بنتا۔',
+}
 
 const noServerWhatsapp = {
   en: 'WhatsApp messages wait under "Messages": open each one there and tap send. For them to go by themselves, the server needs the WhatsApp Business API.',

@@ -72,6 +72,15 @@ test('a save keeps what was typed here and what was changed elsewhere', async ()
   expect(button("Send today's hisaab now").disabled).toBe(false)
 })
 
+test("a message that is ticked for the owner's missing number is told not to be made", async () => {
+  serve({ 'GET /notifications/settings': NotificationSettings.parse({ owner_email: 'bilal@shop.example' }) })
+  await openSettings()
+  const told = () => screen.queryAllByText(/^This is empty/).length
+  expect(told()).toBe(0)
+  await tap(screen.getAllByLabelText('On every sale · WhatsApp', { selector: 'input' })[0]!)
+  expect(told()).toBe(1)
+})
+
 test.each([
   { answer: aMessage({ status: 'sent', link: null }), opens: false, says: "Sent to the owner's WhatsApp." },
   { answer: aMessage({}), opens: true, says: 'Opened in WhatsApp; tap send there.' },
