@@ -407,7 +407,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
           order by seq limit 1
         )::bigint, (select asking_paisa from device where shop_id = ${shop} and id = event.device_id)) as asking_paisa
         from device_event event
-        where shop_id = ${shop} and ${within(period)} and type = 'repair_returned' and not reversed and amount_paisa > 0
+        where shop_id = ${shop} and ${within(period)} and from_status <> to_status and type = 'repair_returned'
+          and not reversed and amount_paisa > 0
       ) repaired
       where cost_paisa + amount_paisa > asking_paisa`,
 

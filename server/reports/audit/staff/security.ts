@@ -30,15 +30,18 @@ export async function readSecurity(
   if (!listed.length) return { ...counted, rows: [] }
 
   const sources = securitySources(shop, period)
-  const newest = listed.map(
-    (one) =>
-      sql`(select ${one}::text as kind, * from (${sources[one]}) source order by at desc limit ${most})`,
-  )
-  const rows = await tx.list<SecurityEvent>(sql`
-    select kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
-      coalesce(to_json(was), to_json(before)) as before, coalesce(to_json(becomes), to_json(after)) as after,
-      reason, approved_by, rupees(amount_paisa) as amount, link, logged
-    from (${joinSql(newest, ' union all ')}) event order by event.at desc, kind, ref, label limit ${most}`)
+  const found: SecurityEvent[] = []
+  // Each by itself: a till has its turn in between.
+  for (const one of listed)
+    found.push(
+      ...(await tx.list<SecurityEvent>(sql`
+        select ${one}::text as kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
+          coalesce(to_json(was), to_json(before)) as before, coalesce(to_json(becomes), to_json(after)) as after,
+          reason, approved_by, rupees(amount_paisa) as amount, link, logged
+        from (select * from (${sources[one]}) source order by at desc limit ${most}) event
+        order by event.at desc, ref, label`)),
+    )
+  const rows = found.sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0)).slice(0, most)
   return { ...counted, rows }
 }
 
