@@ -20,11 +20,14 @@ export async function listSoldGoods(
   const typed = (request.q && (await numberOfCode(tx, shop, request.q))) ?? ''
   // "S 23" is an S23, and "R 43" a repair: no letter that stands somewhere, and a number somewhere else.
   const q = typed.replace(/(?<!\S)([a-z])\s+(?=\d{1,6}(?!\S))/gi, '$1')
-  const end = /^\d{4,14}$/.test(foldDigits(q)) ? `%${foldDigits(q)}` : null
+  const end = `%${foldDigits(q)}`
+  const rank =
+    /^%\d{4,14}$/.test(end) && sql`case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end`
+  // The latest are read off an index, as long as nothing else comes first.
   const units = sql`
-    select case when imei1 like ${end} or imei2 like ${end} then 1 else 2 end, device.id, device.last_event_at
+    select ${rank || sql`2`}, device.id, device.last_event_at
     from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${isFound(shop, q)}` : noSql}
-    order by 1, last_event_at desc limit ${q ? mostSold : 30}`
+    order by ${rank ? sql`${rank},` : noSql} last_event_at desc limit ${q ? mostSold : 30}`
   return listLong<SoldGoods>(
     tx,
     sql`
