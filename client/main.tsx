@@ -2,7 +2,8 @@ import './foundation/look/theme.css'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
-import { BrowserRouter } from 'react-router'
+import { unstable_HistoryRouter as HistoryRouter } from 'react-router'
+import { openBrowserHistory } from './browserHistory.ts'
 import { showReached } from './focusPlaces.ts'
 import { heedNewRelease } from './foundation/connection/newRelease.ts'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
@@ -30,9 +31,9 @@ heedLostFocus()
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <QueryClientProvider client={queryCache}>
-      <BrowserRouter>
+      <HistoryRouter history={openBrowserHistory()}>
         <Screens />
-      </BrowserRouter>
+      </HistoryRouter>
     </QueryClientProvider>
   </StrictMode>,
 )

@@ -86,8 +86,6 @@ function atTheTill(visit: Visit) {
       await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
       await tap('sale.complete')
       await page.getByTestId('sale-total').waitFor({ state: 'detached' })
-      // The browser is still on its way back to the first step: a page that is asked for meanwhile would be left again.
-      await page.waitForURL((url) => !url.searchParams.has('step'))
     },
   }
 }
@@ -121,7 +119,6 @@ test('a till that was only signed in does all four jobs without internet', async
   await tap('sale.complete')
   await tap('confirm.go')
   await page.getByTestId('sale-total').waitFor({ state: 'detached' })
-  await page.waitForURL((url) => !url.searchParams.has('step'))
 
   await key('F3')
   await page.getByRole('button', { name: beginning(say('purchase.fromDealer')) }).click()

@@ -93,8 +93,6 @@ test('a cash sale needs no mouse', async () => {
     await page.getByRole('dialog').waitFor()
     await keyboard.press('Enter')
     await page.getByText(say('sale.created')).waitFor()
-    // The browser is still on its way back to the first step: a page that is asked for meanwhile would be left again.
-    await page.waitForURL((url) => !url.searchParams.has('step'))
   }
 
   await till.scan(imeis[0]!, 1)

@@ -13,8 +13,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   const furthest = useRef(step)
   /** History entries of this wizard that lie behind the current one. */
   const behind: number = state?.behind ?? 0
-  /** Writes the address once the browser is back at the wizard's first entry. */
-  const arrive = useRef<() => void>(undefined)
+  /** Writes the address of the first or the done step. */
+  const tidy = useRef<() => void>(undefined)
 
   function write(to: number, replace: boolean, own = replace ? behind : behind + 1) {
     const change = (current: URLSearchParams) => {
@@ -34,14 +34,19 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     const clean = () =>
       forgets ? setParams({}, { replace: true, state: { behind: 0 } }) : write(to, true, 0)
     if (!behind) return clean()
-    arrive.current = clean
+    tidy.current = clean
   }
 
   // From the first and the done step "back" leaves the wizard: none of its own entries may lie in between. Only once the
   // step is drawn: an open sheet would take this for the user's "back".
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each step
-  useEffect(() => {
-    if (arrive.current) navigate(-behind)
+  useLayoutEffect(() => {
+    const clean = tidy.current
+    tidy.current = undefined
+    if (!clean) return
+    navigate(-behind)
+    clean()
+    window.scrollTo(0, 0)
   }, [step])
 
   // A move often follows an answer. It starts from where the wizard is by then, and fetches nobody back who has left it.
@@ -60,13 +65,6 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   // wizard's own moves change the step first and the address after it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
-    const clean = arrive.current
-    arrive.current = undefined
-    if (clean) {
-      clean()
-      window.scrollTo(0, 0)
-      return
-    }
     if (step === done || inAddress === step) return
     // A step that was never reached has no content yet.
     if (inAddress > furthest.current) return write(step, true)

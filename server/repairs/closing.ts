@@ -10,9 +10,8 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { openDebt } from '../money/debts.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
-import { recordUnitEvents } from '../stock/moves.ts'
+import { listMovedUnits, recordUnitEvents } from '../stock/moves.ts'
 import { type Approver, approveLoss, approvePrice, checkOwnerPin } from '../stock/price-rules.ts'
-import { readUnit } from '../stock/units.ts'
 import {
   documentOf,
   entryOf,
@@ -167,13 +166,17 @@ async function shelveUnit(
   job: Job,
   { fixedFor, note }: { fixedFor?: Paisa; note: string | null | undefined },
 ) {
-  const unit = await readUnit(tx, asker.shop, job.device_id!)
+  const [sent] = await listMovedUnits(tx, asker.shop, job.id, 'sent_to_repair')
+  const { unit, before } = sent!
   await recordUnitEvents(tx, asker, [
     {
       unit,
       type: 'repair_returned',
       document: documentOf(job),
-      changes: fixedFor === undefined ? {} : { faults: [], cost_paisa: unit.cost_paisa + fixedFor },
+      changes:
+        fixedFor === undefined
+          ? { status: before.status! }
+          : { faults: [], cost_paisa: unit.cost_paisa + fixedFor },
       amount_paisa: fixedFor || null,
       data: { note },
     },

@@ -236,6 +236,28 @@ describe('the shop’s own phone', () => {
     await checkBooks(id)
   })
 
+  test('came back damaged: it stays faulty until it is mended, and its next bill says so', async () => {
+    const { owner, take } = await openDesk()
+    const phone = await enterPhone(owner)
+    const { id, lines } = await sell(owner, { devices: [unitAt(phone, 50_000)], paid: 50_000 })
+    const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
+    await saved(owner.post('/returns/sale', back))
+    await (await take({ device_id: phone.id })).become('returned_unrepaired')
+    expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({ status: 'faulty', faults: [] })
+    const printed = async () => {
+      const sale = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
+      const page = await saved<string>(owner.get(`/sales/${sale.id}/receipt`))
+      await saved(owner.post(`/sales/${sale.id}/void`, { reason: 'Not taken' }))
+      return page
+    }
+    expect(await printed()).toContain('Sold as faulty')
+
+    const job = await take({ device_id: phone.id })
+    await job.become('repaired')
+    await saved(job.post('deliver', { paid: 0 }))
+    expect(await printed()).not.toContain('Sold as faulty')
+  })
+
   test('stands where it stood when the job is deleted', async () => {
     const { id, job, unit } = await sendOwn()
     await job.send()

@@ -4,7 +4,7 @@ import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { useSaleQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { BillActions, DeleteBillSheet } from '../../foundation/corrections/index.ts'
+import { DeleteBillSheet } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   Button,
@@ -18,6 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
+import { ExchangeActions } from '../exchange/ExchangeActions.tsx'
 import { FbrBillStrip } from './FbrBillStrip.tsx'
 import { PrintBill } from './PrintBill.tsx'
 import { replacedBy } from './replacedBy.ts'
@@ -40,9 +41,14 @@ function SaleBill({ sale }: { sale: Sale }) {
   const [asked] = useSearchParams()
   const { id, no, status, exchange_id } = sale
   const isLive = status !== 'void' && status !== 'returned'
+  const mayMove = mayCorrect && status !== 'void' && !exchange_id
   const [sheet, setSheet] = useState<Sheet | undefined>(() => {
     if (!mayCorrect || status === 'void') return undefined
-    return asked.get('delete') === '1' ? 'delete' : asked.get('change') === '1' ? 'customer' : undefined
+    return asked.get('delete') === '1'
+      ? 'delete'
+      : mayMove && asked.get('change') === '1'
+        ? 'customer'
+        : undefined
   })
   const close = () => setSheet(undefined)
   const action = { type: 'button', variant: 'secondary', size: 'md', full: true } as const
@@ -57,10 +63,7 @@ function SaleBill({ sale }: { sale: Sale }) {
       )}
       <Columns split="wide-narrow">
         <Column>
-          <CustomerCard
-            sale={sale}
-            onChange={mayCorrect && status !== 'void' ? () => setSheet('customer') : undefined}
-          />
+          <CustomerCard sale={sale} onChange={mayMove ? () => setSheet('customer') : undefined} />
           <SaleLines lines={sale.lines} />
           <SaleSums sale={sale} />
         </Column>
@@ -96,11 +99,7 @@ function SaleBill({ sale }: { sale: Sale }) {
                 </WithHelp>
               </>
             )}
-            {isLive && mayCorrect && exchange_id && (
-              <WithHelp help="void">
-                <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />
-              </WithHelp>
-            )}
+            {isLive && mayCorrect && exchange_id && <ExchangeActions id={exchange_id} no={no} />}
           </div>
         </Column>
       </Columns>

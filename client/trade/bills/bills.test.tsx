@@ -45,7 +45,7 @@ test.each<[string, Role, Partial<Sale>, unknown[]]>([
   ['a walk-in’s bill', 'manager', { party_id: null }, [name, edit, remove]],
   ['a returned bill', 'owner', { status: 'returned' }, [change]],
   ['a deleted bill', 'owner', { status: 'void' }, []],
-  ['an exchange’s bill', 'owner', { exchange_id: 'x' }, [change, back, exchange]],
+  ['an exchange’s bill', 'owner', { exchange_id: 'x' }, [back, exchange]],
 ])('%s offers the %s what he may do', async (_, role, more, offered) => {
   serve({ 'GET /sales/:id': aBill(more) })
   await open('/sales/1', role)

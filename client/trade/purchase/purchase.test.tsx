@@ -335,14 +335,30 @@ describe('the bill', () => {
   test.each([
     ['salesman', bill, []],
     ['owner', { ...bill, status: 'voided' }, []],
-    ['owner', { ...bill, exchange_id: 'swap' }, ['Delete this exchange']],
-    ['manager', bill, ['Edit this bill (phones, costs, payment)', 'Delete this bill']],
+    ['owner', { ...bill, exchange_id: 'swap' }, ['Delete this exchange', 'Change what was paid']],
+    [
+      'manager',
+      bill,
+      [
+        'Edit this bill (phones, costs, payment)',
+        'Delete this bill',
+        'Change what was paid',
+        'Change dealer / customer',
+      ],
+    ],
   ] as const)('offers a %s only what he may do (%#)', async (role, purchase, offered) => {
     serve({ 'GET /purchases/:id': purchase })
     await open('/purchases/bill', role)
     expect(
-      screen.queryAllByRole('button', { name: /^(Edit|Delete) this/ }).map((one) => one.textContent),
+      screen.queryAllByRole('button', { name: /^(Edit|Delete|Change) / }).map((one) => one.textContent),
     ).toEqual(offered)
+  })
+
+  test('the page of a phone that came in an exchange leads to its bill, and there to no other seller', async () => {
+    serve({ 'GET /purchases/:id': { ...bill, exchange_id: 'swap' } })
+    await open('/purchases/bill?change=1')
+    expect(screen.queryByRole('dialog')).toBeNull()
+    screen.getByText(/Delete the exchange and enter it anew/)
   })
 
   test('a seller that can’t be corrected now is told with what stands in the way', async () => {

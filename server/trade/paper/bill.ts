@@ -87,9 +87,14 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         from party where shop_id = sale.shop_id and id = sale.party_id) as customer
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
   if (!bill) throw new Refusal('not_found')
+  // A phone that came back damaged is faulty before anybody has written down what is wrong with it.
+  const isFaulty = sql`(cardinality(faults) > 0 or exists (
+    select from device_event sold
+    where sold.shop_id = line.shop_id and document_id = sale_id and sold.device_id = line.device_id and type = 'sold' and from_status = 'faulty'
+  ))`
   const lines = await tx.list<IssuedLine>(sql`
     select label, qty, unit_price_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa, net_total_paisa, warranty_days,
-      return_id is not null as is_returned, accessories, coalesce(cardinality(faults), 0) > 0 as is_faulty, lock_type,
+      return_id is not null as is_returned, accessories, ${isFaulty} as is_faulty, lock_type,
       (select json_build_object('category', category, 'imei1', imei1, 'imei2', imei2, 'cpu', specs ->> 'cpu')
         from device where shop_id = line.shop_id and id = device_id) as unit
     from sale_line line where shop_id = ${shop} and sale_id = ${id} order by position`)

@@ -3,7 +3,7 @@ import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Purchase, PurchaseLine } from '../../../../contract/trade/purchases.ts'
 import { usePurchaseQuery } from '../../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { BillActions, DeleteBillSheet } from '../../../foundation/corrections/index.ts'
+import { DeleteBillSheet } from '../../../foundation/corrections/index.ts'
 import { formatDate, formatDateTime } from '../../../foundation/format/index.ts'
 import {
   Badge,
@@ -21,6 +21,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { replacedBy } from '../../bills/replacedBy.ts'
+import { ExchangeActions } from '../../exchange/ExchangeActions.tsx'
 import { SellerReturnSheet } from '../../returns/SellerReturnSheet.tsx'
 import { ChangeSellerSheet } from './BillSheets.tsx'
 import { BoughtGoods } from './BoughtGoods.tsx'
@@ -192,9 +193,7 @@ function Corrections({ purchase }: Props) {
   return (
     <div className="space-y-2">
       {exchange_id ? (
-        <WithHelp help="void">
-          <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />
-        </WithHelp>
+        <ExchangeActions id={exchange_id} no={no} />
       ) : (
         <>
           <WithHelp help="sedit.button">
@@ -212,9 +211,11 @@ function Corrections({ purchase }: Props) {
       <WithHelp help="purchase.paidFix">
         <Button {...button} text="purchase.paidFix.button" onClick={() => setSheet('paid')} />
       </WithHelp>
-      <WithHelp help="purchase.fixParty">
-        <Button {...button} text="purchase.fix.partyButton" onClick={() => setSheet('change')} />
-      </WithHelp>
+      {!exchange_id && (
+        <WithHelp help="purchase.fixParty">
+          <Button {...button} text="purchase.fix.partyButton" onClick={() => setSheet('change')} />
+        </WithHelp>
+      )}
       {sheet === 'delete' && (
         <DeleteBillSheet
           onItsPage
@@ -224,7 +225,7 @@ function Corrections({ purchase }: Props) {
           onClose={opened.onClose}
         />
       )}
-      {sheet === 'change' && <ChangeSellerSheet {...opened} />}
+      {sheet === 'change' && !exchange_id && <ChangeSellerSheet {...opened} />}
       {sheet === 'paid' && <PaidFixSheet {...opened} />}
     </div>
   )

@@ -1,0 +1,45 @@
+import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-router'
+
+/** In milliseconds. Where there is nothing to go back to, or a sheet takes the step for itself, no answer comes. */
+const patience = 1000
+
+/**
+ * The router's way to the browser's history. The browser goes back only a moment after it was asked to, and would take back
+ * with the rest whatever was opened meanwhile: a function key is faster. So each move waits until the one before it has
+ * arrived.
+ */
+export function openBrowserHistory() {
+  const history = createBrowserHistory({ v5Compat: true })
+  const { push, replace, go, listen } = history
+  const next: (() => void)[] = []
+  let underWay: ReturnType<typeof setTimeout> | undefined
+
+  const moveOn = () => {
+    while (!underWay && next.length) next.shift()!()
+  }
+  const arrive = () => {
+    clearTimeout(underWay)
+    underWay = undefined
+    moveOn()
+  }
+  const inTurn =
+    <To extends unknown[]>(move: (...to: To) => void) =>
+    (...to: To) => {
+      next.push(() => move(...to))
+      moveOn()
+    }
+
+  return Object.assign(history, {
+    push: inTurn(push),
+    replace: inTurn(replace),
+    go: inTurn((by: number) => {
+      underWay = setTimeout(arrive, patience)
+      go(by)
+    }),
+    listen: (hear: Parameters<typeof listen>[0]) =>
+      listen((move) => {
+        hear(move)
+        if (move.action === 'POP') arrive()
+      }),
+  })
+}
