@@ -1,57 +1,108 @@
-import { sql, type Transaction } from '../core/database/database.ts'
+import { folded } from '../../contract/search.ts'
+import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { isListed, itemLabel } from './item-sql.ts'
+import { isUndone } from './plan-moves.ts'
 
 /**
- * The same item in another branch. One that has none gets it, without any pieces. Where it has made its own, that one learns
+ * The same items in another branch. One that has none gets it, without any pieces. Where it has made its own, that one learns
  * the code that the pieces bear.
  */
-export async function carryItem(
+export async function carryItems(
   tx: Transaction,
   from: string,
   to: string,
-  id: string,
-): Promise<{ id: string; label: string }> {
-  const item = await tx.find<{ label: string }>(
-    sql`select ${itemLabel} as label from item where shop_id = ${from} and id = ${id}`,
-  )
-  if (!item) throw new Refusal('not_found')
-  const known = (await findByCode(tx, from, to, id)) ?? (await findByName(tx, from, to, id))
-  if (known) await learnCodes(tx, from, to, id, known.id)
-  const there =
-    known ??
-    (await tx.one<{ id: string }>(sql`
-      insert into item (shop_id, ${carriedColumns})
-      select ${to}::uuid, ${carriedColumns} from item where shop_id = ${from} and id = ${id} returning id`))
-  return { id: there.id, label: item.label }
+  ids: string[],
+): Promise<{ id: string; label: string }[]> {
+  const sent = await listDescribed(tx, sql`shop_id = ${from} and id = any(${ids}::uuid[])`)
+  const carried = []
+  let listed: Described[] | undefined
+  for (const id of ids) {
+    const item = sent.find((one) => one.id === id)
+    if (!item) throw new Refusal('not_found')
+    const byCode = await findByCode(tx, from, to, id)
+    if (!byCode?.is_listed)
+      listed ??= await listDescribed(tx, sql`shop_id in (${from}, ${to}) and ${isListed}`)
+    const known = byCode?.is_listed ? byCode : (findByName(listed!, to, item) ?? byCode)
+    if (known) await learnCodes(tx, from, to, id, known.id)
+    const there =
+      known ??
+      (await tx.one<{ id: string }>(sql`
+        insert into item (shop_id, ${carriedColumns})
+        select ${to}::uuid, ${carriedColumns} from item where shop_id = ${from} and id = ${id} returning id`))
+    carried.push({ id: there.id, label: item.label })
+  }
+  return carried
 }
 
-/** Own codes are given once for all branches. Those of other branches stand among the codes that belong to no dealer. */
+/** Items that the branch has only from a transfer that was taken back leave its lists, until pieces come once more. */
+export const hideCarried = (tx: Transaction, from: string, to: string, ids: string[]) =>
+  tx.run(sql`
+    update item set hidden_at = now()
+    where shop_id = ${to} and id = any(${ids}::uuid[]) and qty = 0
+      and exists (select from item sent where sent.shop_id = ${from} and sent.sku = item.sku)
+      and not exists (
+        select from item_movement movement
+        where shop_id = item.shop_id and item_id = item.id and undoes_id is null and not ${isUndone}
+      )`)
+
+/**
+ * Own codes are given once for all branches. Those of other branches stand among the codes that belong to no dealer. A deleted
+ * item comes back only where nothing else is the same.
+ */
 const findByCode = (tx: Transaction, from: string, to: string, id: string) =>
-  tx.find<{ id: string }>(sql`
-    select there.id from item there, item sent
+  tx.find<{ id: string; is_listed: boolean }>(sql`
+    select there.id, there.hidden_at is null as is_listed from item there, item sent
     where there.shop_id = ${to} and sent.shop_id = ${from} and sent.id = ${id} and (
       there.sku = sent.sku
       or there.id in (select item_id from item_supplier_code code where code.shop_id = ${to} and party_id is null and code.sku = sent.sku)
       or there.sku in (select sku from item_supplier_code where shop_id = ${from} and item_id = sent.id and party_id is null)
     )
-    order by there.sku = sent.sku desc, there.hidden_at is null desc, there.created_at limit 1`)
+    order by is_listed desc, there.sku = sent.sku desc, there.created_at limit 1`)
 
-/** Only where one item alone goes by that name, here and there. What one branch has left open tells nothing apart. */
-const findByName = (tx: Transaction, from: string, to: string, id: string) =>
-  tx.find<{ id: string }>(sql`
-    select (array_agg(item.id) filter (where item.shop_id = ${to}))[1] as id
-    from item join item sent on sent.shop_id = ${from} and sent.id = ${id}
-    where item.shop_id in (${from}, ${to}) and ${isListed}
-      and lower(item.name) = lower(sent.name) and lower(coalesce(item.variant, '')) = lower(coalesce(sent.variant, ''))
-      and lower(item.category) = lower(sent.category) and not exists (
-        select from (values
-          (item.brand, sent.brand), (item.color, sent.color), (item.size, sent.size), (item.capacity, sent.capacity),
-          (item.connector, sent.connector), (item.wattage, sent.wattage), (item.compatible, sent.compatible),
-          (nullif(item.grade, 'unspecified'), nullif(sent.grade, 'unspecified'))
-        ) said (here, there) where lower(here) <> lower(there)
-      )
-    having count(*) filter (where item.shop_id = ${from}) = 1 and count(*) filter (where item.shop_id = ${to}) = 1`)
+const tellingColumns = [
+  'brand',
+  'color',
+  'size',
+  'capacity',
+  'connector',
+  'wattage',
+  'compatible',
+  'grade',
+] as const
+
+type Described = Record<'id' | 'shop_id' | 'label' | 'name' | 'category', string> &
+  Record<'name_ur' | 'variant' | (typeof tellingColumns)[number], string | null>
+
+const listDescribed = (tx: Transaction, which: Sql) =>
+  tx.list<Described>(sql`
+    select id, shop_id, ${itemLabel} as label, name, name_ur, variant, category, ${rawSql(tellingColumns.join(', '))}
+    from item where ${which}`)
+
+/** Only where one item alone goes by that name, here and there. */
+function findByName(listed: Described[], to: string, sent: Described) {
+  const alike = listed.filter((item) => isAlike(item, sent))
+  const there = alike.filter(({ shop_id }) => shop_id === to)
+  return there.length === 1 && alike.length === 2 ? there[0] : undefined
+}
+
+/** What one branch has left open tells nothing apart. In Urdu an item is shown by its Urdu name. */
+function isAlike(one: Described, other: Described) {
+  if (asRead(one.category) !== asRead(other.category) || asRead(one.variant) !== asRead(other.variant))
+    return false
+  const [name, otherName] = [asRead(one.name), asRead(other.name)]
+  if (name !== otherName && name !== asRead(other.name_ur) && asRead(one.name_ur) !== otherName) return false
+  return tellingColumns.every((column) => {
+    const [said, otherSaid] = [one, other].map((item) =>
+      item[column] === 'unspecified' ? '' : asRead(item[column]),
+    )
+    return !said || !otherSaid || said === otherSaid
+  })
+}
+
+/** "25 W" is 25W and "Type C" Type-C, but an A15+ is no A15, and 1.5 m are no 15 m. */
+const asRead = (text: string | null) =>
+  folded((text ?? '').replaceAll('+', ' plus ')).replace(/(?<!\d) | (?!\d)/g, '')
 
 const learnCodes = (tx: Transaction, from: string, to: string, sent: string, there: string) =>
   tx.run(sql`

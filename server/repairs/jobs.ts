@@ -12,6 +12,7 @@ import { isNumber } from '../core/numbers.ts'
 import { findAhead } from '../money/free-money.ts'
 import { readFreeMoney } from '../money/recount.ts'
 import { partyMatches } from '../parties/parties.ts'
+import { numberOfCode } from '../trade/paper/codes.ts'
 import {
   isLate,
   isOverdue,
@@ -43,7 +44,8 @@ const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(da
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
-  const { open_only, q, party_id, before } = request
+  const { open_only, party_id, before } = request
+  const q = request.q && (await numberOfCode(tx, shop, request.q))
   // In parts, a ready phone that has lain longest would not reach the top of the screen.
   const which = open_only
     ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`

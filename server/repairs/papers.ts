@@ -13,11 +13,12 @@ import { printStickers, type StickerField } from '../core/documents/stickers.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { codeOfJob } from '../trade/paper/codes.ts'
 import { listWholeJobs, readWholeJob, type WholeJob } from './jobs.ts'
 import { billOf } from './public-status.ts'
 import { joinWords, ownDevice, problemOf, receivedWords, repairStatusWords } from './words.ts'
 
-/** The slip that the customer takes home, and the sticker that stays on his phone. The barcode of both is the job's number. */
+/** The slip that the customer takes home, and the sticker that stays on his phone. The barcode of both is the job's number; a slip may be brought to another branch. */
 export const papers = ({ PUBLIC_URL }: Environment) =>
   subject((on) => {
     on.get('/repairs/:id/job-sheet', { who: shopStaff }, async (tx, asker, { id, ...query }) =>
@@ -73,7 +74,7 @@ function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefine
       job.party_id !== null && money('Left to pay', 'باقی رقم', left, { strong: true }),
       money('Owed to the customer', 'گاہک کو دینے ہیں', job.credit, { strong: true }),
     ]),
-    html`<div style="text-align:center;margin:4mm 0">${barcode(job.no)}</div>`,
+    html`<div style="text-align:center;margin:4mm 0">${barcode(codeOfJob(job))}</div>`,
     job.party_id &&
       !isCalledOff &&
       job.status !== 'delivered' &&

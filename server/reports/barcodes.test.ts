@@ -1,9 +1,40 @@
 import { expect, test } from 'vitest'
-import { startShop } from '../testing/shop.ts'
+import { addParty, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
+import { startShop, type TestUser } from '../testing/shop.ts'
+import { codeOfBill, codeOfJob } from '../trade/paper/codes.ts'
 
 test('a code that the shop does not know is an answer, so that it can be added', async () => {
   const { hire } = await startShop()
   const salesman = await hire('salesman')
   const { status, body } = await salesman.get('/barcodes/lookup?code=VQ000123')
   expect({ status, ...body }).toMatchObject({ status: 200, kind: 'none', code: 'VQ000123', sellable: false })
+})
+
+test('what belongs to another branch is not taken for a paper of the same number here', async () => {
+  const { owner, openBranch } = await startShop()
+  const branch = await openBranch()
+  const job = async (user: TestUser) =>
+    saved<{ id: string; no: string }>(
+      user.post('/repairs', {
+        party_id: (await addParty(user)).id,
+        device_desc: 'A15',
+        fault_text: 'Speaker',
+      }),
+    )
+  const bill = async (user: TestUser) => sell(user, { devices: [unitAt(await enterPhone(user), 45_000)] })
+  const [ours, theirs] = [await job(owner), await job(branch.owner)]
+  const [sold] = [await bill(owner), await bill(branch.owner)]
+  expect(ours.no).toBe(theirs.no)
+  const phone = await enterPhone(owner)
+
+  const lookUp = async (user: TestUser, code: string) =>
+    (await user.get(`/barcodes/lookup?code=${code}`)).body
+  const receipt = codeOfBill({ ...sold, public_token: '' })
+  expect(await lookUp(owner, codeOfJob(ours))).toMatchObject({ kind: 'repair', repair: { id: ours.id } })
+  expect((await owner.get(`/repairs?q=${codeOfJob(ours)}`)).body).toMatchObject([{ id: ours.id }])
+  expect(await lookUp(owner, receipt)).toMatchObject({ kind: 'sale', sale: { id: sold.id } })
+  for (const code of [codeOfJob(ours), receipt, phone.imei1])
+    expect(await lookUp(branch.owner, code), code).toMatchObject({ kind: 'none', in_branch: 'Bilal Mobiles' })
+  const stranger = await startShop()
+  expect((await lookUp(stranger.owner, receipt)).in_branch).toBeUndefined()
 })

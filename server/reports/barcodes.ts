@@ -4,8 +4,9 @@ import { heldPieces, isListed } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { holdsNumber, isKnown, onShelf } from '../stock/unit-sql.ts'
-import { findSaleOf, numberOfCode } from '../trade/paper/codes.ts'
+import { holdsNumber, isKnown, onHand, onShelf } from '../stock/unit-sql.ts'
+import { findInBranch } from '../stock/units.ts'
+import { findBranchOfPaper, findSaleOf, numberOfCode } from '../trade/paper/codes.ts'
 
 export const barcodes = subject((on) => {
   on.get('/barcodes/lookup', { who: shopStaff }, lookUp)
@@ -14,16 +15,18 @@ export const barcodes = subject((on) => {
 /** What a scanned code belongs to. One that the shop doesn't know is an answer too: it can be added. */
 async function lookUp(
   tx: Transaction,
-  { shop }: Asker,
+  asker: Asker,
   { code }: RequestTo<'GET /barcodes/lookup'>,
 ): Promise<BarcodeLookup> {
+  const { shop } = asker
   const paper = await numberOfCode(tx, shop, code)
   const found =
     (await findUnit(tx, shop, code)) ??
     (await findItem(tx, shop, code.toUpperCase())) ??
     (await findRepair(tx, shop, paper.toUpperCase())) ??
     (await findSale(tx, shop, paper)) ??
-    (await findUnit(tx, shop, code, 'by its box'))
+    (await findUnit(tx, shop, code, 'by its box')) ??
+    (await findInOtherBranch(tx, asker, code))
   return {
     kind: 'none',
     code,
@@ -38,6 +41,12 @@ async function lookUp(
 }
 
 type Found = Partial<BarcodeLookup> | undefined
+
+async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): Promise<Found> {
+  const branch =
+    (await findInBranch(tx, asker, [serialKey(code)], onHand)) ?? (await findBranchOfPaper(tx, asker, code))
+  return branch && { in_branch: branch.name }
+}
 
 async function findUnit(
   tx: Transaction,

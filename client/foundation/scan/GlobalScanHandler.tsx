@@ -7,12 +7,13 @@ import { Text } from '../kit/Text.tsx'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { beep } from './beep.ts'
 import { lookupBarcode } from './lookupBarcode.ts'
+import { missText } from './missText.ts'
 import { installScanListener, subscribeScans } from './scanner.ts'
 
 let newest = 0
 
 /** Opens what a scanned code belongs to. A slow answer takes nobody away from what he has scanned or opened since. */
-export function useOpenScanned(onMiss: (code: string) => void) {
+export function useOpenScanned(onMiss: (code: string, branch?: string) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
     const mine = ++newest
@@ -22,15 +23,15 @@ export function useOpenScanned(onMiss: (code: string) => void) {
     const page = found && pageOf(found)
     beep(page ? 'ok' : 'error')
     if (page) navigate(page)
-    else onMiss(code)
+    else onMiss(code, found?.in_branch)
   }
 }
 
-/** Opens what is scanned, wherever the user is; what the shop does not know yet can be added. */
+/** Opens what is scanned, wherever the user is; what no branch knows yet can be added. */
 export function GlobalScanHandler() {
   const navigate = useNavigate()
-  const [missed, setMissed] = useState<string>()
-  const openScanned = useOpenScanned(setMissed)
+  const [missed, setMissed] = useState<{ code: string; branch: string | undefined }>()
+  const openScanned = useOpenScanned((code, branch) => setMissed({ code, branch }))
   const open = useEffectEvent((code: string) => openScanned(code))
   useEffect(() => {
     installScanListener()
@@ -41,9 +42,9 @@ export function GlobalScanHandler() {
   const close = () => setMissed(undefined)
   const add = () => {
     close()
-    navigate(`/purchase/new?code=${encodeURIComponent(missed)}`)
+    navigate(`/purchase/new?code=${encodeURIComponent(missed.code)}`)
   }
-  return <ScanMissNotice code={missed} onAdd={add} onClose={close} />
+  return <ScanMissNotice {...missed} onAdd={add} onClose={close} />
 }
 
 /** Where a known code leads. */
@@ -56,11 +57,12 @@ function pageOf({ device, item, repair, sale }: BarcodeLookup): string | undefin
 
 interface NoticeProps {
   code: string
+  branch: string | undefined
   onAdd: () => void
   onClose: () => void
 }
 
-function ScanMissNotice({ code, onAdd, onClose }: NoticeProps) {
+function ScanMissNotice({ code, branch, onAdd, onClose }: NoticeProps) {
   const { ur, pick, dir } = useUiLanguage()
   return (
     <div
@@ -71,16 +73,18 @@ function ScanMissNotice({ code, onAdd, onClose }: NoticeProps) {
     >
       <TriangleAlert size={24} className="shrink-0 text-payable" />
       <div className="min-w-0 flex-1">
-        <Text text="barcode.notFound" bold />
+        <Text text={missText(branch)} bold />
         <div className={`number truncate text-[0.8125rem] text-muted ${ur ? 'mt-1 text-end' : ''}`}>
           {code}
         </div>
       </div>
-      <ChipButton
-        text="barcode.addIt"
-        tone="border-transparent bg-emerald text-white shrink-0"
-        onClick={onAdd}
-      />
+      {!branch && (
+        <ChipButton
+          text="barcode.addIt"
+          tone="border-transparent bg-emerald text-white shrink-0"
+          onClick={onAdd}
+        />
+      )}
       <button
         type="button"
         aria-label={pick('common.close')}

@@ -250,3 +250,11 @@ test.each([
   await screen.findByText('/purchase/new?code=356938035643809')
   expect(screen.queryByTestId('scan-miss')).toBeNull()
 })
+
+test('a receipt of another branch is named as such, and is nothing to add', async () => {
+  serve({ 'GET /barcodes/lookup': { ...nothing, in_branch: 'Township' } })
+  openApp()
+  scan('INV-000064.3F37E1')
+  expect((await screen.findByTestId('scan-miss')).textContent).toContain('This belongs to Township')
+  expect(screen.queryByText('Add it')).toBeNull()
+})

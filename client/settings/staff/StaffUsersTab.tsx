@@ -106,6 +106,11 @@ const keptLogin = {
     'Is branch mein shamil ho gaya. Woh doosri branch mein bhi kaam karta hai, is liye us ka password, PIN aur ohda wohi raha. Yahan jo badlenge woh sab branches mein badlega.',
   ur: 'اس برانچ میں شامل ہو گیا۔ وہ دوسری برانچ میں بھی کام کرتا ہے، اس لیے اس کا پاس ورڈ، پن اور عہدہ وہی رہا۔ یہاں جو بدلیں گے وہ سب برانچوں میں بدلے گا۔',
 }
+const holdsEverywhere = {
+  en: 'Whatever you do here holds in every branch where he works.',
+  roman: 'Yahan jo karenge woh har us branch mein lagu hoga jahan woh kaam karta hai.',
+  ur: 'یہاں جو کریں گے وہ ہر اُس برانچ میں لاگو ہوگا جہاں وہ کام کرتا ہے۔',
+}
 
 function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user: Opened) => void }) {
   const hasBranches = useSession(({ me }) => (me?.shops.length ?? 0) > 1)
@@ -157,6 +162,7 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
 }
 
 function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void }) {
+  const hasBranches = useSession(({ me }) => (me?.shops.length ?? 0) > 1)
   const [user, setUser] = useState<StaffUser>(opened)
   const [password, setPassword] = useState('')
   const write = useShopMutation('PATCH', () => `/api/v1/staff/${user.id}`)
@@ -170,7 +176,11 @@ function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void })
   return (
     <BottomSheet open onClose={onClose} title={{ en: user.name }}>
       <div className="space-y-5">
-        {opened.kept_login && <Alert kind="success" text={keptLogin} />}
+        {opened.kept_login ? (
+          <Alert kind="success" text={keptLogin} />
+        ) : (
+          hasBranches && <Text text={holdsEverywhere} size="sm" tone="muted" />
+        )}
         <SegmentedChoice
           {...roleChoice}
           value={user.role as StaffRole}

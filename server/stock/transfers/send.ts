@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { carryItem } from '../../accessories/carry.ts'
+import { carryItems, hideCarried } from '../../accessories/carry.ts'
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
 import { credit, debit, post } from '../../books/ledger.ts'
@@ -178,18 +178,27 @@ async function sendItems(
     itemCause,
     items.map(({ id, qty }) => ({ item: id, out: qty })),
   )
-  const lines: Line[] = []
-  for (const { item, qty_delta, value_paisa } of gone) {
-    const { id, label } = await carryItem(tx, from.shop, to.shop, item)
-    const moved = { qty: -qty_delta, cost_paisa: Math.abs(value_paisa) }
-    lines.push({ label, device_id: null, to_device_id: null, item_id: item, to_item_id: id, ...moved })
-  }
+  const there = await carryItems(
+    tx,
+    from.shop,
+    to.shop,
+    gone.map(({ item }) => item),
+  )
+  const lines = gone.map(({ item, qty_delta, value_paisa }, at) => ({
+    label: there[at]!.label,
+    device_id: null,
+    to_device_id: null,
+    item_id: item,
+    to_item_id: there[at]!.id,
+    qty: -qty_delta,
+    cost_paisa: Math.abs(value_paisa),
+  }))
   await moveItems(
     tx,
     to,
     itemCause,
     lines.map((line) => ({
-      item: line.to_item_id!,
+      item: line.to_item_id,
       in: line.qty,
       value_paisa: line.cost_paisa,
       source: 'transfer',
@@ -232,6 +241,12 @@ export async function sendBack(
       select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${sent.id} order by seq desc`)
     await moveItems(tx, asker, transfer.itemCause, moves)
   }
+  await hideCarried(
+    tx,
+    home.shop,
+    branch.shop,
+    lines.flatMap(({ item_id }) => item_id ?? []),
+  )
   const back = await endTransfer(tx, transfer, lines)
   await tx.run(sql`
     update branch_transfer set undone_by_id = ${back.id}, undo_reason = ${reason} where shop_id = ${home.shop} and id = ${sent.id}`)

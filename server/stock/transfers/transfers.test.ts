@@ -366,6 +366,43 @@ test('an item that both branches have made is one item there, and its pieces are
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
+test('an item is the same in both branches however its name is typed, and pieces that went back leave none behind', async () => {
+  const shop = await startShop()
+  const branch = await shop.openBranch()
+  const { owner } = shop
+  const send = (id: string, qty: number) =>
+    saved<{ id: string }>(owner.post('/transfers', { to_shop_id: branch.id, items: [{ id, qty }] }))
+  const names = async () =>
+    (await branch.owner.get('/accessories')).body.map((item: AccessoryItem) => item.name)
+  const sendOne = async (more: Parameters<typeof enterItem>[1]) => {
+    const { id } = await enterItem(owner, more)
+    const { id: sent } = await send(id, 1)
+    return { id, sent, line: (await branch.owner.get(`/transfers/${sent}`)).body.lines[0] }
+  }
+  const theirs = ['Charger 25 W', 'Handsfree Type C', 'A15 Plus Cover', 'Cable 1.5m', 'ايئر بڈز']
+  for (const name of theirs) await enterItem(branch.owner, { name })
+  await sendOne({ name: 'charger 25W' })
+  await sendOne({ name: 'Handsfree  Type-C' })
+  await sendOne({ name: 'A15+ Cover' })
+  await sendOne({ name: 'Airbuds', name_ur: 'ایئربڈز' })
+  expect((await names()).sort()).toEqual([...theirs].sort())
+  await sendOne({ name: 'A15 Cover' })
+  const { id, sent, line } = await sendOne({ name: 'Cable 15m' })
+  expect(await names()).toHaveLength(7)
+
+  await saved(owner.post(`/transfers/${sent}/undo`, { reason: 'Wrong branch' }))
+  expect(await names()).not.toContain('Cable 15m')
+  // Their own one learns its code, and takes the pieces from then on.
+  const own = await enterItem(branch.owner, {
+    name: 'Long cable',
+    supplier_skus: [{ sku: (await owner.get(`/accessories/${id}`)).body.sku }],
+  })
+  await send(id, 3)
+  expect((await branch.owner.get(`/accessories/${own.id}`)).body.qty).toBe(13)
+  expect((await branch.owner.get(`/accessories/${line.item_id}`)).body.qty).toBe(0)
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
 test('what cannot go is refused with a sentence, and nothing moves', async () => {
   const { shop, branch, owner, phone, cable, send } = await stockedShops()
   const lent = await enterPhone(owner)

@@ -1,4 +1,5 @@
-import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import type { Asker } from '../../core/http/requests.ts'
 import { isNumber } from '../../core/numbers.ts'
 
 /**
@@ -11,19 +12,32 @@ export const codeOfBill = (
   address?: string,
 ) => (address ? `${address}/b/${public_token}` : `${no}.${id.slice(0, 6).toUpperCase()}`)
 
+/** The barcode on a repair slip: it has room for a short mark only. */
+export const codeOfJob = ({ id, no }: { id: string; no: string }) => `${no}.${id.slice(0, 4).toUpperCase()}`
+
 /**
  * What the code on a receipt or repair slip stands for: the number of its bill or job. Somebody may scan it, or paste an address
  * out of a chat. Anything else stays as it is, also another branch's receipt.
  */
-export async function numberOfCode(tx: Transaction, shop: string, code: string): Promise<string> {
-  const [, no = '', mark] = /^(.+-\d+)\.([\da-f]{6})$/i.exec(code.trim()) ?? []
+export const numberOfCode = async (tx: Transaction, shop: string, code: string): Promise<string> =>
+  (await findPaper(tx, sql`shop_id = ${shop}`, code))?.no ?? code
+
+async function findPaper(tx: Transaction, ofShop: Sql, code: string) {
+  const [, no = '', mark] = /^(.+-\d+)\.([\da-f]{4}|[\da-f]{6})$/i.exec(code.trim()) ?? []
   const [, page, token] = /^https?:\/\/\S+\/([br])\/([\w-]+)\/?$/i.exec(code.trim()) ?? []
-  if (!mark && !token) return code
+  if (!mark && !token) return
   const which = mark
-    ? sql`sale where no = ${no.toUpperCase()} and id::text like ${`${mark.toLowerCase()}%`}`
+    ? sql`(select shop_id, id, no from sale union all select shop_id, id, no from repair_job) paper
+        where no = ${no.toUpperCase()} and id::text like ${`${mark.toLowerCase()}%`}`
     : sql`${rawSql(/b/i.test(page!) ? 'sale where public_token' : 'repair_job where status_token')} = ${token}`
-  const paper = await tx.find<{ no: string }>(sql`select no from ${which} and shop_id = ${shop}`)
-  return paper?.no ?? code
+  return tx.find<{ no: string; shop_id: string }>(sql`select no, shop_id from ${which} and ${ofShop} limit 1`)
+}
+
+/** The other branch whose receipt or slip bears this code. */
+export async function findBranchOfPaper(tx: Transaction, { shop, business }: Asker, code: string) {
+  const others = sql`shop_id in (select id from shop where business_id = ${business} and id <> ${shop})`
+  const paper = await findPaper(tx, others, code)
+  return paper && tx.one<{ name: string }>(sql`select name from shop where id = ${paper.shop_id}`)
 }
 
 /** The sale of a typed or scanned number. An edited one goes on under another, while the customer holds the old paper. */

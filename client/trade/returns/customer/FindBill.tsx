@@ -19,7 +19,7 @@ import {
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { useOnlyMatch } from '../../../foundation/onlyMatch.ts'
-import { beep, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import { beep, lookupBarcode, missText, useBarcodeScan } from '../../../foundation/scan/index.ts'
 import { useSettledText } from '../../../foundation/settledText.ts'
 import { jobTo } from '../../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -39,6 +39,8 @@ interface Props {
 export function FindBill({ onUnit, onBill }: Props) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
+  /** The last scan that found nothing to take back, and whose it is. */
+  const [missed, setMissed] = useState<{ code: string; branch: string | undefined }>()
   const q = useSettledText(typed.trim())
   const sold = useShopQuery(`/api/v1/returns/sold${queryString({ q })}`, {
     search: q !== '',
@@ -60,12 +62,18 @@ export function FindBill({ onUnit, onBill }: Props) {
   // The phone, or the receipt that came with it.
   useBarcodeScan(async (code) => {
     const mine = ++choices.current
-    const { device: unit, sale, sellable } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
+    const {
+      device: unit,
+      sale,
+      sellable,
+      in_branch,
+    } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
     if (mine !== choices.current) return
     // One that lies on the shelf was not sold: the empty search says so.
     const device = !sellable && unit
     beep(device || sale ? 'ok' : 'error')
     setTyped(device || sale ? '' : code)
+    setMissed({ code, branch: in_branch })
     if (device) onUnit(device.id)
     else if (sale) onBill(sale.id)
   })
@@ -98,7 +106,13 @@ export function FindBill({ onUnit, onBill }: Props) {
                 ))}
               </CardList>
             ) : (
-              q && <EmptyNote text="common.nothingFound" />
+              q && (
+                <EmptyNote
+                  text={
+                    missed?.branch && missed.code === typed ? missText(missed.branch) : 'common.nothingFound'
+                  }
+                />
+              )
             )}
           </div>
           {q && sold.data?.length === mostSold && <Text text={thereAreMore} size="sm" tone="muted" />}

@@ -6,7 +6,7 @@ import { isOnShelf } from '../../../../contract/stock/values.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
-import { beep, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import { beep, lookupBarcode, missText, useBarcodeScan } from '../../../foundation/scan/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { findKnownItem, findKnownUnit } from './known.ts'
@@ -20,6 +20,8 @@ export interface MissedScan {
   qty?: number
   /** It is the receipt of a sale. */
   sale?: { id: string; no: string }
+  /** Another branch has the phone in stock, or has given out the receipt. */
+  branch?: string | undefined
 }
 
 type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
@@ -56,12 +58,12 @@ export function useCartScans(cart: Cart, { listens, isLocked, sellsPastZero }: O
 }
 
 async function lookUp(code: string): Promise<Scanned> {
-  const { device, item, sale, sellable, status } = await lookupBarcode(code, atTheCounter)
+  const { device, item, sale, sellable, status, in_branch: branch } = await lookupBarcode(code, atTheCounter)
   if (device && sellable)
     return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, atTheCounter) }
   if (device) return { missed: { code, unit: { id: device.id, status } } }
   if (sale) return { missed: { code: sale.no, sale } }
-  return item && sellable ? { item } : { missed: { code, ...(item && { qty: item.qty }) } }
+  return item && sellable ? { item } : { missed: { code, branch, ...(item && { qty: item.qty }) } }
 }
 
 function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
@@ -86,7 +88,7 @@ const receipt = {
 }
 
 export function ScanNote({ missed }: { missed: MissedScan }) {
-  const { code, unit, qty, sale } = missed
+  const { code, unit, qty, sale, branch } = missed
   const note = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however far down the bill is
   useEffect(() => void note.current!.scrollIntoView({ block: 'center' }), [missed])
@@ -103,7 +105,7 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
             : sale
               ? receipt
               : qty === undefined
-                ? 'barcode.notFound'
+                ? missText(branch)
                 : qty > 0
                   ? allReserved
                   : 'barcode.noQty'
@@ -127,10 +129,12 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
               />
             </>
           ) : (
-            <ChipButton
-              text="barcode.addIt"
-              onClick={() => navigate(`/purchase/new?code=${encodeURIComponent(code)}`)}
-            />
+            !branch && (
+              <ChipButton
+                text="barcode.addIt"
+                onClick={() => navigate(`/purchase/new?code=${encodeURIComponent(code)}`)}
+              />
+            )
           )}
           {unit?.status === 'sold' && (
             <ChipButton text="counter.returnJob" onClick={() => navigate(`/return/new?device=${unit.id}`)} />
