@@ -33,7 +33,7 @@ export const BarcodeLookup = record({
   sellable: z.boolean(),
   /** The device's status when it may not. */
   status: z.string().optional(),
-  /** Nothing of this shop: the other branch that has the phone in stock, or whose receipt or repair slip it is. */
+  /** Nothing of this shop: the other branch that has or has sold the phone, or whose receipt or repair slip it is. */
   in_branch: z.string().optional(),
 })
 export type BarcodeLookup = z.output<typeof BarcodeLookup>

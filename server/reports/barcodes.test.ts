@@ -33,7 +33,7 @@ test('what belongs to another branch is not taken for a paper of the same number
   expect(await lookUp(owner, codeOfJob(ours))).toMatchObject({ kind: 'repair', repair: { id: ours.id } })
   expect((await owner.get(`/repairs?q=${codeOfJob(ours)}`)).body).toMatchObject([{ id: ours.id }])
   expect(await lookUp(owner, receipt)).toMatchObject({ kind: 'sale', sale: { id: sold.id } })
-  for (const code of [codeOfJob(ours), receipt, phone.imei1])
+  for (const code of [codeOfJob(ours), receipt, phone.imei1, sold.lines[0]!.imei1!])
     expect(await lookUp(branch.owner, code), code).toMatchObject({ kind: 'none', in_branch: 'Bilal Mobiles' })
   const stranger = await startShop()
   expect((await lookUp(stranger.owner, receipt)).in_branch).toBeUndefined()

@@ -44,7 +44,8 @@ type Found = Partial<BarcodeLookup> | undefined
 
 async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): Promise<Found> {
   const branch =
-    (await findInBranch(tx, asker, [serialKey(code)], onHand)) ?? (await findBranchOfPaper(tx, asker, code))
+    (await findInBranch(tx, asker, [serialKey(code)], sql`(${onHand} or status = 'sold')`)) ??
+    (await findBranchOfPaper(tx, asker, code))
   return branch && { in_branch: branch.name }
 }
 

@@ -7,7 +7,7 @@ import { Text } from '../kit/Text.tsx'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { beep } from './beep.ts'
 import { lookupBarcode } from './lookupBarcode.ts'
-import { missText } from './missText.ts'
+import { mayAdd, missText } from './missText.ts'
 import { installScanListener, subscribeScans } from './scanner.ts'
 
 let newest = 0
@@ -27,7 +27,7 @@ export function useOpenScanned(onMiss: (code: string, branch?: string) => void) 
   }
 }
 
-/** Opens what is scanned, wherever the user is; what no branch knows yet can be added. */
+/** Opens what is scanned, wherever the user is; what the shop does not know yet can be added. */
 export function GlobalScanHandler() {
   const navigate = useNavigate()
   const [missed, setMissed] = useState<{ code: string; branch: string | undefined }>()
@@ -78,7 +78,7 @@ function ScanMissNotice({ code, branch, onAdd, onClose }: NoticeProps) {
           {code}
         </div>
       </div>
-      {!branch && (
+      {mayAdd(code, branch) && (
         <ChipButton
           text="barcode.addIt"
           tone="border-transparent bg-emerald text-white shrink-0"

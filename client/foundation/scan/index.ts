@@ -1,6 +1,6 @@
 export { beep } from './beep.ts'
 export { GlobalScanHandler, useOpenScanned } from './GlobalScanHandler.tsx'
 export { lookupBarcode } from './lookupBarcode.ts'
-export { missText } from './missText.ts'
+export { mayAdd, missText } from './missText.ts'
 export { ScanButton } from './ScanButton.tsx'
 export { awaitScreen, useBarcodeScan } from './scanner.ts'

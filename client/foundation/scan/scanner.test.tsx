@@ -255,6 +255,6 @@ test('a receipt of another branch is named as such, and is nothing to add', asyn
   serve({ 'GET /barcodes/lookup': { ...nothing, in_branch: 'Township' } })
   openApp()
   scan('INV-000064.3F37E1')
-  expect((await screen.findByTestId('scan-miss')).textContent).toContain('This belongs to Township')
+  expect((await screen.findByTestId('scan-miss')).textContent).toContain('This is from Township')
   expect(screen.queryByText('Add it')).toBeNull()
 })

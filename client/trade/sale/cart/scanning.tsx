@@ -6,7 +6,7 @@ import { isOnShelf } from '../../../../contract/stock/values.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
-import { beep, lookupBarcode, missText, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import { beep, lookupBarcode, mayAdd, missText, useBarcodeScan } from '../../../foundation/scan/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { findKnownItem, findKnownUnit } from './known.ts'
@@ -20,7 +20,7 @@ export interface MissedScan {
   qty?: number
   /** It is the receipt of a sale. */
   sale?: { id: string; no: string }
-  /** Another branch has the phone in stock, or has given out the receipt. */
+  /** Another branch has the phone or has sold it, or has given out the receipt. */
   branch?: string | undefined
 }
 
@@ -129,7 +129,7 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
               />
             </>
           ) : (
-            !branch && (
+            mayAdd(code, branch) && (
               <ChipButton
                 text="barcode.addIt"
                 onClick={() => navigate(`/purchase/new?code=${encodeURIComponent(code)}`)}
