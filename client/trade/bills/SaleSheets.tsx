@@ -24,6 +24,7 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { customerReturnMoney } from '../returns/money.ts'
 import { MoneyBack } from '../returns/pieces.tsx'
+import { MissedLine, TickAll, useLineScans, withTick } from '../returns/scannedLines.tsx'
 import { lineName } from './SaleLines.tsx'
 
 interface Props {
@@ -83,7 +84,9 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
   // One key per opened sheet: after a lost answer the money must not be handed back twice.
   const [key] = useState(newUuid)
   const stillOut = sale.lines.filter((line) => !line.returned_at)
-  const [ticked, setTicked] = useState(stillOut.map(({ id }) => id))
+  // Null: untouched, and so all that can come back.
+  const [chosen, setChosen] = useState<string[] | null>(null)
+  const ticked = chosen ?? stillOut.map(({ id }) => id)
   const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
   const [reason, setReason] = useState('')
   const takeBack = useShopMutation('POST', () => '/api/v1/returns/sale', { key: () => key })
@@ -95,6 +98,9 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
       ...(reason.trim() && { reason: reason.trim() }),
     })
   const made = takeBack.data
+  const missed = useLineScans(stillOut, (id) => setChosen((last) => withTick(last, id)), {
+    isLocked: takeBack.isPending || Boolean(made),
+  })
   if (made)
     return (
       <BottomSheet open onClose={onClose} title="sale.return">
@@ -115,14 +121,18 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
     <BottomSheet open onClose={onClose} title="sale.return">
       <Form onSubmit={confirm}>
         <div>
-          <Text text="sale.selectLines" tone="muted" bold />
+          <div className="flex flex-wrap items-center justify-between gap-2">
+            <Text text="sale.selectLines" tone="muted" bold />
+            <TickAll lines={stillOut} ticked={ticked} onChange={setChosen} />
+          </div>
+          <MissedLine missed={missed} />
           {stillOut.map((line) => (
             <div key={line.id} className="flex items-center justify-between gap-3">
               <Checkbox
                 // Two phones of one model differ only in their numbers.
                 text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
                 value={ticked.includes(line.id)}
-                onChange={() => setTicked(toggled(ticked, line.id))}
+                onChange={() => setChosen(toggled(ticked, line.id))}
               />
               <MoneyAmount value={line.net_total} tone="ink" size="sm" />
             </div>

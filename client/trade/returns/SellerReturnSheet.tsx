@@ -28,6 +28,7 @@ import { currentTranslator, fill, nameOf } from '../../foundation/text/translato
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
 import { CheckBeforeSaving, LineToTick, mainAccount, useReturnKey } from './pieces.tsx'
+import { MissedLine, TickAll, useLineScans, withTick } from './scannedLines.tsx'
 
 interface Props {
   purchase: Purchase
@@ -52,7 +53,8 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const mayAgreeCut = useIsOwnerOrManager()
   const accounts = useCashAccountsQuery()
   const openLines = purchase.lines.filter((line) => !line.returned_at)
-  const [ticked, setTicked] = useState(lineIds?.length ? lineIds : openLines.map((line) => line.id))
+  const [picked, setPicked] = useState<string[] | null>(lineIds?.length ? lineIds : null)
+  const ticked = picked ?? openLines.map((line) => line.id)
   const [why, setWhy] = useState<Why>('faulty')
   const [note, setNote] = useState('')
   const [cut, setCut] = useState('')
@@ -66,6 +68,15 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     method: 'POST',
     url: '/api/v1/returns/purchase/preview',
     body: checking,
+  })
+
+  // What was typed for other goods means nothing for these.
+  function choose(change: (last: string[] | null) => string[]) {
+    setPicked(change)
+    setReceived(null)
+  }
+  const missed = useLineScans(openLines, (id) => choose((last) => withTick(last, id)), {
+    isLocked: Boolean(checking),
   })
 
   if (checking) {
@@ -110,7 +121,9 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   return (
     <Form onSubmit={check} focus={false}>
       <Text text={ofUnits ? 'pret.goesBack' : neutralWords('pret.goesBack')} size="sm" tone="muted" />
-      <div data-part="lines">
+      <div data-part="lines" className="space-y-2">
+        <TickAll lines={openLines} ticked={ticked} onChange={(all) => choose(() => all)} />
+        <MissedLine missed={missed} />
         <CardList>
           {openLines.map((line) => (
             <LineToTick
@@ -119,11 +132,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
               right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
               ticked={ticked.includes(line.id)}
-              onToggle={() => {
-                setTicked(toggled(ticked, line.id))
-                // What was typed for other goods means nothing for these.
-                setReceived(null)
-              }}
+              onToggle={() => choose(() => toggled(ticked, line.id))}
             />
           ))}
         </CardList>

@@ -1,13 +1,16 @@
-import { act, screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, onTestFinished, test } from 'vitest'
 import { CashAccount } from '../../../contract/accounts.ts'
+import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { ReturnRecord, ReturnsReport, SoldGoods } from '../../../contract/trade/returns.ts'
 import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { useSession } from '../../foundation/connection/session.ts'
+import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { QuickReturnSheet } from '../bills/SaleSheets.tsx'
 import { blankDraft, type ReturnDraft, returnRequest, withCorrection, workOut } from './customer/draft.ts'
 import { ReturnWizard } from './customer/ReturnWizard.tsx'
 import { sellerReturnMoney } from './money.ts'
@@ -309,6 +312,55 @@ test('a return to the seller takes the given line, and cannot be confirmed while
     reason_code: 'fault',
     preview_token: 'seen',
   })
+})
+
+const sticker = { id: 'unit 7', brand_name: '', model_name: '', imei1: '' }
+const fifty = Array.from({ length: 50 }, (_, n) => ({
+  id: `${n}`,
+  device_id: `unit ${n}`,
+  imei1: `3569000000${100 + n}`,
+}))
+const soldFifty = aSale({ lines: fifty.map((line) => aRecord(SaleLine, line)) })
+const boughtFifty = aRecord(Purchase, { id: 'lot', lines: fifty.map((line) => aRecord(PurchaseLine, line)) })
+
+test.each([
+  { where: 'the return page', screen: <ReturnWizard />, address: '/return/new?invoice=bill' },
+  { where: 'a sale', screen: <QuickReturnSheet sale={soldFifty} onClose={() => {}} /> },
+  { where: 'a purchase', screen: <SellerReturnSheet open purchase={boughtFifty} onClose={() => {}} /> },
+])('of fifty phones on $where, those that are scanned come back', async ({ screen: page, address }) => {
+  onTestFinished(installScanListener())
+  serve({
+    'GET /ledger/accounts': accounts,
+    'GET /sales/:id': soldFifty,
+    'GET /barcodes/lookup': ({ query }: Asked) =>
+      aRecord(BarcodeLookup, { device: query.code === 'VQ000007' ? sticker : null }),
+  })
+  await openScreen(page, 'owner', address)
+  const ticked = () => {
+    const rows = screen
+      .queryAllByRole('button', { pressed: true })
+      .filter((row) => /35690/.test(row.textContent))
+    const boxes = screen.queryAllByRole('checkbox', { checked: true })
+    return [...rows, ...boxes.map((box) => box.closest('label')!)].map(
+      (row) => /35690+(\d{3})/.exec(row.textContent)![1],
+    )
+  }
+  const scan = async (code: string) => {
+    for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
+    await act(() => new Promise((looked) => setTimeout(looked, 20)))
+  }
+  expect(ticked()).toHaveLength(50)
+  await scan('3569000000103')
+  expect(ticked()).toEqual(['103'])
+  // The shop's own sticker.
+  await scan('VQ000007')
+  expect(ticked()).toEqual(['103', '107'])
+  await scan('3569000000999')
+  expect(screen.getByRole('alert').textContent).toContain('Not on this bill')
+  expect(ticked()).toEqual(['103', '107'])
+  screen.getByText('2 / 50')
+  await tap(screen.getByText('Untick all'))
+  expect(ticked()).toEqual([])
 })
 
 test.each(['owner', 'salesman'] as const)('the report offers its corrections by role: %s', async (role) => {

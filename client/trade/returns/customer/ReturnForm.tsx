@@ -33,6 +33,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 import { NamedParty } from '../../../parties/partyFacts.tsx'
 import { CheckBeforeSaving, LineToTick, mainAccount, ReasonChips, useReturnKey } from '../pieces.tsx'
+import { MissedLine, TickAll, useLineScans, withTick } from '../scannedLines.tsx'
 import { type DraftProps, returnRequest, type WorkedOut, withTicks, workOut } from './draft.ts'
 import { MoneyFields } from './MoneyFields.tsx'
 import type { DoneReturn } from './ReturnDone.tsx'
@@ -106,7 +107,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
     <Columns>
       <Column>
         {correcting && <CorrectionBox {...form} no={correcting.no} />}
-        <Lines {...form} back={back} />
+        <Lines {...form} back={back} isLocked={Boolean(checking)} />
         {sale.party_id ? (
           <div className="card px-4 py-2">
             <KeyValueRow k="party.customer" v={buyer ? <NamedParty party={buyer} /> : sale.party_name} />
@@ -215,10 +216,25 @@ function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
   )
 }
 
-function Lines({ set, back: { sale, lines, isOpen } }: DraftProps & { back: WorkedOut }) {
+function Lines({ draft, set, back, isLocked }: DraftProps & { back: WorkedOut; isLocked: boolean }) {
+  const { sale, lines, isOpen } = back
   const ticked = lines.map((line) => line.id)
+  const open = sale.lines.filter(isOpen)
+  const choose = (ids: string[]) => set(withTicks(ids))
+  // The bill was found by the first phone that was scanned, and has that one ticked already.
+  const untouched = draft.unitId ? ticked : null
+  const missed = useLineScans(
+    open,
+    (id) => set((last) => withTicks(withTick(last.ticked ?? untouched, id))),
+    { isLocked },
+  )
   return (
-    <Section title="counter.whatBack" help="sale.returnLines">
+    <Section
+      title="counter.whatBack"
+      help="sale.returnLines"
+      right={<TickAll lines={open} ticked={ticked} onChange={choose} />}
+    >
+      <MissedLine missed={missed} />
       <CardList>
         {sale.lines.map((line) => (
           <LineToTick
@@ -238,7 +254,7 @@ function Lines({ set, back: { sale, lines, isOpen } }: DraftProps & { back: Work
               )
             }
             ticked={ticked.includes(line.id)}
-            onToggle={isOpen(line) ? () => set(withTicks(toggled(ticked, line.id))) : undefined}
+            onToggle={isOpen(line) ? () => choose(toggled(ticked, line.id)) : undefined}
           />
         ))}
       </CardList>

@@ -6,7 +6,7 @@ import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { LoadState, PageHeader, StepsBar } from '../../../foundation/kit/index.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../../foundation/wizardStep.ts'
 import { saleEntry } from '../../../stock/units/history.ts'
-import { blankDraft, type ReturnDraft, withBill, withCorrection } from './draft.ts'
+import { blankDraft, type DraftProps, type ReturnDraft, withBill, withCorrection } from './draft.ts'
 import { FindBill } from './FindBill.tsx'
 import { type DoneReturn, ReturnDone } from './ReturnDone.tsx'
 import { ReturnForm } from './ReturnForm.tsx'
@@ -26,7 +26,8 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const [step, setStep] = useState(0)
   const [draft, setDraft] = useState(blankDraft)
   const [saved, setSaved] = useState<DoneReturn>()
-  const set = (changes: Partial<ReturnDraft>) => setDraft((last) => ({ ...last, ...changes }))
+  const set: DraftProps['set'] = (changes) =>
+    setDraft((last) => ({ ...last, ...(typeof changes === 'function' ? changes(last) : changes) }))
   const { go, back, finish } = useWizardStep(step, setStep, done)
 
   // Of several look-ups only the newest calls back.

@@ -27,7 +27,8 @@ export interface ReturnDraft {
 
 export interface DraftProps {
   draft: ReturnDraft
-  set: (changes: Partial<ReturnDraft>) => void
+  /** A function is given the draft as it is by then. */
+  set: (changes: Partial<ReturnDraft> | ((last: ReturnDraft) => Partial<ReturnDraft>)) => void
 }
 
 export const blankDraft: ReturnDraft = {

@@ -1,0 +1,91 @@
+import { ScanLine } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { ChipButton, ErrorNote, Notice } from '../../foundation/kit/index.ts'
+import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
+
+interface Line {
+  id: string
+  device_id: string | null
+  accessory_id: string | null
+  imei1: string | null
+}
+
+type Missed = { code: string } | { error: unknown }
+
+/**
+ * Of a bill of fifty phones five come back: each that is scanned ticks its line. `tick` must add to the ticks as they are by
+ * then, since two codes may be looked up at once. Gives the last code that missed, until one is taken.
+ */
+export function useLineScans(lines: Line[], tick: (id: string) => void, { isLocked = false } = {}) {
+  const [missed, setMissed] = useState<Missed>()
+  useBarcodeScan(
+    async (code) => {
+      // What is being saved is settled, but the code must not lead away from it either.
+      if (isLocked) return beep('error')
+      const found = await findLine(lines, code).catch((error: unknown) => ({ error }))
+      const line = found && 'id' in found ? found : undefined
+      beep(line ? 'ok' : 'error')
+      setMissed(line ? undefined : found && 'error' in found ? found : { code })
+      if (line) tick(line.id)
+    },
+    { untyped: true },
+  )
+  return missed
+}
+
+/** The first scan of a bill on which nobody has chosen yet leaves only its own line. */
+export const withTick = (chosen: string[] | null, id: string) => [...new Set(chosen).add(id)]
+
+async function findLine(lines: Line[], code: string): Promise<Line | undefined> {
+  const known = lines.find(({ imei1 }) => imei1 === code)
+  if (known) return known
+  // Its second IMEI, or the shop's own sticker.
+  const { device, item } = await lookupBarcode(code)
+  return lines.find(
+    (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),
+  )
+}
+
+const notHere = {
+  en: 'Not on this bill, or back already',
+  roman: 'Is bill par nahi, ya pehle hi wapas ho chuka hai',
+  ur: 'اس بل پر نہیں، یا پہلے ہی واپس ہو چکا ہے',
+}
+
+export function MissedLine({ missed }: { missed: Missed | undefined }) {
+  const note = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the bill is
+  useEffect(() => void note.current?.scrollIntoView({ block: 'center' }), [missed])
+  if (!missed) return null
+  return (
+    <div ref={note} role="alert">
+      {'error' in missed ? (
+        <ErrorNote error={missed.error} />
+      ) : (
+        <Notice tone="payable" icon={<ScanLine size={20} />} title={notHere}>
+          <span className="number break-words">{missed.code}</span>
+        </Notice>
+      )}
+    </div>
+  )
+}
+
+interface TickAllProps {
+  lines: { id: string }[]
+  ticked: string[]
+  onChange: (ticked: string[]) => void
+}
+
+const tickNone = { en: 'Untick all', roman: 'Sab hatayein', ur: 'سب ہٹائیں' }
+
+/** A bill of fifty phones opens with all of them ticked: nobody takes away forty-eight by hand, or counts them. */
+export const TickAll = ({ lines, ticked, onChange }: TickAllProps) =>
+  lines.length > 1 && (
+    <div className="flex items-center justify-end gap-2">
+      <span className="number text-sm text-muted">{`${ticked.length} / ${lines.length}`}</span>
+      <ChipButton
+        text={ticked.length ? tickNone : 'label.selectAll'}
+        onClick={() => onChange(ticked.length ? [] : lines.map(({ id }) => id))}
+      />
+    </div>
+  )
