@@ -222,6 +222,23 @@ test('the picker chooses, gives back, and starts a new person as what it looks f
   expect(sheet.getByLabelText<HTMLInputElement>(/^Name/).value).toBe('Ali')
 })
 
+test('what is known of each namesake tells him from the others', async () => {
+  const place = { city: 'Lahore', address: 'Gali 7, Ichhra' }
+  const known: Partial<Party>[] = [
+    place,
+    { city: 'Lahore' },
+    { phone: '03001234567', ...place },
+    { cnic: '35202-1234567-1' },
+  ]
+  people = known.map((his, i) => ({ ...ali, id: `${i}`, phone: null, ...his }))
+  await show(<Picker />)
+  const rows = await screen.findAllByRole('button', { name: /^Ali/ })
+  const facts = ['Gali 7, Ichhra·Lahore', 'Lahore', '03001234567·Lahore', '35202-1234567-1']
+  expect(rows.map((row) => row.textContent!.replace(/\s*·\s*/g, '·'))).toEqual(
+    facts.map((his) => expect.stringContaining(`Ali${his}Rs.`)),
+  )
+})
+
 test('a new person of a saved name may be the one who is saved', async () => {
   people = [
     { ...ali, name: 'Rana Mobiles.', phone: null, city: 'Multan' },

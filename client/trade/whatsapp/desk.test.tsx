@@ -69,6 +69,19 @@ test('the person is found by his own name, also in Urdu, and one picked by hand 
   expect(await chosen()).toBe('علی')
 })
 
+test.each([
+  ['his own name', 'Sohail', 'Sohail Butt'],
+  ['what only friends call him', 'Sohail bhai', 'Sohail Butt'],
+  ['the name of his brother, who shares it', 'Sohaib Butt', undefined],
+])('a number with %s', async (_, name, meant) => {
+  const [owner, brother] = [aParty({ name: 'Sohail Butt' }), aParty({ id: 'b', name: 'Sohaib Butt' })]
+  serve({ 'GET /parties/by-phone/:phone': owner, 'GET /parties': [brother] })
+  await openScreen(<WhatsAppPage />)
+  type(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\nName: ${name}\nPhone: 03001234567`)
+  const shown = await screen.findByText(meant ?? /^It is not clear who this is/)
+  expect(Boolean(shown.parentElement!.querySelector('button'))).toBe(Boolean(meant))
+})
+
 test('a message is marked as entered however its payment is closed, and brings its method and return date', async () => {
   const requests = serve({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)

@@ -24,10 +24,12 @@ export function useNamedParty({ phone, person }: ParsedEntry): Party | null | un
 }
 
 async function findParty(phone?: string, name?: string) {
-  const byPhone = phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(nothing))
-  if (byPhone || !name) return byPhone || null
+  const owner = (phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(nothing))) || null
+  if (!name || (owner && mayBeCalled(owner, name))) return owner
   const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
-  return theOnlyOne(found, name, phone)
+  if (!owner) return theOnlyOne(found, name, phone)
+  // Brothers share a number, and it is saved for one of them. Nobody else is called so: it is what his friends call him.
+  return found.some((party) => isCalled(party, name)) ? null : owner
 }
 
 /** A name alone means somebody only when nobody shares it, and never against his own number: the money would be another's. */

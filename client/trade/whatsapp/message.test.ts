@@ -56,6 +56,13 @@ test.each<[string, object]>([
   ['وصول\nنام: علی\nرقم: 700 نقد', { kind: 'received', person: 'علی', amount: 700, method: 'cash' }],
   [`IMEI: 356938035643800\nNote: 35 693803 564380 9`, { imeis: [imei] }],
   [`${second}\n+92 300 1234567`, { imeis: [second], phone: '03001234567', unknown: [] }],
+  // Whose money it is hangs on no keyboard, country or slip of the thumb.
+  ['فون: ۰۳۰۰ ۱۲۳۴۵۶۷', { phone: '03001234567', unknown: [] }],
+  ['موبائل: ۰۳۰۰۱۲۳۴۵۶۷', { phone: '03001234567', mobile: undefined }],
+  ['Mohammad Ali\n۰۳۰۰۱۲۳۴۵۶۷', { phone: '03001234567' }],
+  ['Phone: +971 50 1234567', { phone: '+971501234567', unknown: [] }],
+  ['Phone: 0300-123456', { phone: '0300123456', unknown: [] }],
+  ['Phone: A15 128GB', { phone: undefined, unknown: ['Phone: A15 128GB'] }],
   [': 5\nconstructor: 5\nAmount: ۵۰۰', { unknown: [': 5', 'constructor: 5', 'Amount: ۵۰۰'], amount: undefined }],
 ])('typed by hand: %j', (text, expected) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(text) }

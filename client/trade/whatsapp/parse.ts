@@ -1,3 +1,5 @@
+import { foldDigits } from '../../../contract/search.ts'
+import { phoneForApi } from '../../foundation/format/index.ts'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
 import {
   detectCondition,
@@ -74,7 +76,7 @@ const allOfIt = Number.POSITIVE_INFINITY
 
 function readLooseLine(entry: ParsedEntry, line: string, hasImei: boolean) {
   const kind = !entry.kind && detectEntryKind(line)
-  const phone = findMobileNumber(line)
+  const phone = findMobileNumber(foldDigits(line))
   if (kind) entry.kind = kind
   else if (phone) entry.phone ??= phone
   if (!hasImei && (kind ? saysAmount(line) : !phone)) entry.unknown.push(line)
@@ -95,7 +97,7 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
       return found(detectEntryKind(value))
     case 'mobile': {
       // "Mobile" also asks for his number.
-      const phone = /^[\d\s+-]+$/.test(value) && findMobileNumber(value)
+      const phone = isNumber(value) && findNumberOfPerson(value)
       if (phone) return { phone }
       const { ram, storage } = readRamStorage(value)
       return { mobile: value, ram: before.ram ?? ram, storage: before.storage ?? storage }
@@ -103,7 +105,7 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
     case 'imeis':
       return findImeisInText(value).length ? {} : undefined
     case 'phone':
-      return found(findMobileNumber(value))
+      return found(findNumberOfPerson(value))
     case 'cnic':
       return found(value.replace(/[^\d-]/g, ''))
     case 'paid':
@@ -142,6 +144,18 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
     default:
       return field satisfies never
   }
+}
+
+const isNumber = (value: string) => /^\+?[\d\s()-]+$/.test(foldDigits(value))
+
+/**
+ * Whose number it is decides whose khata is meant. So it counts from any keyboard and country, and also with a digit too few:
+ * passed over, it would leave that to his name, and the money might go to a namesake.
+ */
+function findNumberOfPerson(value: string): string | undefined {
+  const number = foldDigits(value)
+  const isWhole = isNumber(value) && /^\d{7,14}$/.test(number.replace(/\D/g, ''))
+  return findMobileNumber(number) ?? (isWhole ? phoneForApi(number) : undefined)
 }
 
 /** What no line said, but the message as a whole does. */
