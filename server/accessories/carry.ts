@@ -24,12 +24,12 @@ export async function carryItems(
     if (!byCode?.is_listed)
       listed ??= await listDescribed(tx, sql`shop_id in (${from}, ${to}) and ${isListed}`)
     const known = byCode?.is_listed ? byCode : (findByName(listed!, to, item) ?? byCode)
-    if (known) await learnCodes(tx, from, to, id, known.id)
     const there =
       known ??
       (await tx.one<{ id: string }>(sql`
         insert into item (shop_id, ${carriedColumns})
         select ${to}::uuid, ${carriedColumns} from item where shop_id = ${from} and id = ${id} returning id`))
+    await learnCodes(tx, from, to, id, there.id)
     carried.push({ id: there.id, label: item.label })
   }
   return carried
@@ -104,13 +104,18 @@ function isAlike(one: Described, other: Described) {
 const asRead = (text: string | null) =>
   folded((text ?? '').replaceAll('+', ' plus ')).replace(/(?<!\d) | (?!\d)/g, '')
 
+/** Also those that it has from other branches: a third one knows the item by them. */
 const learnCodes = (tx: Transaction, from: string, to: string, sent: string, there: string) =>
   tx.run(sql`
     insert into item_supplier_code (shop_id, item_id, position, sku)
     select item.shop_id, item.id, row_number() over () + (
       select coalesce(max(position), -1) from item_supplier_code where shop_id = item.shop_id and item_id = item.id
     ), code
-    from item, (select distinct unnest(array[sku, barcode]) as code from item where shop_id = ${from} and id = ${sent}) borne
+    from item, (
+      select unnest(array[sku, barcode]) as code from item where shop_id = ${from} and id = ${sent}
+      union
+      select sku from item_supplier_code where shop_id = ${from} and item_id = ${sent} and party_id is null
+    ) borne
     where item.shop_id = ${to} and item.id = ${there} and code not in (item.sku, item.barcode) and not exists (
       select from item_supplier_code known where known.shop_id = item.shop_id and known.item_id = item.id and known.sku = code
     )`)

@@ -363,6 +363,14 @@ test('an item that both branches have made is one item there, and its pieces are
     ['Cable', null, 22, 300],
     ['Cover', 'White', 9, 300],
   ])
+  // So does a third one, whoever sends first.
+  const third = await shop.openBranch('Bilal Mobiles Johar Town')
+  const sendThere = (user: TestUser, id: string) =>
+    saved(user.post('/transfers', { to_shop_id: third.id, items: [{ id, qty: 1 }] }))
+  await saved(send({ devices: [], items: [{ id: cable.id, qty: 2 }] }))
+  await sendThere(branch.owner, theirs.id)
+  await sendThere(owner, cable.id)
+  expect(await stock(third.owner)).toEqual([['Type C', null, 2, 350]])
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
