@@ -7,11 +7,12 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
 import { openDebt } from '../money/debts.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
 import { listMovedUnits, recordUnitEvents } from '../stock/moves.ts'
-import { type Approver, approveLoss, approvePrice, checkOwnerPin } from '../stock/price-rules.ts'
+import { type Approver, approveOnTheSpot, checkOwnerPin } from '../stock/price-rules.ts'
 import {
   documentOf,
   entryOf,
@@ -82,7 +83,8 @@ async function giveBack(
 
 /**
  * As at the counter, goods don't leave for less than they may go for. The bill is judged as a whole: work has no lowest price, so
- * how the sum is split between work and parts says nothing.
+ * how the sum is split between work and parts says nothing. Whoever brings his phone back under warranty has a right to his free
+ * part, so the owner's PIN allows it also where the shop leaves cheap sales to him and his manager.
  */
 async function judgeBill(
   tx: Transaction,
@@ -93,8 +95,9 @@ async function judgeBill(
 ) {
   const offer = { entity: 'repair', name: no, paisa } as const
   const isUnder = paisa < parts.lowest
-  const ofPrice = isUnder ? await approvePrice(tx, asker, 'below_asking', offer, approver) : null
-  const owner = paisa < parts.cost ? await approveLoss(tx, asker, offer, approver) : ofPrice
+  const mayGoUnder = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
+  const isRefused = paisa < parts.cost || (isUnder && !mayGoUnder)
+  const owner = isRefused ? await approveOnTheSpot(tx, asker, offer, approver) : null
   if (isUnder || owner)
     await logActivity(
       tx,

@@ -335,7 +335,12 @@ test('a part goes out under its lowest price no more than an item at the counter
   ])
 
   await saved((await ready(0, 6_000))())
-  const free = await ready(0, 0)
+  const [cheap, free] = [await ready(500, 0), await ready(0, 0)]
+  await saved(
+    owner.patch('/shops/current', { sale_rules: { below_asking: 'manager', asking_change: 'manager' } }),
+  )
+  expect((await cheap()).code, 'also where cheap sales wait for him').toBe('pin_required')
+  await saved(cheap({ approval_pin: '4321' }))
   await saved(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
   )

@@ -77,8 +77,8 @@ export async function approvePrice(
   throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer) : refusePrice(offer)
 }
 
-/** What costs the shop money whatever its rules say: the owner's PIN allows it, and each try is a line in his list. */
-export async function approveLoss(
+/** Whatever the shop's rules say of sales: the owner's PIN allows it, and each try is a line in his list. */
+export async function approveOnTheSpot(
   tx: Transaction,
   asker: Asker,
   offer: Offer,
