@@ -128,8 +128,8 @@ export const ItemFilter = z.object({
   low_only: queryFlag,
   out_only: queryFlag,
   sale_only: queryFlag,
-  /** Only the few on the shelf that repairs use most. */
-  for_repair: queryFlag,
+  /** The name of a phone: only the few on the shelf that its repair needs most likely. */
+  for_repair: optionalText(300),
 })
 
 export const ItemOptions = record({

@@ -6,7 +6,7 @@ import type {
   ItemRequest,
   ItemSalePrice,
 } from '../../contract/accessories/items.ts'
-import { builtInItemKinds, itemGrades } from '../../contract/accessories/values.ts'
+import { builtInItemKinds, defaultItemKinds, itemGrades } from '../../contract/accessories/values.ts'
 import type { Day } from '../../contract/days.ts'
 import { mostRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
@@ -165,7 +165,7 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
     await listTexts(
       tx,
       sql`
-      select ${await rowColumns(tx, shop)} from item ${filter.for_repair ? withRepairUse(shop, day) : noSql}
+      select ${await rowColumns(tx, shop)} from item ${filter.for_repair ? withRepairUse(shop, day, filter.for_repair) : noSql}
       where shop_id = ${shop} and ${isListed}
         ${q ? sql`and (${joinSql(hasWords, ' and ')} or id in (${ofDealers} and strpos(lower(code.sku), ${q}) > 0))` : noSql}
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : noSql}
@@ -175,7 +175,7 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
         ${filter.out_only ? sql`and ${isOut(shop)}` : noSql}
         ${filter.sale_only ? sql`and show_in_sale` : noSql}
         ${filter.for_repair ? sql`and not ${isOut(shop)}` : noSql}
-      order by ${filter.for_repair ? sql`coalesce(repairs, 0) desc, show_in_sale,` : noSql}
+      order by ${filter.for_repair ? sql`coalesce(likeness, 0) desc, coalesce(repairs, 0) desc, show_in_sale, ${isCounterGoods},` : noSql}
         ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc,` : noSql}
         lower(name), lower(variant) nulls first, sku
       ${filter.for_repair ? sql`limit 8` : noSql}`,
@@ -183,11 +183,26 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
   )
 }
 
-/** How many repairs of the last months used it. In a new workshop, what is not sold by itself is a part. */
-const withRepairUse = (shop: string, today: Day) => sql`left join (
-  select item_id, count(*) as repairs from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
-  where job.shop_id = ${shop} and job.day > ${today}::date - 90 group by 1
-) used on item_id = item.id`
+/** What customers take along, and few repairs need. */
+const isCounterGoods = sql`category = any(${defaultItemKinds}::text[])`
+
+/**
+ * What this phone needs: first the parts that are named like it. The A54, X or SE of its name must be among what they share,
+ * since all of a maker's phones share the rest. Then what most repairs of the last months used; in a new workshop, what is not
+ * sold by itself.
+ */
+const withRepairUse = (shop: string, today: Day, phone: string) => {
+  const words = [...new Set(phone.toLowerCase().match(/[\p{L}\p{N}]+/gu))]
+  return sql`left join (
+    select item_id, count(*) as repairs from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
+    where job.shop_id = ${shop} and job.day > ${today}::date - 90 group by 1
+  ) used on item_id = item.id
+  left join lateral (
+    select count(*) as likeness from unnest(${words}::text[]) word
+    where not ${isCounterGoods} and word = any(regexp_split_to_array(search, '[^[:alnum:]]+'))
+    having bool_or(word ~ '[0-9]|^..?$') or count(*) = ${words.length}
+  ) alike on true`
+}
 
 /** Also a deleted one: old bills lead to it. */
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {

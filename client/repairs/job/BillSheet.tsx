@@ -6,7 +6,7 @@ import { sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { onShelf } from '../../accessories/record.ts'
-import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -105,7 +105,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
             onRemove={() => setLines(lines.filter((one) => one !== line))}
           />
         ))}
-        <PartChips items={items} typed={typing?.description ?? ''} onAdd={add} />
+        <PartChips phone={job.device_desc} items={items} typed={typing?.description ?? ''} onAdd={add} />
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
         <Figure
@@ -184,15 +184,16 @@ const PartLine = ({ line, onChange, onRename, onRemove }: LineProps) => (
 )
 
 interface ChipsProps {
+  phone: string
   items: ItemRow[]
   /** The name of the part that is being typed. */
   typed: string
   onAdd: (part: RepairPart) => void
 }
 
-/** A line to type, and what repairs use most; with a name begun, the items that it may mean. */
-function PartChips({ items, typed, onAdd }: ChipsProps) {
-  const { data: usual = [] } = useShopQuery('/api/v1/accessories?for_repair=true')
+/** A line to type, and what this phone needs most likely; with a name begun, the items that it may mean. */
+function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
+  const { data: usual = [] } = useShopQuery(`/api/v1/accessories${queryString({ for_repair: phone })}`)
   const words = typed.toLowerCase().split(/\s+/)
   const means = (item: ItemRow) => {
     const said = [titleOf(item), item.name_ur, item.brand, item.compatible, item.sku].join(' ').toLowerCase()
