@@ -81,7 +81,7 @@ export async function moveJob(
       insert into repair_log (shop_id, job_id, to_status, note, at, user_id)
       values (${shop}, ${job.id}, ${status}, ${note}, ${at}, ${user.id})
     )
-    update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : sql`ready_on`},
+    update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : unfixed ? null : sql`ready_on`},
       unfixed_on = ${unfixed ? day : null}, closed_on = ${stageOf(status) === 'given' ? day : null},
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${job.id}`)

@@ -408,7 +408,9 @@ describe('a part that is in a repaired phone', () => {
     } else {
       const { database } = await testApp()
       await database.transaction((tx) =>
-        tx.run(sql`update repair_job set status = 'repaired' where shop_id = ${id} and id = ${job.id}`),
+        tx.run(
+          sql`update repair_job set status = 'repaired', ready_on = day where shop_id = ${id} and id = ${job.id}`,
+        ),
       )
     }
     await saved(job.post('deliver', { paid: 1_000 + fitted * 400 }))
@@ -429,6 +431,18 @@ describe('a part that is in a repaired phone', () => {
     expect((await check()).blockers).toEqual([
       { code: 'fitted', phone: 'Cable', ref: job.no, to: job.at, who: null },
     ])
+  })
+
+  test('stays in it when the phone goes on to a lab, until the work is given up', async () => {
+    const { job, item } = await fitCables(4)
+    const fitted = async () => (await item()).fitted
+    await job.visit('not_fixed', 0)
+    expect(await fitted(), 'on the bill, but not in the phone yet').toBe(0)
+    await job.become('repaired')
+    await job.visit('not_fixed', 0)
+    expect(await fitted()).toBe(4)
+    await saved(job.post('status', { status: 'returned_unrepaired', still_here: true }))
+    expect(await fitted()).toBe(0)
   })
 
   test('and in no book goes out all the same: the next purchase makes up for it', async () => {
