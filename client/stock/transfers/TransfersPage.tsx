@@ -52,13 +52,12 @@ function useWay() {
 
 const sent = { en: 'Sent', roman: 'Bheja', ur: 'بھیجا' }
 const received = { en: 'Received', roman: 'Aaya', ur: 'آیا' }
+const sentBack = { en: 'Sent back', roman: 'Wapas bhej diya', ur: 'واپس بھیج دیا' }
 
 function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const sendingBack = useShopMutation('POST', () => `/api/v1/transfers/${transfer.id}/undo`)
-  const isSent = transfer.direction === 'out'
-  const maySendBack = useIsOwnerOrManager() && isSent && !transfer.undone_by
+  const maySendBack = useMaySendBack(transfer)
   return (
     <ListRow
       whole
@@ -66,7 +65,8 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
       title={transfer.other_shop || '—'}
       sub={
         <Facts>
-          {pick(isSent ? sent : received)}
+          {pick(transfer.direction === 'out' ? sent : received)}
+          {transfer.undone_by && pick(sentBack)}
           <span className="number whitespace-nowrap">{transfer.no}</span>
           <span className="number whitespace-nowrap">{formatDate(transfer.at)}</span>
           <span className="whitespace-nowrap">
@@ -76,18 +76,25 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
       }
       right={transfer.total_cost !== undefined && <MoneyAmount value={transfer.total_cost} tone="ink" />}
       onClick={() => navigate(`/transfers/${transfer.id}`)}
-      actions={
-        maySendBack && (
-          <RowActions
-            canDelete
-            reason
-            title="del.undoBranch"
-            warn="branchTransfer"
-            name={`${transfer.no} · ${transfer.other_shop}`}
-            onDelete={(reason) => sendingBack.mutateAsync({ reason })}
-          />
-        )
-      }
+      actions={maySendBack && <SendBack transfer={transfer} />}
+    />
+  )
+}
+
+/** Only who sent it takes it back, and only once. */
+const useMaySendBack = (transfer: BranchTransfer | undefined) =>
+  useIsOwnerOrManager() && transfer?.direction === 'out' && !transfer.undone_by
+
+function SendBack({ transfer }: { transfer: BranchTransfer }) {
+  const sendingBack = useShopMutation('POST', () => `/api/v1/transfers/${transfer.id}/undo`)
+  return (
+    <RowActions
+      canDelete
+      reason
+      title="del.undoBranch"
+      warn="branchTransfer"
+      name={`${transfer.no} · ${transfer.other_shop}`}
+      onDelete={(reason) => sendingBack.mutateAsync({ reason })}
     />
   )
 }
@@ -98,9 +105,14 @@ export function TransferDetailPage() {
   const navigate = useNavigate()
   const sayWay = useWay()
   const { data: transfer, error, refetch } = useShopQuery(`/api/v1/transfers/${id}`)
+  const maySendBack = useMaySendBack(transfer)
   return (
     <div className="space-y-4">
-      <PageHeader title={transfer ? { en: transfer.no } : 'transfer.title'} help="transfer.page" />
+      <PageHeader
+        title={transfer ? { en: transfer.no } : 'transfer.title'}
+        help="transfer.page"
+        right={transfer && maySendBack && <SendBack transfer={transfer} />}
+      />
       {!transfer && <LoadState error={error} retry={refetch} />}
       {transfer && (
         <>
@@ -113,7 +125,12 @@ export function TransferDetailPage() {
                 ? fill(pick('transfer.lines'), { n: transfer.lines.length })
                 : formatMoney(transfer.total_cost)
             }
-            note={<span className="number">{formatDate(transfer.at)}</span>}
+            note={
+              <Facts>
+                <span className="number">{formatDate(transfer.at)}</span>
+                {transfer.undone_by && pick(sentBack)}
+              </Facts>
+            }
           />
           {transfer.note && (
             <p className="card px-4 py-3 break-words">

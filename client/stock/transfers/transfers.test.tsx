@@ -1,14 +1,17 @@
 import { act, fireEvent, screen } from '@testing-library/react'
+import { Route, Routes } from 'react-router'
 import { expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Device } from '../../../contract/stock/devices.ts'
+import { BranchTransfer } from '../../../contract/stock/transfers.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { installScanListener, subscribeScans } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
 import { TransferNewPage } from './TransferNewPage.tsx'
+import { TransferDetailPage } from './TransfersPage.tsx'
 
 test('a transfer takes no more than there is, and goes once although its answer is lost', async () => {
   let tries = 0
@@ -125,4 +128,34 @@ test('a shop of accessories alone is asked for its items once', async () => {
     useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),
   )
   expect(screen.getAllByRole('button', { name: 'Add an item' })).toHaveLength(1)
+})
+
+test('a transfer is taken back where it is read, and then says that it was', async () => {
+  const sent = aRecord(BranchTransfer, {
+    id: 'sent',
+    no: 'BT-000001',
+    direction: 'out',
+    other_shop: 'Township',
+  })
+  let undone_by: string | null = null
+  const requests = serve({
+    'GET /transfers/:id': () => ({ ...sent, undone_by }),
+    'POST /transfers/:id/undo': () => {
+      undone_by = 'back'
+      return { id: 'back' }
+    },
+  })
+  await openScreen(
+    <Routes>
+      <Route path="/transfers/:id" element={<TransferDetailPage />} />
+    </Routes>,
+    'owner',
+    '/transfers/sent',
+  )
+  await tap(screen.getByTestId('row-delete'))
+  type(screen.getByLabelText(/^Why/), 'Wrong branch')
+  await tap(screen.getByRole('button', { name: 'Send this transfer back' }))
+  expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({ reason: 'Wrong branch' })
+  await screen.findByText('Sent back')
+  expect(screen.queryByTestId('row-delete')).toBeNull()
 })
