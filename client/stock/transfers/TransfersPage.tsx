@@ -52,7 +52,7 @@ function useWay() {
 
 const sent = { en: 'Sent', roman: 'Bheja', ur: 'بھیجا' }
 const received = { en: 'Received', roman: 'Aaya', ur: 'آیا' }
-const sentBack = { en: 'Sent back', roman: 'Wapas bhej diya', ur: 'واپس بھیج دیا' }
+const returned = { en: 'Returned', roman: 'Wapas ho gaya', ur: 'واپس ہو گیا' }
 
 function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   const { pick } = useUiLanguage()
@@ -66,7 +66,7 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
       sub={
         <Facts>
           {pick(transfer.direction === 'out' ? sent : received)}
-          {transfer.undone_by && pick(sentBack)}
+          {transfer.undone_by && pick(returned)}
           <span className="number whitespace-nowrap">{transfer.no}</span>
           <span className="number whitespace-nowrap">{formatDate(transfer.at)}</span>
           <span className="whitespace-nowrap">
@@ -128,7 +128,7 @@ export function TransferDetailPage() {
             note={
               <Facts>
                 <span className="number">{formatDate(transfer.at)}</span>
-                {transfer.undone_by && pick(sentBack)}
+                {transfer.undone_by && pick(returned)}
               </Facts>
             }
           />

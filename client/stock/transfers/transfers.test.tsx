@@ -156,6 +156,6 @@ test('a transfer is taken back where it is read, and then says that it was', asy
   type(screen.getByLabelText(/^Why/), 'Wrong branch')
   await tap(screen.getByRole('button', { name: 'Send this transfer back' }))
   expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({ reason: 'Wrong branch' })
-  await screen.findByText('Sent back')
+  await screen.findByText('Returned')
   expect(screen.queryByTestId('row-delete')).toBeNull()
 })
