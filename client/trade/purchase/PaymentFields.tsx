@@ -1,4 +1,5 @@
 import { SlidersHorizontal } from 'lucide-react'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -8,6 +9,7 @@ import {
   Figure,
   Figures,
   SegmentedChoice,
+  Text,
   TextField,
 } from '../../foundation/kit/index.ts'
 import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
@@ -15,10 +17,18 @@ import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
 import { isInFuture, sumsOf } from './request.ts'
 
+/** What waits on the device is a purchase and nothing more. */
+const skipAtSale = {
+  en: 'There is no internet: the check stays open. You can skip it at the sale.',
+  roman: 'Internet nahi hai: check baqi rahega. Bechte waqt isay chhor sakte hain.',
+  ur: 'انٹرنیٹ نہیں ہے: چیک باقی رہے گا۔ بیچتے وقت اسے چھوڑ سکتے ہیں۔',
+}
+
 /** How the seller is paid, when it was, and what it all comes to. */
 export function PaymentFields({ draft, set }: DraftProps) {
   const { total, paid, stillToGive } = sumsOf(draft)
   const isUdhaar = draft.payment.method === 'udhaar'
+  const isOnline = useOutbox((outbox) => outbox.online)
   return (
     <>
       <div>
@@ -36,6 +46,7 @@ export function PaymentFields({ draft, set }: DraftProps) {
             value={draft.skipCheck}
             onChange={(skipCheck) => set({ skipCheck })}
           />
+          {draft.skipCheck && !isOnline && <Text text={skipAtSale} size="sm" tone="muted" />}
         </div>
       )}
       {isUdhaar && (

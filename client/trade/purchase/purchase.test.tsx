@@ -184,6 +184,16 @@ describe('the wizard', () => {
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
+  test('without a connection it says that the check is not skipped yet', async () => {
+    serve()
+    presetDrafts('purchase.', aDraft({ step: 1, kind: 'walk_in', skipCheck: true }))
+    await open('/purchase/new?step=2')
+    const told = () => screen.queryAllByText(/the check stays open/).length
+    expect(told()).toBe(0)
+    act(() => useOutbox.getState().setOnline(false))
+    expect(told()).toBe(1)
+  })
+
   test('without a connection it waits on the device, and skips nothing', async () => {
     const requests = serve({ 'POST /purchases': noAnswer })
     await save({ kind: 'walk_in', skipCheck: true })
