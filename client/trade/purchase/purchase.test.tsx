@@ -404,4 +404,14 @@ describe('the bill', () => {
     await tap(button('Save'))
     expect(posts(requests).map(({ body }) => body)).toEqual([{ paid_now: 0, reason: 'Was udhaar' }])
   })
+
+  test('where no money moved and none is owed, nothing is asked for', async () => {
+    serve({
+      'GET /purchases/:id': bill,
+      'GET /purchases/:id/paid': { paid_at_purchase: 0, max_at_purchase: 0, paid_later: 100_000 },
+    })
+    await open('/purchases/bill?paid=1')
+    await screen.findByText(/there is nothing to change/)
+    expect(screen.queryByLabelText('Reason')).toBeNull()
+  })
 })

@@ -28,15 +28,24 @@ import {
 } from '../../../parties/payments/paymentDraft.ts'
 import { FixReason, type SheetProps } from './BillSheets.tsx'
 
+const nothingToChange = {
+  en: 'No money moved at this purchase, and none is left to pay: there is nothing to change.',
+  roman: 'Is khareed par na koi raqam di gayi, na kuch dena baqi hai: badalne ko kuch nahi.',
+  ur: 'اس خریداری پر نہ کوئی رقم دی گئی، نہ کچھ دینا باقی ہے: بدلنے کو کچھ نہیں۔',
+}
+
 /** Corrects what is recorded as paid with a purchase. Only money moves: its goods may be long sold. */
 export function PaidFixSheet({ purchase, onClose }: SheetProps) {
   const figures = useShopQuery(`/api/v1/purchases/${purchase.id}/paid`, { staleTime: 0 })
   return (
     <BottomSheet open onClose={onClose} title="purchase.paidFix.title">
-      {figures.data ? (
-        <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />
-      ) : (
+      {!figures.data ? (
         <LoadState error={figures.error} retry={figures.refetch} />
+      ) : figures.data.max_at_purchase === 0 ? (
+        // The other phone of an exchange has paid it, or later payments have.
+        <Text text={nothingToChange} />
+      ) : (
+        <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />
       )}
     </BottomSheet>
   )
@@ -80,8 +89,8 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
       </div>
       <ChoiceChips
         options={[
-          { value: 0, text: 'purchase.paidFix.allUdhaar' as const },
-          ...(most > 0 ? [{ value: most, text: 'purchase.paidFix.full' as const }] : []),
+          { value: 0, text: 'purchase.paidFix.allUdhaar' },
+          { value: most, text: 'purchase.paidFix.full' },
         ]}
         value={amount}
         onChange={(chosen) => setTyped(String(chosen))}
