@@ -71,7 +71,8 @@ const moves: Partial<Record<DeviceEventType, Move>> = {
   faulty_cleared: { from: ['faulty'], to: 'in_stock' },
   reserved: { from: ['in_stock'], to: 'in_stock', mustBeFree: true },
   returned_to_supplier: { from: shelfStatuses, to: 'returned_to_supplier', mustBeFree: true },
-  transferred_out: { from: ['in_stock'], to: 'transferred', mustBeFree: true },
+  // Also a faulty one: its dealer may be the other branch's.
+  transferred_out: { from: shelfStatuses, to: 'transferred', mustBeFree: true },
   used_for_parts: { from: shelfStatuses, to: 'used_for_parts', mustBeFree: true },
 }
 

@@ -99,7 +99,7 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
     fixImei: action('stock.fixImei.button', mayManage && takesImei(d), sheet('fixImei')),
     lock: action('devx.lock.button', isUsed, sheet('lock')),
     retype: action('devx.retype', mayManage && d.category !== 'laptop', sheet('retype')),
-    transfer: action('transfer.sendBranch', inStock && mayManage && hasBranches, page(`/transfers/new?device=${id}`)),
+    transfer: action('transfer.sendBranch', onShelf && mayManage && hasBranches, page(`/transfers/new?device=${id}`)),
     removeOld: action('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), sheet('removeOld')),
     writeOff: action('stock.writeOff', mayManage && onShelf, sheet('writeOff')),
     turnedUp: action('stock.turnedUp', mayManage && isWrittenOff(d), sheet('turnedUp')),

@@ -11,15 +11,22 @@ interface Props {
   most: number
   /** Units that are chosen already. */
   without?: string[]
+  /** Faulty ones too. */
+  withFaulty?: boolean
   onPick: (unit: Device) => void
 }
 
 /** Finds a unit in stock by typing or scanning. */
-export function InStockSearch({ most, without = [], onPick }: Props) {
+export function InStockSearch({ most, without = [], withFaulty, onPick }: Props) {
   const [q, setQ] = useState('')
   // Or the app would open the phone's page, and what is being written here would be gone.
   useBarcodeScan(setQ)
-  const { data, error, refetch } = useDevicesQuery({ status: 'in_stock', limit: 50, ...(q && { q }) })
+  const { data, error, refetch } = useDevicesQuery({
+    status: 'in_stock',
+    limit: 50,
+    ...(withFaulty && { with_faulty: true }),
+    ...(q && { q }),
+  })
   const offered = data?.filter(({ id }) => !without.includes(id)).slice(0, most)
   return (
     <div className="space-y-3">

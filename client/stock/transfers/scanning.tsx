@@ -2,6 +2,7 @@ import { ScanLine } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
+import { isOnShelf } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
@@ -34,14 +35,13 @@ async function lookUp(code: string): Promise<Scanned> {
   const found = await lookupBarcode(code)
   if (found.device) {
     const unit = await apiGet(`/api/v1/devices/${found.device.id}`)
-    return unit.status === 'in_stock' ? { unit } : { missed: { code, status: unit.status } }
+    return isOnShelf(unit.status) ? { unit } : { missed: { code, status: unit.status } }
   }
   if (!found.item) return { missed: { code } }
   const item = await apiGet(`/api/v1/accessories/${found.item.id}`)
   return item.qty > 0 ? { item } : { missed: { code, isOut: true } }
 }
 
-/** A faulty one is in stock, but stays here. */
 const cannotGo = {
   en: 'This phone cannot be sent',
   roman: 'Yeh phone bheja nahi ja sakta',

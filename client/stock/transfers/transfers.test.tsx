@@ -97,7 +97,7 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
     'GET /barcodes/lookup': ({ query }) =>
       aRecord(BarcodeLookup, { device: null, item: null, ...found[query.code!] }),
     'GET /devices/:id': ({ path }) =>
-      aRecord(Device, { id: path.split('/').at(-1), status: path.endsWith('sold') ? 'sold' : 'in_stock' }),
+      aRecord(Device, { id: path.split('/').at(-1), status: path.endsWith('sold') ? 'sold' : 'faulty' }),
     'GET /accessories/:id': aRecord(AccessoryItem, { ...cable, avg_cost: 150 }),
     'POST /transfers': { id: 'made' },
   })

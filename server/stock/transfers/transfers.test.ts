@@ -156,6 +156,30 @@ test('a phone that comes back from a branch is in the round that it left, and go
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
+test('a phone whose fault shows in the branch goes home with it, and back to its dealer', async () => {
+  const { shop, branch, owner, phone, bought } = await stockedShops()
+  const breakThere = async () => {
+    const sent = await sendTo(owner, branch.id, phone.id)
+    const there = await unitThere(branch.owner, sent)
+    const fault = { type: 'marked_faulty', data: { faults: ['speaker'] } }
+    await saved(branch.owner.post(`/devices/${there}/events`, fault))
+    return { sent, there }
+  }
+  const isHome = async () =>
+    expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
+      status: 'faulty',
+      faults: ['speaker'],
+    })
+  const { sent } = await breakThere()
+  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Faulty' }))
+  await isHome()
+  await sendTo(branch.owner, shop.id, (await breakThere()).there)
+  await isHome()
+  const back = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id], reason_code: 'fault' }
+  await saved(owner.post('/returns/purchase', back))
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
 test('a purchase is held by a phone that is in a branch, and free again when that has come back as it left', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const line = (cost: number) =>
