@@ -52,12 +52,15 @@ export const PartyFilter = z.object({
   /** Lists these before everybody else. */
   first: z.enum(partyKinds).optional(),
   with_balance: z.enum(['true', 'false']).optional(),
+  /** Nobody who only sounds so: among goods, "iphone" is no Affan. */
+  as_written: z.enum(['true', 'false']).optional(),
 })
 export interface PartyFilter {
   q?: string
   kind?: PartyKind
   first?: PartyKind
   with_balance?: boolean
+  as_written?: boolean
 }
 
 /** One row of a party's khata, oldest first. */

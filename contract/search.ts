@@ -44,6 +44,39 @@ export const searchWords = (typed: string) =>
     .filter(Boolean)
     .map((word) => word.replace(/^(00)?92(?=3\d{9}$)/, ''))
 
+/** Each letter by the Latin one that sounds so. Capitals are sounds that Latin writes with two letters. */
+const latin = new Map(
+  [...'cqvابپتٹثجچحخدڈذرڑزژسشصضطظعغفقکگلمنوہیے'].map((letter, i) => [
+    letter,
+    'kkwabpttsjChkddzrrzzsSsztzagfkkglmnwhyy'[i]!,
+  ]),
+)
+
+/**
+ * How a name sounds, word by word: Shahid, Shaid and شاہد are one, and so are Muhammad, Mohammad and محمد. A vowel counts only
+ * where a word begins or ends, since Urdu writes few others. The database has the same rule, its function `sounds`.
+ */
+export const soundOf = (name: string) =>
+  ` ${folded(name)} `
+    .replace(/sh/g, 'S')
+    .replace(/ch/g, 'C')
+    .replace(/ph/g, 'f')
+    .replace(/ee/g, 'i')
+    .replace(/([bdgjkt])h/g, '$1')
+    .replace(/[cqv\u0622-\u06d3]/g, (letter) => latin.get(letter) ?? letter)
+    .replace(/ [eiou]/g, ' a')
+    .replace(/[aeiouy]*[iy] /g, 'I ')
+    .replace(/(a?h|a) /g, 'A ')
+    .replace(/([^ ])[aeiouhwy]+/g, '$1')
+    .replace(/(.)\1+/g, '$1')
+    .trim()
+
+/** By which sound a word of a search also finds a name. A number has none, and one consonant is half the khata's. */
+export function soundToFind(word: string): string | undefined {
+  const sound = soundOf(word)
+  return sound.length > 1 && !/\d/.test(word) ? ` ${sound} ` : undefined
+}
+
 /** One or two letters begin a name. In the name of a town or a street everybody has them. */
 export const mayNamePlace = (typed: string) => folded(typed).length > 2
 
@@ -52,9 +85,9 @@ interface Named {
   name_ur: string | null
 }
 
-/** He has this very name, also when it was written with a full stop or on another keyboard. */
-export const isCalled = ({ name, name_ur }: Named, typed: string) =>
-  [name, name_ur].some((his) => his && folded(his) === folded(typed))
+/** It may be his name, though he was written otherwise. */
+export const soundsLike = ({ name, name_ur }: Named, typed: string) =>
+  [name, name_ur].some((his) => his && soundOf(his) === soundOf(typed))
 
 /** Each word of it is one of his: "Asif" may be Asif Ali, but is no Asifa. */
 export function mayBeCalled({ name, name_ur }: Named, typed: string) {

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import { isCalled } from '../../contract/search.ts'
+import { soundsLike } from '../../contract/search.ts'
 import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useCreateParty, useUpdateParty } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
@@ -156,9 +156,9 @@ function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party
 }
 
 const sameName = {
-  en: 'This name is already saved:',
-  roman: 'Yeh naam pehle se mehfooz hai:',
-  ur: 'یہ نام پہلے سے محفوظ ہے:',
+  en: 'Saved already. Is it one of these?',
+  roman: 'Pehle se mehfooz. Kya in mein se koi hai?',
+  ur: 'پہلے سے محفوظ۔ کیا ان میں سے کوئی ہے؟',
 }
 
 /** Also the dealer who buys for once: a second khata of his would hide what is owed on the first. */
@@ -168,7 +168,11 @@ function Namesakes({ name, onChoose }: { name: string; onChoose: (party: Party) 
     search: true,
   })
   return (
-    <SavedBefore title={sameName} people={found.filter((party) => isCalled(party, q))} onChoose={onChoose} />
+    <SavedBefore
+      title={sameName}
+      people={found.filter((party) => soundsLike(party, q))}
+      onChoose={onChoose}
+    />
   )
 }
 

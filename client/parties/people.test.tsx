@@ -241,13 +241,14 @@ test('what is known of each namesake tells him from the others', async () => {
 
 test('a new person of a saved name may be the one who is saved', async () => {
   people = [
-    { ...ali, name: 'Rana Mobiles.', phone: null, city: 'Multan' },
+    { ...ali, name: 'Rana Mobile.', phone: null, city: 'Multan' },
     { ...ali, id: 'other', name: 'Rana' },
+    { ...ali, id: 'urdu', name: 'رانا موبائل' },
   ]
   const onDone = vi.fn()
-  await show(<PartyForm onDone={onDone} typed={{ name: 'rana  mobiles' }} />)
+  await show(<PartyForm onDone={onDone} typed={{ name: 'rana  mobile' }} />)
   const same = await screen.findByTestId('saved-before')
-  expect(within(same).getAllByRole('button')).toHaveLength(1)
+  expect(within(same).getAllByRole('button')).toHaveLength(2)
   await press(/Multan/)
   expect(onDone).toHaveBeenCalledWith(people[0])
 })

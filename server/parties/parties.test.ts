@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import { folded } from '../../contract/search.ts'
+import { folded, soundOf } from '../../contract/search.ts'
 import { sql } from '../core/database/database.ts'
 import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 
@@ -38,8 +38,13 @@ test.each([
   { q: 'gu', found: [] },
   { q: '۰۳۲۱ ۷۶۵', found: ['M. Shahid Butt'] },
   { q: 'shahid 0300', found: [] },
-  // As an Arabic keyboard writes it.
-  { q: 'علي', found: ['علی'] },
+  // As an Arabic keyboard writes it. Who is only written otherwise comes last.
+  { q: 'علي', found: ['علی', 'Ali 100%'] },
+  { q: 'ali', found: ['Ali 100%', 'علی'] },
+  { q: 'شاہد بٹ', found: ['M. Shahid Butt'] },
+  { q: 'shaid 0321', found: ['M. Shahid Butt'] },
+  { q: 'shaid malik', found: [] },
+  { q: 'shaid', as_written: 'true', found: [] },
   { q: "' or 1=1 --", found: [] },
   { kind: 'shop', found: ['Bilal_Traders'] },
   { with_balance: 'true', found: [] },
@@ -65,6 +70,26 @@ test('the database folds each letter as the screens do', async () => {
     ),
   )
   expect(saved.map((row) => row.folded.trim())).toEqual(saved.map((row) => folded(row.letter)))
+})
+
+test('the database hears a name as the devices do', async () => {
+  const names = [
+    ...[
+      'Shahid',
+      'Shaid',
+      'شاہد',
+      'M. Shoaib  Sheikh',
+      'Abdullah شاہ',
+      'Ch. Riaz & Sons',
+      'Zulfiqar ذوالفقار علی',
+    ],
+    ...[' ', '2', 'ee', 'Ayesha Bibi', 'عائشہ بی بی', 'Phool Khan-Jee', 'Evaz Wahab', 'Yahya', 'hh aa ii'],
+  ]
+  const { database } = await testApp()
+  const heard = await database.transaction((tx) =>
+    tx.list<{ sounds: string }>(sql`select sounds(name) from unnest(${names}::text[]) name`),
+  )
+  expect(heard.map((row) => row.sounds.trim())).toEqual(names.map(soundOf))
 })
 
 test('an edit changes only what it names, and a saved number belongs to one person', async () => {

@@ -1,5 +1,5 @@
 import type { Party } from '../../contract/parties.ts'
-import { mayNamePlace, searchWords } from '../../contract/search.ts'
+import { mayNamePlace, searchWords, soundToFind } from '../../contract/search.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -33,14 +33,19 @@ export const parties = subject((on) => {
 const columns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
 
+const everything = sql`party.names || ' ' || party.places || ' ' || party.digits`
+
 /** Nobody types more, and each is a look at everybody. */
 const mostWords = 8
 
-/** Everybody who fits, the latest dealing first; of those with an open khata the largest balance first. */
+/**
+ * Everybody who fits, and after them who is only written otherwise: whoever isn't found is saved a second time. The latest
+ * dealing comes first, of those with an open khata the largest balance.
+ */
 async function listParties(
   tx: Transaction,
   shop: string,
-  { q, kind, first, with_balance }: RequestTo<'GET /parties'>,
+  { q, kind, first, with_balance, as_written }: RequestTo<'GET /parties'>,
 ) {
   const found = sql`
     select ${columns} from party
@@ -49,8 +54,8 @@ async function listParties(
       and (hidden_at is null or balance_paisa <> 0)
       ${kind ? sql`and ${kind} = any(kinds)` : noSql}
       ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
-      ${q ? sql`and ${partyMatches(q)}` : noSql}
-    order by ${first ? sql`(${first} = any(kinds)) desc,` : noSql} ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
+      ${q ? sql`and ${as_written === 'true' ? partyMatches(q) : mayBeMeant(q)}` : noSql}
+    order by ${first ? sql`(${first} = any(kinds)) desc,` : noSql} ${q ? sql`${nearness(q)} desc,` : noSql} ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
   return new JsonAnswer(await listTexts(tx, found))
 }
 
@@ -58,23 +63,28 @@ async function listParties(
  * Whether a row of `party` is who was typed: each word stands in his names, his place or a number of his, in any order. Every
  * search for people asks here.
  */
-export const partyMatches = (q: string) =>
-  mayNamePlace(q)
-    ? holdsWords(sql`party.names || ' ' || party.places || ' ' || party.digits`, q)
-    : partyIsCalled(q)
+export const partyMatches = (q: string) => (mayNamePlace(q) ? holdsWords(everything, q) : partyIsCalled(q))
+
+/** Also Mohammad, when Muhammad is looked for, and شاہد as Shahid. */
+const mayBeMeant = (q: string) =>
+  mayNamePlace(q) ? holdsWords(everything, q, '', soundToFind) : partyIsCalled(q)
+
+/** M. Ali comes before everybody with an m and an ali in his names, and whoever is written so before who only sounds so. */
+const nearness = (q: string) => sql`
+  (${partyMatches(q)})::int + (strpos(' ' || party.names || ' ', ${` ${searchWords(q).join(' ')} `}) > 0)::int`
 
 /** So many live in Ali Town: where only he is meant himself. `wholly`, Ali is neither Khalid nor Malik. */
 export const partyIsCalled = (q: string, wholly = false) =>
   holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholly ? ' ' : '')
 
-function holdsWords(text: Sql, q: string, around = ''): Sql {
+function holdsWords(text: Sql, q: string, around = '', soundOf?: typeof soundToFind): Sql {
+  const isHeld = (word: string) => {
+    const sound = soundOf?.(word)
+    const isWritten = sql`strpos(${text}, ${around + word + around}) > 0`
+    return sound ? sql`(${isWritten} or strpos(party.sounds, ${sound}) > 0)` : isWritten
+  }
   const words = searchWords(q).slice(0, mostWords)
-  return words.length
-    ? joinSql(
-        words.map((word) => sql`strpos(${text}, ${around + word + around}) > 0`),
-        ' and ',
-      )
-    : sql`true`
+  return words.length ? joinSql(words.map(isHeld), ' and ') : sql`true`
 }
 
 async function readParty(tx: Transaction, which: Sql): Promise<Party> {

@@ -1,5 +1,5 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
-import { folded, mayNamePlace, searchWords } from '../../../contract/search.ts'
+import { folded, mayNamePlace, searchWords, soundOf, soundToFind } from '../../../contract/search.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { findLists } from './queries.ts'
 
@@ -12,20 +12,32 @@ export function findKnownParties({
   kind,
   first,
   with_balance,
+  as_written,
 }: PartyFilter = {}): Party[] | undefined {
   // The newest last: its balances hold.
   const parties = findLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
   const words = searchWords(q)
-  const found = [...new Map(parties.map((party) => [party.id, party])).values()].filter(
-    (party) =>
-      (!kind || party.kinds.includes(kind)) &&
-      (!with_balance || party.balance !== 0) &&
-      words.every((word) => holds(party, word, mayNamePlace(q))),
-  )
+  const inPlaces = mayNamePlace(q)
+  const sounds = inPlaces && !as_written ? words.map(soundToFind) : []
+  const nearness = (party: Party) => {
+    const isWritten = words.map((word) => holds(party, word, inPlaces))
+    if (isWritten.every(Boolean)) return namesOf(party).includes(` ${words.join(' ')} `) ? 2 : 1
+    return isWritten.every((written, i) => written || (sounds[i] && soundsOf(party).includes(sounds[i])))
+      ? 0
+      : -1
+  }
   const isFirst = ({ kinds }: Party) => Number(first !== undefined && kinds.includes(first))
-  return found.sort((one, other) => isFirst(other) - isFirst(one))
+  return [...new Map(parties.map((party) => [party.id, party])).values()]
+    .filter((party) => (!kind || party.kinds.includes(kind)) && (!with_balance || party.balance !== 0))
+    .map((party) => ({ party, near: nearness(party) }))
+    .filter(({ near }) => near >= 0)
+    .sort((one, other) => isFirst(other.party) - isFirst(one.party) || other.near - one.near)
+    .map(({ party }) => party)
 }
+
+const namesOf = ({ name, name_ur }: Party) => ` ${folded(`${name} ${name_ur ?? ''}`)} `
+const soundsOf = ({ name, name_ur }: Party) => ` ${soundOf(`${name} ${name_ur ?? ''}`)} `
 
 const holds = (
   { name, name_ur, city, address, phone, whatsapp, cnic }: Party,

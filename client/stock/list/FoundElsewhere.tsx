@@ -17,7 +17,7 @@ const namesSomebody = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >=
 /** Who is named by what was typed. */
 export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean } {
   const asks = namesSomebody(q)
-  const people = usePartiesQuery(asks ? { q } : null)
+  const people = usePartiesQuery(asks ? { q, as_written: true } : null)
   if (!asks) return { found: [], isSettled: true }
   return { found: people.data ?? [], isSettled: Boolean(people.data || people.error) && areAnswered(people) }
 }
@@ -67,7 +67,7 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const navigate = useNavigate()
   const query = queryString({ q, limit: mostShown })
   const search = { search: true }
-  const { data: people = [] } = usePartiesQuery({ q })
+  const { data: people = [] } = usePartiesQuery({ q, as_written: true })
   // Also in place of an empty list of stock: a phone that was sold comes back, and is known by the end of its IMEI.
   const { data: units = [] } = useShopQuery(
     not === 'items' || !isAfterList ? `/api/v1/devices${query}` : null,

@@ -41,6 +41,13 @@ test.each([
   ['his number, written otherwise', [{ ...ali, phone: '+92 300-1234567' }], '03001234567', 'ali'],
   ['a number, while none of his is saved', [{ ...ali, phone: null }], '03009999999', 'ali'],
   ['the name alone, which another has too', [ali, { ...ali, id: 'twin' }], undefined, null],
+  [
+    'the name alone, which another has in Urdu',
+    [ali, { ...ali, id: 'urdu', name: 'محمد علی' }],
+    undefined,
+    null,
+  ],
+  ['a name that is saved in other letters alone', [{ ...ali, name: 'Mohammad Ali' }], undefined, null],
   ['the name alone, and nobody else has all of it', [ali, namesake], undefined, 'ali'],
 ])('a message with %s means %s', (_, people, phone, meant) => {
   expect(theOnlyOne(people, 'muhammad ali.', phone)?.id ?? null).toBe(meant)
@@ -71,6 +78,7 @@ test('the person is found by his own name, also in Urdu, and one picked by hand 
 
 test.each([
   ['his own name', 'Sohail', 'Sohail Butt'],
+  ['his name in Urdu', 'سہیل بٹ', 'Sohail Butt'],
   ['what only friends call him', 'Sohail bhai', 'Sohail Butt'],
   ['the name of his brother, who shares it', 'Sohaib Butt', undefined],
 ])('a number with %s', async (_, name, meant) => {

@@ -1,6 +1,6 @@
 import { useQueries, useQuery } from '@tanstack/react-query'
 import type { Party } from '../../../contract/parties.ts'
-import { isCalled, mayBeCalled } from '../../../contract/search.ts'
+import { mayBeCalled, soundsLike } from '../../../contract/search.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { queryString, shopKey } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
@@ -25,18 +25,21 @@ export function useNamedParty({ phone, person }: ParsedEntry): Party | null | un
 
 async function findParty(phone?: string, name?: string) {
   const owner = (phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(nothing))) || null
-  if (!name || (owner && mayBeCalled(owner, name))) return owner
+  if (!name || (owner && (soundsLike(owner, name) || mayBeCalled(owner, name)))) return owner
   const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
   if (!owner) return theOnlyOne(found, name, phone)
   // Brothers share a number, and it is saved for one of them. Nobody else is called so: it is what his friends call him.
-  return found.some((party) => isCalled(party, name)) ? null : owner
+  return found.some((party) => soundsLike(party, name)) ? null : owner
 }
 
-/** A name alone means somebody only when nobody shares it, and never against his own number: the money would be another's. */
+/**
+ * A name alone means somebody only when nobody shares it, in whatever letters, and never against his own number: the money
+ * would be another's. Who is written otherwise may be another, too.
+ */
 export function theOnlyOne(people: Party[], name: string, phone?: string): Party | null {
-  const same = people.filter((party) => isCalled(party, name))
-  const [one, another] = same.length ? same : people.filter((party) => mayBeCalled(party, name))
-  if (!one || another) return null
+  const alike = people.filter((party) => soundsLike(party, name))
+  const [one, another] = alike.length ? alike : people.filter((party) => mayBeCalled(party, name))
+  if (!one || another || !mayBeCalled(one, name)) return null
   const own = [one.phone, one.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
   return !phone || !own.length || own.includes(phoneForApi(phone)) ? one : null
 }
