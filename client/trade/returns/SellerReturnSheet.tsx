@@ -52,7 +52,11 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const { pick } = useUiLanguage()
   const mayAgreeCut = useIsOwnerOrManager()
   const accounts = useCashAccountsQuery()
-  const openLines = purchase.lines.filter((line) => !line.returned_at)
+  // Opened from one phone, it begins with that one, however long the bill is.
+  const place = ({ id }: { id: string }) => (lineIds?.includes(id) ? 0 : 1)
+  const openLines = purchase.lines
+    .filter((line) => !line.returned_at)
+    .sort((one, other) => place(one) - place(other))
   const [picked, setPicked] = useState<string[] | null>(lineIds?.length ? lineIds : null)
   const ticked = picked ?? openLines.map((line) => line.id)
   const [why, setWhy] = useState<Why>('faulty')

@@ -287,6 +287,8 @@ test('a return to the seller takes the given line, and cannot be confirmed while
       onClose={() => {}}
     />,
   )
+  // On a bill of a hundred it would lie out of sight.
+  expect(screen.getAllByRole('button', { name: /^[ab]×/ })[0]!.textContent).toMatch(/^b/)
   // Typed for other goods.
   type(screen.getByLabelText('Received now'), '500')
   await tap(screen.getByRole('button', { name: /^a×/ }))
