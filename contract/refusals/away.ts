@@ -20,6 +20,11 @@ export const awayRefusals = {
     en: 'Add at least one phone or item.',
     ur: 'کم از کم ایک موبائل یا آئٹم شامل کریں۔',
   },
+  already_in_branch: {
+    status: 409,
+    en: '{{branch}} has {{unit}} on its own list already. There it is {{state}}.',
+    ur: '{{branch}} کی اپنی فہرست میں {{unit}} پہلے سے ہے۔ وہاں یہ {{state_ur}}۔',
+  },
   transfer_undone: {
     status: 409,
     en: '{{no}} was already sent back.',

@@ -14,14 +14,16 @@ import { nextNumber } from '../../core/numbers.ts'
 import { learnDeliveries, listOwedBySellers, listThingsInBox } from '../box-items.ts'
 import { type NewUnit, takeIn } from '../intake.ts'
 import { listMovedUnits, numbersOf, recordUnitEvents, type UnitEvent } from '../moves.ts'
+import { holdsNumber } from '../unit-sql.ts'
 import {
   detailColumns,
+  goesBy,
   listUnits,
   nameOf,
   readUnits,
-  refuseTakenNumbers,
   type Unit,
   type UnitDetails,
+  wordsFor,
 } from '../units.ts'
 
 /** What moves. Each shop has a record of its own for it: `to_…` are the receiver's. */
@@ -55,6 +57,9 @@ export async function sendGoods(
 
 async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<Line[]> {
   const { from, to, document, toShop } = transfer
+  const numbers = units.flatMap(numbersOf)
+  const [holder] = await listUnits(tx, to.shop, sql`${goesBy(to.shop, numbers)} and ${holdsNumber} limit 1`)
+  if (holder) throw new Refusal('already_in_branch', { branch: toShop.to_shop, ...wordsFor(holder) })
   await recordUnitEvents(
     tx,
     from,
@@ -119,7 +124,6 @@ async function comeBack(
 ) {
   const events: UnitEvent[] = []
   for (const [unit, record] of records) {
-    await refuseTakenNumbers(tx, to.shop, numbersOf(unit), record.id)
     const { barcode, location, ...details } = detailsOf(unit)
     const { cost_paisa, asking_paisa, verification_status } = unit
     events.push({

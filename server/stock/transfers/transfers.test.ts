@@ -450,7 +450,7 @@ test('what cannot go is refused with a sentence, and nothing moves', async () =>
   ] as const
   expect(refused.map(([answer]) => answer.code)).toEqual(refused.map(([, code]) => code))
   await enterPhone(branch.owner, { imei1: phone.imei1 })
-  expect((await send()).code).toBe('duplicate_imei')
+  expect((await send()).code).toBe('already_in_branch')
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
   expect((await owner.get('/transfers')).body).toEqual([])
 })
