@@ -1,13 +1,27 @@
+import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { chromium, type Page } from 'playwright-core'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Party } from '../contract/parties.ts'
 import type { Device } from '../contract/stock/devices.ts'
 import { luhnValid } from '../contract/stock/values.ts'
 import type { SaleRequest, SaleRow, SavedSale } from '../contract/trade/sales.ts'
 import type { SignInAnswer } from '../contract/users/users.ts'
-import { asOwner, launch, newFolder, owner, type Server, startServer } from './product.ts'
+import {
+  asOwner,
+  findChromium,
+  launch,
+  newFolder,
+  openPage,
+  owner,
+  type Server,
+  scanCode,
+  signIn,
+  signUp,
+  startServer,
+} from './product.ts'
 
 /** A till without its screens: it signs up once, and works on after every restart. */
 async function openTill({ address }: Server) {
@@ -168,4 +182,54 @@ test('a first start that was cut off is simply done again', async () => {
   await first.stop('SIGKILL')
   const next = await startServer({ DATA_DIR: first.folder })
   expect(await (await openTill(next)).save('First customer')).toBe(true)
+})
+
+/** A browser that keeps its data in this folder, as a till's does. */
+async function openDevice(folder: string) {
+  const options = ['--headless', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${folder}`]
+  const browser = spawn(findChromium()!, options, { stdio: ['ignore', 'ignore', 'pipe'] })
+  onTestFinished(() => void browser.kill('SIGKILL'))
+  let said = ''
+  browser.stderr.on('data', (part) => (said += part))
+  const address = await vi.waitUntil(() => /ws:\S+/.exec(said)?.[0], 30_000)
+  const [context] = (await chromium.connectOverCDP(address)).contexts()
+  return { page: await context!.newPage(), cut: () => browser.kill('SIGKILL') }
+}
+
+test('what only a till knows outlasts a power cut there: an entry that waits for the internet, a count under way', async () => {
+  const server = await startServer()
+  const visit = await openPage(server)
+  const { say } = visit
+  await signUp(visit)
+  const folder = await newFolder()
+  const scanned = (page: Page) => page.getByTestId('count-scanned')
+
+  const before = await openDevice(folder)
+  await signIn({ ...visit, page: before.page })
+  await before.page.goto(`${server.address}/stock/count`)
+  await scanned(before.page).waitFor()
+  for (const code of ['VQ000001', 'VQ000002', 'VQ000002']) await scanCode(before.page, code)
+  await before.page.keyboard.press('F8')
+  await before.page
+    .getByRole('button', { name: say('expense.new'), exact: true })
+    .last()
+    .click()
+  await before.page.context().setOffline(true)
+  const sheet = before.page.getByRole('dialog')
+  await sheet.getByRole('button', { name: 'Shop rent', exact: true }).click()
+  await sheet.getByLabel(say('expense.amount'), { exact: true }).fill('700')
+  await sheet.getByRole('button', { name: say('common.save'), exact: true }).click()
+  await sheet.waitFor({ state: 'detached' })
+  before.cut()
+
+  const after = await openDevice(folder)
+  await after.page.goto(`${server.address}/stock/count`)
+  // The sign-in may have been as fresh as the rest.
+  const login = after.page.locator('input[type=password]')
+  await scanned(after.page).or(login).first().waitFor()
+  if (await login.isVisible()) await signIn({ ...visit, page: after.page })
+  await after.page.goto(`${server.address}/stock/count`)
+  await expect.poll(() => scanned(after.page).textContent()).toBe('3')
+  const ask = await asOwner(server)
+  await expect.poll(() => ask('GET', '/expenses'), { timeout: 20_000 }).toMatchObject([{ amount: 700 }])
 })

@@ -86,7 +86,8 @@ export const StockCountResult = record({
   unexpected: z.array(
     record({
       code: z.string(),
-      reason: z.enum(['not_found', ...deviceStatuses]),
+      /** `written_off`: it was missing, and has turned up. */
+      reason: z.enum(['not_found', 'written_off', ...deviceStatuses]),
       imei1: z.string().nullable(),
       device_id: z.string().nullable(),
     }),

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { keepRecord, onOtherTab, readRecord } from './device.ts'
+import { keepOnDisk, readFromDisk } from './disk.ts'
 
 const place = 'veltora.outbox'
 
@@ -56,9 +57,16 @@ let lastQueuedId: string | undefined
 export const useOutbox = create<Outbox>()((set, get) => {
   /** Other tabs queue and send, too: every change begins with what the device holds now. */
   const change = (update: (queue: OutboxItem[]) => OutboxItem[]): boolean => {
-    const queue = update(readQueue())
+    const before = readQueue()
+    const queue = update(before)
     if (!keepRecord(place, { queue })) return false
     set({ queue })
+    keepOnDisk(place, [
+      ...before
+        .filter(({ id }) => !queue.some((item) => item.id === id))
+        .map(({ id }): [string, null] => [id, null]),
+      ...queue.filter((item) => !before.includes(item)).map((item): [string, OutboxItem] => [item.id, item]),
+    ])
     return true
   }
   return {
@@ -103,6 +111,16 @@ onOtherTab(place, () => {
     keepRecord(place, { queue })
   }
   useOutbox.setState({ queue })
+})
+
+/** What the last power cut took from local storage. Sending again what has gone out after all changes nothing. */
+void readFromDisk<OutboxItem>(place).then((kept) => {
+  const queue = readQueue()
+  const lost = kept.filter(({ id }) => !queue.some((item) => item.id === id))
+  if (!lost.length) return
+  const all = [...queue, ...lost].sort((a, b) => a.createdAt.localeCompare(b.createdAt))
+  keepRecord(place, { queue: all })
+  useOutbox.setState({ queue: all })
 })
 
 window.addEventListener('online', () => useOutbox.getState().setOnline(true))

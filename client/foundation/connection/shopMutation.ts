@@ -1,6 +1,7 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import { useRef } from 'react'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
+import { untilOnDisk } from './disk.ts'
 import { newUuid } from './keys.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { refreshed } from './queries.ts'
@@ -121,8 +122,11 @@ const mayWait = (error: unknown, body: unknown) =>
   ['offline', 'signed_out'].includes(error.code) &&
   !(body as { approval_pin?: string } | undefined)?.approval_pin
 
-function keepForLater(item: NewOutboxItem): QueuedWrite {
-  if (useOutbox.getState().enqueue(item)) return { queued: true, id: item.id }
+async function keepForLater(item: NewOutboxItem): Promise<QueuedWrite> {
+  if (useOutbox.getState().enqueue(item)) {
+    await untilOnDisk()
+    return { queued: true, id: item.id }
+  }
   throw new ApiError(
     0,
     'no_room',

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { keepRecord, onOtherTab, readRecord } from '../../foundation/connection/device.ts'
+import { clearDisk, keepOnDisk, readFromDisk } from '../../foundation/connection/disk.ts'
 
 export interface Scan {
   code: string
@@ -27,6 +28,16 @@ function readCount(place: string): Count {
       return typeof code === 'string' ? { code, at: at ?? undefined, ...(isGone && { isGone: true }) } : []
     }),
   }
+}
+
+/** Each scan by itself: what a power cut has taken from the list is put back from here. */
+const saveScan = (place: string, begun: number, scan: Scan) =>
+  keepOnDisk(place, [[`${scan.at} ${scan.code}`, { begun, scans: [scan] }]])
+
+async function readSaved(place: string): Promise<Count> {
+  const saved = await readFromDisk<Count>(place)
+  const begun = saved.reduce((latest, count) => Math.max(latest, count.begun), 0)
+  return { begun, scans: saved.flatMap((count) => (count.begun === begun ? count.scans : [])) }
 }
 
 const keepCount = (place: string, { begun, scans }: Count) =>
@@ -58,29 +69,40 @@ export function useScans(place: string) {
     known.current = next
     setCount(next)
   }
-  const follow = useEffectEvent(() => {
+  const follow = useEffectEvent((found: Count = known.current) => {
     const kept = readCount(place)
-    const all = join(kept, known.current)
+    const all = join(join(kept, known.current), found)
     know(all)
     if (all.begun !== kept.begun || sizeOf(all) !== sizeOf(kept)) keepCount(place, all)
   })
-  useEffect(() => onOtherTab(place, () => follow()), [place])
+  useEffect(() => {
+    let isHere = true
+    void readSaved(place).then((saved) => isHere && follow(saved))
+    const leave = onOtherTab(place, () => follow())
+    return () => {
+      isHere = false
+      leave()
+    }
+  }, [place])
 
   function change(by: (count: Count) => Count) {
     const next = by(join(readCount(place), known.current))
     know(next)
     keepCount(place, next)
+    return next
   }
   return {
     scans: count.scans.filter(({ isGone }) => !isGone),
-    add: (code: string) =>
-      change(({ begun, scans }) => ({
+    add(code: string) {
+      const { begun, scans } = change(({ begun, scans }) => ({
         begun,
         // No two at one moment: by its own each is told from the others.
         scans: [...scans, { code, at: Math.max(Date.now(), (scans.at(-1)?.at ?? 0) + 1) }],
-      })),
-    remove: (gone: Scan) =>
-      change(({ begun, scans }) => {
+      }))
+      saveScan(place, begun, scans.at(-1)!)
+    },
+    remove(gone: Scan) {
+      const { begun } = change(({ begun, scans }) => {
         const place = scans.findLastIndex(
           ({ code, at, isGone }) => !isGone && code === gone.code && at === gone.at,
         )
@@ -88,7 +110,13 @@ export function useScans(place: string) {
           begun,
           scans: scans.map((scan, index) => (index === place ? { ...scan, isGone: true } : scan)),
         }
-      }),
-    clear: () => change(({ begun }) => ({ begun: Math.max(Date.now(), begun + 1), scans: [] })),
+      })
+      if (gone.at) saveScan(place, begun, { ...gone, isGone: true })
+    },
+    clear() {
+      const { begun } = change(({ begun }) => ({ begun: Math.max(Date.now(), begun + 1), scans: [] }))
+      clearDisk(place)
+      keepOnDisk(place, [['begun', { begun, scans: [] }]])
+    },
   }
 }

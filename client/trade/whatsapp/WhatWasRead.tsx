@@ -5,6 +5,7 @@ import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { statusLabel } from '../../stock/units/labels.ts'
 import { moneyOf } from './handOver.ts'
 import { personLabel } from './KindChoice.tsx'
 import { isInStock } from './lookups.ts'
@@ -91,7 +92,7 @@ export function ReadPhones({ entry, units }: { entry: ParsedEntry; units: (Devic
 function toSell(unit: Device | null) {
   if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
   // One in repair is neither sold nor out of the shop.
-  return { text: unit ? (`stock.status.${unit.status}` as const) : 'wa.notFound', tone: 'bad' } as const
+  return { text: unit ? statusLabel(unit) : 'wa.notFound', tone: 'bad' } as const
 }
 
 function toBuy(unit: Device | null) {

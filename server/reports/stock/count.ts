@@ -1,6 +1,13 @@
 import { shopDay } from '../../../contract/days.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
-import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
+import {
+  type DeviceStatus,
+  isOnShelf,
+  isWrittenOff,
+  type LockType,
+  serialKey,
+  shelfStatuses,
+} from '../../../contract/stock/values.ts'
 import { isByHand } from '../../accessories/adjustments.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
@@ -16,6 +23,7 @@ interface Unit {
   id: string
   label: string
   status: DeviceStatus
+  lock_type: LockType | null
   imei1: string
   imei2: string | null
   serial_key: string | null
@@ -64,7 +72,12 @@ async function checkCount(
     // It was on the shelf when it was scanned, and has been sold since: neither missing nor wrong.
     else if (unit?.left_at && Date.parse(unit.left_at) > at) continue
     else if (unit)
-      unexpected.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
+      unexpected.set(unit.id, {
+        code,
+        reason: isWrittenOff(unit) ? 'written_off' : unit.status,
+        imei1: unit.imei1,
+        device_id: unit.id,
+      })
     else if (!item) unexpected.set(code, { code, reason: 'not_found', imei1: null, device_id: null })
     else {
       const { scanned = 0, last = at } = items.get(item.id) ?? {}
@@ -134,7 +147,7 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
   listLong<Unit>(
     tx,
     sql`
-    select device.id, ${joinedLabel} as label, status, imei1, imei2, serial_key, barcode, manufacturer_code, (
+    select device.id, ${joinedLabel} as label, status, lock_type, imei1, imei2, serial_key, barcode, manufacturer_code, (
       select moment(max(at)) from device_event event
       where not ${onShelf} and event.shop_id = device.shop_id and event.device_id = device.id and not reversed
         and from_status = any(${shelfStatuses}) and to_status <> all(${shelfStatuses})

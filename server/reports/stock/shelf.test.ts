@@ -241,6 +241,8 @@ test.each([null, 'icloud'] as const)(
     expect(answer).toContain('Missing, written off')
     const { status_counts } = (await owner.get('/shop-audit/inventory')).body
     expect(status_counts).toMatchObject({ written_off: 1, used_for_parts: 0 })
+    const { unexpected } = (await owner.post('/barcodes/count', { codes: [phone.barcode] })).body
+    expect(unexpected).toMatchObject([{ reason: 'written_off', device_id: phone.id }])
     await checkBooks(id)
     const found = () => owner.post(`/devices/${phone.id}/turned-up`)
     expect(await saved<Device>(found())).toMatchObject({ status: 'in_stock', lock_type })

@@ -1,0 +1,64 @@
+/*
+ * What a power cut must not take. Browsers write local storage to the disk when it suits them: seconds later, and for a shop
+ * with thousands of items many minutes later. IndexedDB has it there at once. So what exists on this device alone, a sale that
+ * waits for the internet or a count under way, is kept in both, entry by entry, and whoever reads it joins the two.
+ */
+
+const store = 'kept'
+let opened: Promise<IDBDatabase> | undefined
+
+function open(): Promise<IDBDatabase> {
+  opened ??= new Promise((take, fail) => {
+    const asked = indexedDB.open('veltora', 1)
+    asked.onupgradeneeded = () => asked.result.createObjectStore(store)
+    asked.onerror = () => fail(asked.error)
+    asked.onsuccess = () => {
+      // The browser closes it when the user clears the site's data.
+      asked.result.onclose = () => (opened = undefined)
+      take(asked.result)
+    }
+  })
+  return opened
+}
+
+const allOf = (place: string) => IDBKeyRange.bound([place], [place, []])
+
+/** `null` takes the entry away. Where a browser has no such disk, local storage is all there is. */
+export function keepOnDisk(place: string, entries: [id: string, value: unknown][]) {
+  change((kept) => {
+    for (const [id, value] of entries)
+      value === null ? kept.delete([place, id]) : kept.put(value, [place, id])
+  })
+}
+
+export const clearDisk = (place: string) => change((kept) => kept.delete(allOf(place)))
+
+let writing: Promise<void> | undefined
+
+/** What was kept so far has reached the disk. One that doesn't answer keeps nobody at the till waiting. */
+export const untilOnDisk = () => Promise.race([writing, new Promise((late) => setTimeout(late, 1_000))])
+
+function change(by: (kept: IDBObjectStore) => void) {
+  writing = open()
+    .then((database) => {
+      const write = database.transaction(store, 'readwrite', { durability: 'strict' })
+      by(write.objectStore(store))
+      return new Promise<void>((done) => {
+        write.oncomplete = () => done()
+        write.onabort = () => done()
+      })
+    })
+    .catch(() => {})
+}
+
+export async function readFromDisk<Value>(place: string): Promise<Value[]> {
+  try {
+    const asked = (await open()).transaction(store).objectStore(store).getAll(allOf(place))
+    return await new Promise((take, fail) => {
+      asked.onsuccess = () => take(asked.result)
+      asked.onerror = () => fail(asked.error)
+    })
+  } catch {
+    return []
+  }
+}
