@@ -1,4 +1,5 @@
 import { type Paisa, sumOf, toPaisa, toRupees } from '../../contract/money.ts'
+import { givenUp } from '../../contract/repairs/values.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -6,7 +7,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
 import { refuseNoTechnician } from './jobs.ts'
-import { givenUp, type Job, lostBill, moveJob, readOpenJob, refuseAtLab, wasFinished } from './progress.ts'
+import { type Job, lostBill, moveJob, readOpenJob, refuseAtLab, wasFinished } from './progress.ts'
 
 /** The work on an open job: how far it is, and its bill. Saving the bill moves neither stock nor money. */
 export const bench = subject((on) => {

@@ -40,7 +40,8 @@ export const jobs = ({ PUBLIC_URL }: Environment) =>
   })
 
 const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(day)} as status,
-  ${isOverdue(day)} as overdue, unfixed_on is not null as unfixed, device_desc, party.name as party_name, promised_at,
+  ${isOverdue(day)} as overdue, unfixed_on is not null as unfixed, device_desc, party.name as party_name,
+  case when unfixed_on is null then promised_at end as promised_at,
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {

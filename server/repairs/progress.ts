@@ -58,9 +58,6 @@ export const documentOf = ({ id, no }: Pick<Job, 'id' | 'no'>) => ({ type: 'repa
 export const entryOf = (job: Pick<Job, 'id' | 'no' | 'device_desc'>, party: string | null) =>
   ({ type: 'repair', document: documentOf(job), party, memo: job.device_desc }) as const
 
-/** In the history: the work was given up, and the phone waits for its owner. */
-export const givenUp = '✗'
-
 /**
  * The one door through which a job's status changes: with its line in the history, and the customer's message. `unfixed`: the work
  * is given up, and the phone waits for its owner.

@@ -75,14 +75,18 @@ const steps: RepairStatus[] = ['received', 'diagnosed', 'in_progress', 'repaired
 const stepOf = (status: RepairStatus) =>
   steps.indexOf(status === 'waiting_parts' ? 'in_progress' : status === 'unclaimed' ? 'repaired' : status)
 
-/** A skipped step has the date of the next one reached. A phone that went back to the bench is no longer shown as ready. */
-function listSteps({ status, status_log: log }: WholeJob) {
+/**
+ * A skipped step has the date of the next one reached. A phone that went back to the bench is no longer shown as ready, and one
+ * that could not be fixed has no steps ahead.
+ */
+function listSteps({ status, unfixed, status_log: log }: WholeJob) {
   const dayOf = (at: string) => shopDay(new Date(at))
   const endsOtherwise = stepOf(status) < 0
   const furthest = endsOtherwise ? steps.indexOf('in_progress') : stepOf(status)
   const shown = steps.map((step, place) => {
-    const reached = place <= furthest && log.find((entry) => stepOf(entry.to_status) >= place)
-    return { status: step, at: reached ? dayOf(reached.at) : null }
+    const entry = place <= furthest && log.find(({ to_status }) => stepOf(to_status) >= place)
+    return { status: step, at: entry ? dayOf(entry.at) : null }
   })
-  return endsOtherwise ? [...shown.filter(({ at }) => at), { status, at: dayOf(log.at(-1)!.at) }] : shown
+  const reached = shown.filter(({ at }) => at)
+  return endsOtherwise ? [...reached, { status, at: dayOf(log.at(-1)!.at) }] : unfixed ? reached : shown
 }

@@ -1,3 +1,4 @@
+import { givenUp } from '../../contract/repairs/values.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -6,7 +7,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { closeDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import { givenUp, type Job, moveJob, readJob } from './progress.ts'
+import { type Job, moveJob, readJob } from './progress.ts'
 
 /** A phone was given back with a wrong bill, or by mistake: the job goes on where it stood before. */
 export const reopening = subject((on) => {

@@ -329,8 +329,9 @@ test('a part goes out under its lowest price no more than an item at the counter
   await saved(giveBack({ approval_pin: '4321' }))
   const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
   expect(logged).toMatchObject({ action: 'approve', entity: 'repair', amount: 500 })
-  const { rows } = (await owner.get('/shop-audit/security?preset=today&kind=below_asking')).body
-  expect(rows, 'under the name of who gave it back').toMatchObject([
+  const seen = async (kind: string) =>
+    (await owner.get(`/shop-audit/security?preset=today&kind=${kind}`)).body.rows
+  expect(await seen('below_asking'), 'under the name of who gave it back').toMatchObject([
     { user_name: 'salesman', approved_by: 'Bilal', before: 6_000, after: 500 },
   ])
 
@@ -345,7 +346,10 @@ test('a part goes out under its lowest price no more than an item at the counter
     owner.patch('/shops/current', { sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
   )
   expect((await free()).code, 'under its cost, whatever the rule allows').toBe('pin_required')
+  expect(await seen('price_refused')).toMatchObject([{ user_name: 'salesman', after: 0 }])
   await saved(free({ approval_pin: '4321' }))
+  expect(await seen('price_refused'), 'what the owner then allowed is no refusal').toEqual([])
+  expect(await seen('below_cost')).toMatchObject([{ user_name: 'salesman', approved_by: 'Bilal', after: 0 }])
 })
 
 describe('a part that is in a repaired phone', () => {
@@ -517,8 +521,10 @@ test('a phone that could not be fixed waits for its owner, who is told to fetch 
   await saved(job.post('status', { status: 'returned_unrepaired', still_here: true }))
   await goTo(addDays(days[1], 1))
   expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
-    { id: job.id, status: 'in_progress', unfixed: true, overdue: false },
+    { id: job.id, status: 'in_progress', unfixed: true, overdue: false, promised_at: null },
   ])
+  const { steps } = await job.seen()
+  expect(steps.map(({ status }: RepairJob) => status)).toEqual(['received', 'diagnosed', 'in_progress'])
   expect(await messages()).toMatchObject([{ body: expect.stringContaining('could not be repaired') }])
   expect(await balanceOf(zain)).toBe(0)
   await job.become('returned_unrepaired')

@@ -208,6 +208,12 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         ref: 'no',
         before: 'rupees(parts_cost_paisa)',
         after: 'rupees(total_paisa)',
+        approved_by: `(
+          select name from activity agreed join app_user on app_user.id = agreed.user_id
+          where agreed.shop_id = repair_job.shop_id and agreed.ref = no and agreed.action = 'approve'
+            and agreed.at between given.at - interval '1 minute' and given.at + interval '1 minute' and agreed.user_id <> given.user_id
+          order by agreed.at desc limit 1
+        )`,
         amount_paisa: 'total_paisa - parts_cost_paisa',
         link: link('repair', 'repair_job.id'),
       })}
@@ -432,7 +438,15 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
 
     pin_wrong: logged(`action = 'pin_wrong'`),
 
-    price_refused: logged(`action = 'price_refused'`, { after: 'rupees(amount_paisa)' }),
+    // Where the owner then typed his PIN for it, the approved price tells it all.
+    price_refused: logged(
+      `action = 'price_refused' and not exists (
+        select 1 from activity agreed join app_user on app_user.id = agreed.user_id and role = 'owner'
+        where agreed.shop_id = activity.shop_id and agreed.at between activity.at and activity.at + interval '1 hour'
+          and agreed.ref = activity.ref and agreed.action = 'approve' and agreed.amount_paisa = activity.amount_paisa
+      )`,
+      { after: 'rupees(amount_paisa)' },
+    ),
 
     // A cart that was put aside is no record, and cancelled old stock is among the reversals.
     delete: logged(`action = 'delete' and entity not in ('held_sale', 'device', 'shop')`),
