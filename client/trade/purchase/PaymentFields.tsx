@@ -46,7 +46,7 @@ export function PaymentFields({ draft, set }: DraftProps) {
             value={draft.skipCheck}
             onChange={(skipCheck) => set({ skipCheck })}
           />
-          {draft.skipCheck && !isOnline && <Text text={skipAtSale} size="sm" tone="muted" />}
+          {draft.skipCheck && !isOnline && <Text className="mt-1" text={skipAtSale} size="sm" tone="muted" />}
         </div>
       )}
       {isUdhaar && (
