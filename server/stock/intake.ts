@@ -21,6 +21,8 @@ export interface NewUnit {
   asking_paisa: Paisa | null
   accessories: NewBoxItem[]
   verification_status: VerificationStatus
+  /** Of one that stood on a branch's shelf. Any other is faulty if it has faults. */
+  status?: Unit['status']
 }
 
 export interface Source {
@@ -65,6 +67,7 @@ export async function takeIn(
     const last_seq = old?.last_seq ?? 1
     const changes = {
       ...device,
+      status: entry.status ?? (device.faults.length ? 'faulty' : 'in_stock'),
       imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
       barcode,
       verification_status: kept?.checked ?? entry.verification_status,
@@ -139,7 +142,6 @@ export async function takeIn(
     ...unit,
     ...changes,
     label,
-    status: changes.faults.length ? 'faulty' : 'in_stock',
     last_seq: changes.round,
     current_party_id: null,
     current_party_name: null,

@@ -125,7 +125,7 @@ async function comeBack(
   const events: UnitEvent[] = []
   for (const [unit, record] of records) {
     const { barcode, location, ...details } = detailsOf(unit)
-    const { cost_paisa, asking_paisa, verification_status } = unit
+    const { status, cost_paisa, asking_paisa, verification_status } = unit
     events.push({
       unit: record,
       type: 'transferred_in',
@@ -133,6 +133,7 @@ async function comeBack(
       changes: {
         ...details,
         ...(await carryNames(tx, to, unit)),
+        status,
         cost_paisa,
         asking_paisa,
         verification_status,
@@ -158,6 +159,7 @@ async function bringIn(tx: Transaction, { from, to, document, fromShop }: Transf
       cost_paisa: unit.cost_paisa,
       asking_paisa: unit.asking_paisa,
       verification_status: unit.verification_status,
+      status: unit.status,
       accessories: [
         ...things.map((thing) => ({ ...thing, came_with: true, pending_from: 'none' as const })),
         ...owed,

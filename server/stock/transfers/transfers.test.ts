@@ -180,6 +180,18 @@ test('a phone whose fault shows in the branch goes home with it, and back to its
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
+test('a phone that a customer brought back damaged is faulty in the branch too, and at home again', async () => {
+  const { branch, owner, phone } = await stockedShops()
+  const { id, lines } = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
+  const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
+  await saved(owner.post('/returns/sale', back))
+  const sent = await sendTo(owner, branch.id, phone.id)
+  const there = await branch.owner.get(`/devices/${await unitThere(branch.owner, sent)}`)
+  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
+  const here = await owner.get(`/devices/${phone.id}`)
+  for (const { body } of [there, here]) expect(body).toMatchObject({ status: 'faulty', faults: [] })
+})
+
 test('a purchase is held by a phone that is in a branch, and free again when that has come back as it left', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const line = (cost: number) =>
