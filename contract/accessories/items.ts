@@ -30,8 +30,9 @@ export const ItemRow = record({
   pack_units: record({ box: z.number().optional(), carton: z.number().optional() }).nullable(),
   /** The sizes in force: the shop's, with its own laid over them. */
   units: packSizes,
-  /** With these it can be scanned and sold without a connection. */
+  /** With these it can be scanned and sold without a connection. `codes`: those of dealers and other branches. */
   barcode: z.string(),
+  codes: z.array(z.string()).nullable(),
   tax_rate: z.number().nullable(),
   tax_inclusive: z.boolean().nullable(),
   min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it, also without a connection'),

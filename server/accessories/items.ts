@@ -153,8 +153,15 @@ async function rowColumns(tx: Transaction, shop: string) {
     id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${fittedInList(shop)} as fitted,
     ${isLow(shop)} as low_stock,
     rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizes(units)} as units,
-    barcode, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale`
+    barcode, ${codesInList(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale`
 }
+
+/** Read once for the whole list. */
+const codesInList = (shop: string) => sql`(
+  select jsonb_object_agg(item_id, codes) from (
+    select item_id, jsonb_agg(upper(sku)) as codes from item_supplier_code where shop_id = ${shop} group by 1
+  ) coded
+) -> item.id::text`
 
 /** By name; the item whose code was typed or scanned stands first. */
 async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestTo<'GET /accessories'>) {

@@ -1,6 +1,6 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Link } from 'react-router'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
@@ -148,6 +148,15 @@ test.each([
   expect(screen.queryByTestId('cart-line')).toBeNull()
   await tap(button(way))
   screen.getByText(address)
+})
+
+test('without internet an item is found by the code of the dealer or branch that its pieces came from', async () => {
+  serve({ 'GET /accessories': [aRecord(ItemRow, { ...cable, codes: ['VQ000001'] })] })
+  await open()
+  onTestFinished(() => useOutbox.setState({ online: true }))
+  useOutbox.setState({ online: false })
+  await scan('vq000001')
+  await waitFor(() => expect(total()).toBe('Rs. 300'))
 })
 
 test('a bill is not completed while the item that was just scanned is still on its way', async () => {

@@ -385,6 +385,8 @@ test('an item that both branches have made is one item there, and its pieces are
   expect((await branch.owner.get(`/barcodes/lookup?code=${cable.sku}`)).body.item).toMatchObject({
     id: theirs.id,
   })
+  const listed = (await branch.owner.get('/accessories')).body
+  expect(listed.find(({ id }: AccessoryItem) => id === theirs.id).codes).toContain(cable.sku)
 
   // By that code they stay one item, whatever it is called by now.
   await saved(

@@ -69,7 +69,9 @@ async function lookUp(code: string): Promise<Scanned> {
 function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
   const unit = findKnownUnit(code)
   if (unit) return isOnShelf(unit.status) ? { unit } : { missed: { code, unit } }
-  const item = findKnownItem(({ sku, barcode }) => [sku, barcode].includes(code.toUpperCase()))
+  const item = findKnownItem(({ sku, barcode, codes }) =>
+    [sku, barcode, ...(codes ?? [])].includes(code.toUpperCase()),
+  )
   return item && (item.qty > 0 || sellsPastZero)
     ? { item }
     : { missed: { code, ...(item && { qty: item.qty }) } }
