@@ -99,7 +99,7 @@ export const StockCountResult = record({
       name: z.string(),
       sku: z.string(),
       scanned: z.number(),
-      /** In the books, when the last piece of it was scanned. */
+      /** In the books, when the last piece of it was scanned; without one, when the count ended. */
       qty: z.number(),
       /** Of these, the ones in repaired phones that wait for their owners: no shelf has them. */
       fitted: z.number(),

@@ -11,7 +11,16 @@ interface SavedAnswers {
 /** Null when there is none, or none that can be read. */
 export function readRecord<T>(place: string): T | null {
   try {
-    return JSON.parse(localStorage.getItem(place) ?? 'null')
+    return JSON.parse(readText(place) ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+/** The record as it is kept: tells whether it has changed, where reading a long one takes a while. */
+export function readText(place: string): string | null {
+  try {
+    return localStorage.getItem(place)
   } catch {
     return null
   }

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
@@ -81,6 +81,9 @@ function StockCount({ place }: { place: string }) {
     )
     setChecking(false)
   }
+  // He comes back from a thing that he has put right: it differs no more, and the next one stands first.
+  const checkAnew = useEffectEvent(() => results.has(place) && check())
+  useEffect(() => void checkAnew(), [])
 
   return (
     <>

@@ -90,7 +90,7 @@ test('what differs stands first and leads to its item; parts of repaired phones 
   const items = [item('Cable', 5, 5), item('Panel', 0, 2, 2), item('Charger', 0, 6)]
   const none = { found_devices: [], missing: [], unexpected: [], in_stock: 0 }
   serve({ 'POST /barcodes/count': { ...none, found_items: items } })
-  await openScreen(
+  const { unmount } = await openScreen(
     <>
       <StockCountPage />
       <Address />
@@ -104,4 +104,11 @@ test('what differs stands first and leads to its item; parts of repaired phones 
   expect(screen.getByTestId('count.itemsDiffer').textContent).toContain('1')
   await tap(rows[0]!)
   await screen.findByText('/accessories/Charger')
+
+  // Whoever has put it right there and comes back finds it among those that match.
+  unmount()
+  serve({ 'POST /barcodes/count': { ...none, found_items: [item('Charger', 1, 1)] } })
+  await openScreen(<StockCountPage />)
+  await screen.findByText(/scanned 1 of 1/)
+  expect(screen.getByTestId('count.itemsDiffer').textContent).toContain('0')
 })

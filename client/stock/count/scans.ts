@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { keepRecord, onOtherTab, readRecord } from '../../foundation/connection/device.ts'
+import { keepRecord, onOtherTab, readRecord, readText } from '../../foundation/connection/device.ts'
 import { clearDisk, keepOnDisk, readFromDisk } from '../../foundation/connection/disk.ts'
 
 export interface Scan {
@@ -64,14 +64,17 @@ const sizeOf = ({ scans }: Count) => scans.length + scans.filter(({ isGone }) =>
 export function useScans(place: string) {
   const [count, setCount] = useState(() => readCount(place))
   const known = useRef(count)
+  /** What this tab has kept last. */
+  const written = useRef<string | null>(null)
 
   function know(next: Count) {
     known.current = next
     setCount(next)
   }
-  const follow = useEffectEvent((found: Count = known.current) => {
+  const follow = useEffectEvent((saved?: Count) => {
     const kept = readCount(place)
-    const all = join(join(kept, known.current), found)
+    const here = join(kept, known.current)
+    const all = saved ? join(here, saved) : here
     know(all)
     if (all.begun !== kept.begun || sizeOf(all) !== sizeOf(kept)) keepCount(place, all)
   })
@@ -86,9 +89,12 @@ export function useScans(place: string) {
   }, [place])
 
   function change(by: (count: Count) => Count) {
-    const next = by(join(readCount(place), known.current))
+    // Joining the list of a whole shop at every scan would make a cheap phone stutter.
+    const isOwn = readText(place) === written.current
+    const next = by(isOwn ? known.current : join(readCount(place), known.current))
     know(next)
     keepCount(place, next)
+    written.current = readText(place)
     return next
   }
   return {

@@ -29,8 +29,8 @@ interface Unit {
   serial_key: string | null
   barcode: string
   manufacturer_code: string | null
-  /** When it last left the shelf. */
-  left_at: string | null
+  /** When it last came onto the shelf, or left it. */
+  moved_at: string | null
 }
 
 type Item = Omit<StockCountResult['found_items'][number], 'scanned'>
@@ -50,9 +50,11 @@ async function checkCount(
       at: now.getTime() - (request.ages[place] ?? 0) * 1000,
     }))
     .filter(({ code }) => code)
+  const moments = scans.length ? scans.map(({ at }) => at) : [now.getTime()]
+  const [begin, end] = [Math.min(...moments), Math.max(...moments)]
   const codes = scans.map(({ code }) => code)
   const capitals = [...new Set(codes.map((code) => code.toUpperCase()))]
-  const units = await listCandidates(tx, shop, capitals)
+  const units = await listCandidates(tx, shop, capitals, new Date(begin))
   const shelf = units.filter(({ status }) => isOnShelf(status))
   const byNumber = indexBy(units, (unit) => [unit.imei1, unit.imei2, unit.serial_key])
   const byBarcode = indexBy(units, (unit) => [unit.barcode])
@@ -70,7 +72,7 @@ async function checkCount(
     const unit = named ?? (!item && boxed.length === 1 ? boxed[0] : undefined)
     if (unit && isOnShelf(unit.status)) seen.add(unit)
     // It was on the shelf when it was scanned, and has been sold since: neither missing nor wrong.
-    else if (unit?.left_at && Date.parse(unit.left_at) > at) continue
+    else if (unit && hasMovedSince(unit, at)) continue
     else if (unit)
       unexpected.set(unit.id, {
         code,
@@ -85,15 +87,19 @@ async function checkCount(
     }
   }
 
+  // What was bought since the last scan lies on the shelf, and nobody could have scanned it.
+  const counted = shelf.filter((unit) => seen.has(unit) || !hasMovedSince(unit, end))
   const brief = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
   return {
     found_devices: [...seen].map(brief),
-    missing: shelf.filter((unit) => !seen.has(unit)).map(brief),
+    missing: counted.filter((unit) => !seen.has(unit)).map(brief),
     unexpected: [...unexpected.values()],
-    found_items: items.size ? await countItems(tx, shop, items) : [],
-    in_stock: shelf.length,
+    found_items: items.size ? await countItems(tx, shop, items, [begin, end]) : [],
+    in_stock: counted.length,
   }
 }
+
+const hasMovedSince = ({ moved_at }: Unit, at: number) => moved_at !== null && Date.parse(moved_at) > at
 
 interface Scans {
   scanned: number
@@ -106,8 +112,9 @@ async function countItems(
   tx: Transaction,
   shop: string,
   scanned: Map<string, Scans>,
+  [begin, end]: readonly [number, number],
 ): Promise<StockCountResult['found_items']> {
-  const since = shopDay(new Date(Math.min(...Array.from(scanned.values(), ({ last }) => last))))
+  const since = shopDay(new Date(begin))
   const scans = JSON.stringify(
     [...scanned].map(([id, { last, ...scan }]) => ({ id, ...scan, last: new Date(last) })),
   )
@@ -115,7 +122,9 @@ async function countItems(
     tx,
     sql`
     with scan as (
-      select * from jsonb_to_recordset(${scans}::jsonb) as scan (id uuid, scanned int, last timestamptz)
+      select item.id, scanned, coalesce(last, ${new Date(end)}) as last
+      from item left join jsonb_to_recordset(${scans}::jsonb) as scan (id uuid, scanned int, last timestamptz) using (id)
+      where shop_id = ${shop}
     ),
     moved_since as (
       select scan.id, sum(qty_delta)::int as qty from scan
@@ -127,31 +136,33 @@ async function countItems(
     -- A phone that was fixed or fetched since the scan had its part on the shelf then, or still had it.
     fitted as (
       select part.item_id as id, sum(part.qty)::int as qty
-      from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id left join scan on scan.id = part.item_id
+      from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id join scan on scan.id = part.item_id
       where job.shop_id = ${shop} and (closed_on is null or closed_on >= ${since}) and (
         select to_status from repair_log log
-        where log.shop_id = job.shop_id and log.job_id = job.id and log.at <= coalesce(last, now()) order by seq desc limit 1
+        where log.shop_id = job.shop_id and log.job_id = job.id and log.at <= last order by seq desc limit 1
       ) = 'repaired'
       group by 1
     )
-    select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned,
-      item.qty - coalesce(moved_since.qty, 0) as qty, coalesce(fitted.qty, 0) as fitted
-    from item left join scan using (id) left join moved_since using (id) left join fitted using (id)
-    where item.shop_id = ${shop} and ${isListed} and (item.qty > 0 or scanned > 0)
+    select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned, books.qty, coalesce(fitted.qty, 0) as fitted
+    from item join scan using (id) left join moved_since using (id) left join fitted using (id),
+      -- A piece that nobody scanned and somebody has sold since was there after all.
+      lateral (select item.qty - case when scanned is null then greatest(0, moved_since.qty) else coalesce(moved_since.qty, 0) end as qty) books
+    where item.shop_id = ${shop} and ${isListed} and (books.qty > 0 or scanned > 0)
     order by lower(item.name), lower(item.variant) nulls first, sku`,
   )
 }
 
 /** The shelf, and whatever else goes by one of the codes. Of two with one number, the one that holds it comes first. */
-const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
+const listCandidates = (tx: Transaction, shop: string, codes: string[], since: Date) =>
   listLong<Unit>(
     tx,
     sql`
     select device.id, ${joinedLabel} as label, status, lock_type, imei1, imei2, serial_key, barcode, manufacturer_code, (
       select moment(max(at)) from device_event event
-      where not ${onShelf} and event.shop_id = device.shop_id and event.device_id = device.id and not reversed
-        and from_status = any(${shelfStatuses}) and to_status <> all(${shelfStatuses})
-    ) as left_at
+      where event.shop_id = device.shop_id and event.device_id = device.id and not reversed
+        and (from_status = any(${shelfStatuses})) <> (to_status = any(${shelfStatuses}))
+        and device.last_event_at > ${since}
+    ) as moved_at
     from device ${withNames}
     where device.shop_id = ${shop} and ${isKnown} and device.id in (
       select id from device where shop_id = ${shop} and ${onShelf}

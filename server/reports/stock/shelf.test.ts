@@ -190,6 +190,12 @@ test('a count lists the items that are gone whole, and takes no sale since the s
     ],
   })
   expect(await count(0)).toMatchObject({ unexpected: [{ reason: 'sold' }], found_items: [{ qty: 9 }, {}] })
+  // Nor what has come in since.
+  await enterPhone(owner)
+  await enterItem(owner, { name: 'New', opening_qty: 4 })
+  const later = await count(600)
+  expect([later.missing, later.in_stock, later.found_items.length]).toEqual([[], 0, 2])
+  expect((await count(0)).found_items.length).toBe(3)
 
   // Once a difference is booked, the same list agrees with the books; undone, it differs again.
   codes.push(gone.barcode)
