@@ -45,7 +45,8 @@ export function BottomBar({ onCard = false, children }: { onCard?: boolean; chil
   return (
     <div
       ref={bar}
-      className={`no-print bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 px-1 py-1.5 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0 wide:py-2.5 ${stays ? 'sticky' : ''} ${onCard ? 'bg-surface' : 'bg-ground'}`}
+      // A sheet scrolls a field with the focus out from under this bar. Its own button is in sight: the sheet begins at its top.
+      className={`in-data-sheet:**:-scroll-mb-28 no-print bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 px-1 py-1.5 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0 wide:py-2.5 ${stays ? 'sticky' : ''} ${onCard ? 'bg-surface' : 'bg-ground'}`}
     >
       {children}
     </div>

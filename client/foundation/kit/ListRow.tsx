@@ -1,3 +1,4 @@
+import { ChevronDown } from 'lucide-react'
 import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactNode, useId } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -26,6 +27,8 @@ interface Props {
   voided?: boolean | TextKey
   /** A tap picks it instead of opening it, and it is picked now or not. */
   pressed?: boolean
+  /** A tap shows or hides the rows that stand below for it. */
+  isOpen?: boolean
 }
 
 /** The row of every list. Where the list is wide, its sub stands beside the title and leads the eye to the figure. */
@@ -41,6 +44,7 @@ export function ListRow({
   across = false,
   voided = false,
   pressed,
+  isOpen,
 }: Props) {
   const { dir } = useUiLanguage()
   const name = useId()
@@ -51,7 +55,13 @@ export function ListRow({
       className={`flex transition-colors ${onClick ? 'hover:bg-ground has-[>button:active]:bg-ground' : ''}`}
     >
       <Body
-        {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed, 'data-opens': '' })}
+        {...(onClick && {
+          type: 'button',
+          onClick,
+          'aria-pressed': pressed,
+          'aria-expanded': isOpen,
+          'data-opens': '',
+        })}
         className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[13rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${across ? `@max-xl/list:flex-wrap ${dir === 'rtl' ? 'gap-y-1' : ''}` : ''}`}
       >
         {icon && (
@@ -95,7 +105,13 @@ export function ListRow({
             {right}
           </span>
         )}
-        {pressed === undefined && (
+        {isOpen !== undefined && (
+          <ChevronDown
+            size={18}
+            className={`shrink-0 text-muted @max-[19rem]/list:hidden ${isOpen ? 'rotate-180' : ''}`}
+          />
+        )}
+        {pressed === undefined && isOpen === undefined && (
           // A row that leads nowhere keeps its room beside others that do, so that all figures end in one line.
           <DirChevron
             className={`text-muted @max-[19rem]/list:hidden ${onClick ? '' : 'invisible hidden group-has-data-opens/list:block'}`}

@@ -35,21 +35,23 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
     return faultOf(number) ?? (device && isHeld(known[number]) ? `stock.status.${device.status}` : undefined)
   }
 
-  function add(text: string) {
+  /** Whether it was taken. */
+  function add(text: string): boolean {
     const number = hasImei ? digitsOnly(text) : text.trim().toUpperCase()
-    if (!number) return
+    if (!number) return false
     const isListed = numbers.some((listed) => serialKey(listed) === serialKey(number))
     const fault = faultOf(number) ?? (isListed ? 'many.dup' : undefined)
     setError(fault)
-    if (fault) return
+    if (fault) return false
     setNext('')
     change({ extra_ids: [...numbers, number] })
-    if (!hasImei) return
+    if (!hasImei) return true
     apiGet(`/api/v1/devices/imei/${number}`).then(
       (lookup) => setKnown((others) => ({ ...others, [number]: lookup })),
       // The server looks again when the piece is sent.
       () => {},
     )
+    return true
   }
 
   return {
@@ -82,6 +84,10 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
       {pieces.on && (
         <div className="space-y-3 rounded-control bg-ground p-3">
           <Text text={line.category === 'phone' ? 'many.hintPhone' : 'many.hint'} size="sm" tone="muted" />
+          {/* Above the list: who scans the fiftieth box sees that it was taken. */}
+          <div aria-live="polite">
+            <Text text={{ en: fill(pick('many.count'), { n, total }) }} bold />
+          </div>
           <TextField
             name="next"
             label={hasImei ? 'many.next' : 'many.nextSerial'}
@@ -128,9 +134,6 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
               )
             })}
           </ol>
-          <div aria-live="polite">
-            <Text text={{ en: fill(pick('many.count'), { n, total }) }} bold />
-          </div>
         </div>
       )}
     </div>

@@ -2,72 +2,97 @@ import { useNavigate } from 'react-router'
 import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { Badge, CardList, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
+import { Badge, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { sumRupees } from '../../parties/payments/billTargets.ts'
+import { LotRows } from '../LotRows.tsx'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
 
 const inUrdu = (kinds: string[]) =>
   kinds.map((kind) => translator.lookup(keyOf('stock.acc.', kind), 'ur')).join('، ')
 
-export function SaleLines({ lines }: { lines: SaleLine[] }) {
+const likeness = (line: SaleLine, at: number) =>
+  line.device_id
+    ? [
+        lineName(line),
+        line.line_total,
+        line.warranty_days,
+        line.accessories_given,
+        line.accessories_pending,
+        line.returned_at !== null,
+      ]
+    : at
+
+export const SaleLines = ({ lines }: { lines: SaleLine[] }) => (
+  <LotRows
+    lines={lines}
+    likeness={likeness}
+    titleOf={lineName}
+    priceOf={(line) => line.line_total}
+    isVoided={(line) => line.returned_at !== null}
+    sumOf={(lot) => <Amounts lines={lot} />}
+  >
+    {(line) => <Line key={line.id} line={line} />}
+  </LotRows>
+)
+
+function Line({ line }: { line: SaleLine }) {
   const navigate = useNavigate()
   const { dir } = useUiLanguage()
+  const { device_id, qty, warranty_days: days, accessories_given: given } = line
+  const owed = line.accessories_pending.map(({ kind }) => kind)
   return (
-    <CardList>
-      {lines.map((line) => {
-        const { device_id, qty, profit, warranty_days: days, accessories_given: given } = line
-        const owed = line.accessories_pending.map(({ kind }) => kind)
-        return (
-          <ListRow
-            key={line.id}
-            whole
-            voided={line.returned_at !== null}
-            title={lineName(line)}
-            sub={
-              <span dir={dir} className="flex flex-wrap items-center gap-1.5">
-                {line.imei1 && <span className="number">{line.imei1}</span>}
-                {qty > 1 && <span className="number">× {qty}</span>}
-                {given.length > 0 && <Badge tone="ok" text={{ en: given.join(', '), ur: inUrdu(given) }} />}
-                {owed.length > 0 && (
-                  <Badge
-                    tone="warn"
-                    text={{
-                      en: `pending: ${owed.join(', ')}`,
-                      roman: `baqi: ${owed.join(', ')}`,
-                      ur: `باقی: ${inUrdu(owed)}`,
-                    }}
-                  />
-                )}
-                {days > 0 && (
-                  <Badge
-                    text={{
-                      en: `${days}d warranty`,
-                      roman: `${days} din warranty`,
-                      ur: `${days} دن وارنٹی`,
-                    }}
-                  />
-                )}
-              </span>
-            }
-            right={
-              <span className="flex flex-col items-end">
-                <MoneyAmount value={line.line_total} tone="ink" />
-                {profit !== null && !line.returned_at && (
-                  <span
-                    className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}
-                  >
-                    {profit < 0 ? formatMoney(profit) : `+ ${formatMoney(profit)}`}
-                  </span>
-                )}
-              </span>
-            }
-            onClick={device_id ? () => navigate(`/stock/${device_id}`) : undefined}
-          />
-        )
-      })}
-    </CardList>
+    <ListRow
+      whole
+      voided={line.returned_at !== null}
+      title={lineName(line)}
+      sub={
+        <span dir={dir} className="flex flex-wrap items-center gap-1.5">
+          {line.imei1 && <span className="number">{line.imei1}</span>}
+          {qty > 1 && <span className="number">× {qty}</span>}
+          {given.length > 0 && <Badge tone="ok" text={{ en: given.join(', '), ur: inUrdu(given) }} />}
+          {owed.length > 0 && (
+            <Badge
+              tone="warn"
+              text={{
+                en: `pending: ${owed.join(', ')}`,
+                roman: `baqi: ${owed.join(', ')}`,
+                ur: `باقی: ${inUrdu(owed)}`,
+              }}
+            />
+          )}
+          {days > 0 && (
+            <Badge
+              text={{
+                en: `${days}d warranty`,
+                roman: `${days} din warranty`,
+                ur: `${days} دن وارنٹی`,
+              }}
+            />
+          )}
+        </span>
+      }
+      right={<Amounts lines={[line]} />}
+      onClick={device_id ? () => navigate(`/stock/${device_id}`) : undefined}
+    />
+  )
+}
+
+/** What they were sold for, and what was earned on those that the customer kept. */
+function Amounts({ lines }: { lines: SaleLine[] }) {
+  const kept = lines.filter((line) => line.profit !== null && !line.returned_at)
+  const profit = sumRupees(kept.map((line) => line.profit!))
+  return (
+    <span className="flex flex-col items-end">
+      <MoneyAmount value={sumRupees(lines.map((line) => line.line_total))} tone="ink" />
+      {kept.length > 0 && (
+        <span className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
+          {profit < 0 ? formatMoney(profit) : `+ ${formatMoney(profit)}`}
+        </span>
+      )}
+    </span>
   )
 }
 

@@ -73,6 +73,31 @@ test.each([
   expect(screen.getByTestId('sale-sums').textContent).toContain(sums)
 })
 
+test('phones alike are one row with their sums, which opens into them; the returned ones are another', async () => {
+  const phones = Array.from({ length: 50 }, (_, n) =>
+    aRecord(SaleLine, {
+      id: `${n}`,
+      device_id: `${n}`,
+      device_label: 'Galaxy A15',
+      imei1: `${1000 + n}`,
+      line_total: 40_000,
+      profit: 2000,
+      returned_at: n < 5 ? '2026-01-01T00:00:00.000Z' : null,
+    }),
+  )
+  serve({ 'GET /sales/:id': aBill({ lines: [...phones, ...lines] }) })
+  await open('/sales/1')
+  const lots = () => screen.getAllByRole('button', { expanded: false }).map((row) => row.textContent)
+  expect(lots()).toEqual([
+    'Galaxy A155 × 40,000Rs. 200,000',
+    'Galaxy A1545 × 40,000Rs. 1,800,000+ Rs. 90,000',
+  ])
+  screen.getByText('Cable')
+  expect(screen.queryByText('1049')).toBeNull()
+  await tap(button(/45 × 40,000/))
+  screen.getByText('1049')
+})
+
 test('a quick return takes the lines still out, under one key however it is tried again', async () => {
   const answers = [noAnswer, () => ({ id: 'made', no: 'SR-1', refund_amount: 9000, kept_amount: 0 })]
   const requests = serve({

@@ -1,6 +1,7 @@
 import { Pencil } from 'lucide-react'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import { inLots } from '../../../contract/lots.ts'
 import { toRupees } from '../../../contract/money.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { useColoursQuery, useStoragesQuery } from '../../foundation/connection/reads.ts'
@@ -60,22 +61,17 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />
           {draft.party && <NamedParty party={draft.party} />}
         </div>
-        {draft.devices.map((line, index) => (
-          <div key={line.key} className="card px-4 py-3">
-            <div className="flex items-center justify-between gap-3">
-              <bdi className="min-w-0 font-bold">{`${index + 1}. ${deviceTitle(line)}`}</bdi>
-              <ChipButton
-                icon={<Pencil size={16} />}
-                text="common.edit"
-                disabled={write.isPending}
-                onClick={() => {
-                  onClose()
-                  set({ editing: line })
-                }}
-              />
-            </div>
-            <DeviceFacts line={line} />
-          </div>
+        {inLots(draft.devices, likeness).map((lot) => (
+          <Lot
+            key={lot[0]!.key}
+            lot={lot}
+            placeOf={(line) => draft.devices.indexOf(line) + 1}
+            isBusy={write.isPending}
+            onEdit={(line) => {
+              onClose()
+              set({ editing: line })
+            }}
+          />
         ))}
         {others.length > 0 && (
           <CardList>
@@ -117,6 +113,57 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   )
 }
 
+/** All that the sheet says of a phone but its own numbers. */
+function likeness(line: DeviceFormLine) {
+  const { device, ...priced } = deviceLinePayload(line)
+  return { ...device, ...priced, imei1: null, imei2: null, serial: null, barcode: null }
+}
+
+interface LotProps {
+  lot: DeviceFormLine[]
+  placeOf: (line: DeviceFormLine) => number
+  isBusy: boolean
+  onEdit: (line: DeviceFormLine) => void
+}
+
+/** Of sixty phones alike the details are looked at once, and then nothing but their numbers. */
+function Lot({ lot, placeOf, isBusy, onEdit }: LotProps) {
+  const [first] = lot as [DeviceFormLine]
+  const title = deviceTitle(first)
+  const isOne = lot.length === 1
+  const head = (line: DeviceFormLine, words: string, look: string) => (
+    <div key={line.key} className="flex items-center justify-between gap-3">
+      <bdi className={`min-w-0 break-words ${look}`}>{`${placeOf(line)}. ${words}`}</bdi>
+      <ChipButton
+        icon={<Pencil size={16} />}
+        text="common.edit"
+        disabled={isBusy}
+        onClick={() => onEdit(line)}
+      />
+    </div>
+  )
+  return (
+    <div className="card px-4 py-3">
+      {isOne ? (
+        head(first, title, 'font-bold')
+      ) : (
+        <bdi className="font-bold">{`${title} × ${lot.length}`}</bdi>
+      )}
+      <DeviceFacts line={first} withNumbers={isOne} />
+      {!isOne && (
+        <div className="space-y-1">
+          {lot.map((line) => head(line, numbersOf(line).filter(Boolean).join(' / '), 'number font-semibold'))}
+        </div>
+      )}
+    </div>
+  )
+}
+
+function numbersOf(line: DeviceFormLine) {
+  const { imei1, imei2, serial } = deviceLinePayload(line).device
+  return [imei1, imei2, serial]
+}
+
 type Row = [TextValue, string | number | false | null | undefined]
 
 const Rows = ({ rows }: { rows: Row[] }) =>
@@ -125,15 +172,15 @@ const Rows = ({ rows }: { rows: Row[] }) =>
   )
 
 /** Of what is sent, not of what was typed: a field that the form has hidden since stays behind. */
-function DeviceFacts({ line }: { line: DeviceFormLine }) {
+function DeviceFacts({ line, withNumbers }: { line: DeviceFormLine; withNumbers: boolean }) {
   const { pick } = useUiLanguage()
   const { device, cost, asking_price } = deviceLinePayload(line)
   const storage = useStoragesQuery().data?.find(({ id }) => id === device.storage_id)
   const colour = useColoursQuery().data?.find(({ id }) => id === device.colour_id)
   const rows: Row[] = [
-    ['stock.imei', device.imei1],
-    ['stock.imei2', device.imei2],
-    ['devcat.serial', device.serial],
+    ['stock.imei', withNumbers && device.imei1],
+    ['stock.imei2', withNumbers && device.imei2],
+    ['devcat.serial', withNumbers && device.serial],
     ['stock.storageShort', storage?.name],
     ['devx.ram', device.ram_gb !== null && `${device.ram_gb} GB`],
     ['stock.col.colour', colour && pick(nameOf(colour))],

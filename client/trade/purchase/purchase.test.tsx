@@ -249,6 +249,29 @@ describe('the wizard', () => {
     expect(screen.getAllByTestId('misc-line')[1]!.contains(document.activeElement)).toBe(true)
   })
 
+  test('the review tells the details of phones alike once, and offers each of them to be corrected', async () => {
+    signIn()
+    const lot = ['356938035643817', '356938035643825'].map((imei) => ({
+      ...blankDeviceLine(imei),
+      cost: '2000',
+    }))
+    presetDrafts(
+      'purchase.',
+      aDraft({ step: 1, devices: [...lot, { ...phone, model_name: 'A15', cost: '2100' }] }),
+    )
+    await open('/purchase/new?step=2')
+    await tap(button('Put in stock'))
+    const sheet = within(screen.getByRole('dialog'))
+    expect(sheet.getAllByText('Cost price')).toHaveLength(2)
+    expect(sheet.getAllByText(/^\d\./).map((head) => head.textContent.replace(/\s+/g, ' '))).toEqual([
+      '1. 356938035643817',
+      '2. 356938035643825',
+      '3. A15',
+    ])
+    await tap(sheet.getAllByRole('button', { name: 'Edit' })[1]!)
+    expect(screen.getByLabelText<HTMLInputElement>('IMEI').value).toBe('356938035643825')
+  })
+
   test('a refusal leaves the review open', async () => {
     serve({ 'POST /purchases': refusal(409, 'duplicate_imei') })
     await save({})

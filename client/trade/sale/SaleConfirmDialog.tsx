@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { inLots } from '../../../contract/lots.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
@@ -61,7 +62,8 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
 
   const items = sumOf(bill.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
   const back = less(figures.change, figures.kept)
-  const isMarked = bill.lines.some((line, at) => newAskingOf(line) !== undefined || figures.under[at]! > 0)
+  const checks = bill.lines.map((line, at): Check => ({ line, under: figures.under[at]! }))
+  const isMarked = checks.some(({ line, under }) => newAskingOf(line) !== undefined || under > 0)
   const { ur, pick } = useUiLanguage()
   const promised = bill.inst.on ? bill.inst.firstDue : bill.payment.method === 'udhaar' && bill.dueDate
   const figure = (text: string) => <span className="number">{text}</span>
@@ -75,8 +77,8 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
             tone="muted"
           />
         </WithHelp>
-        {bill.lines.map((line, at) => (
-          <UnitCheck key={line.device.id} line={line} under={figures.under[at]!} />
+        {inLots(checks, likeness).map((lot) => (
+          <UnitCheck key={lot[0]!.line.device.id} lot={lot} />
         ))}
         <div className="card divide-y divide-line px-4 py-1">
           {items > 0 && <KeyValueRow k="confirm.items" v={figure(whole(items))} />}
@@ -133,8 +135,29 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
   )
 }
 
-function UnitCheck({ line, under }: { line: CartLine; under: number }) {
+interface Check {
+  line: CartLine
+  /** How far the price is under the asking price. */
+  under: number
+}
+
+const likeness = ({ line, under }: Check) => {
+  const { cost_price, asking_price } = line.device
+  return [
+    deviceTitle(line.device),
+    line.price,
+    cost_price,
+    asking_price,
+    newAskingOf(line),
+    line.asking_reason,
+    whole(under),
+  ]
+}
+
+/** Fifty phones alike are checked once. */
+function UnitCheck({ lot }: { lot: Check[] }) {
   const { pick } = useUiLanguage()
+  const { line, under } = lot[0]!
   const seesCost = useIsOwnerOrManager()
   const { device, asking_reason } = line
   const sold = Number(line.price)
@@ -149,9 +172,16 @@ function UnitCheck({ line, under }: { line: CartLine; under: number }) {
       <div className="flex items-start justify-between gap-3">
         <div className="min-w-0">
           <bdi className="font-bold break-words">{deviceTitle(device)}</bdi>
-          <div className="number w-fit text-sm text-muted">{device.imei1}</div>
+          {lot.length > 1 && <b className="number ms-1">× {lot.length}</b>}
         </div>
         <span className="number shrink-0 text-lg font-bold">{wholeMoney(sold)}</span>
+      </div>
+      <div className="flex flex-wrap gap-x-3 text-sm text-muted">
+        {lot.map(({ line: { device } }) => (
+          <span key={device.id} className="number">
+            {device.imei1}
+          </span>
+        ))}
       </div>
       <div className="flex gap-2">
         {seesCost && <Box label="confirm.cost" help="cost" amount={device.cost_price} />}

@@ -85,6 +85,7 @@ dl > div { break-inside: avoid }
 /* Side by side where there is room, or two phones push the signatures on to a second sheet. */
 .a4 .goods td small { display: inline-block; margin-inline-end: 1.2em }
 .a4 .goods td.long > b { display: block }
+.goods .numbers small { display: inline-block; margin-inline-end: 1.2em; font-variant-numeric: tabular-nums }
 .a4 .goods td { padding-block: 0.6em }
 [lang=ur] .a4 .goods td { padding-block: 0.4em 0.1em }
 .a4 .goods .end { width: 15% }

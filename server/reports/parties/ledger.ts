@@ -1,3 +1,4 @@
+import { inLots } from '../../../contract/lots.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import type { OpeningBalanceItem } from '../../../contract/parties.ts'
 import { type KhataRow, listKhata, readKhata } from '../../books/khata.ts'
@@ -62,9 +63,12 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
   for (const bill of ['sale', 'purchase'] as const) {
     const showsPrices = bill === 'sale' || paper.showsSecrets
     for (const { id, lines, discount, added } of await listBills(tx, paper.shop, party, bill)) {
-      for (const { qty, price, name, return_id } of lines) {
-        add(id, sayLine(qty, showsPrices ? price : null, name))
-        if (return_id) add(return_id, sayLine(qty, null, name))
+      for (const lot of inLots(lines, likeness)) {
+        const { qty, price, label, return_id } = lot[0]!
+        const numbers = lot.flatMap(({ number }) => number ?? []).join(', ')
+        const name = [label, numbers].filter(Boolean).join(' · ')
+        add(id, sayLine(lot.length * qty, showsPrices ? price : null, name))
+        if (return_id) add(return_id, sayLine(lot.length * qty, null, name))
       }
       if (!showsPrices) continue
       addAmount(id, discount, 'Discount', 'رعایت')
@@ -110,8 +114,20 @@ interface Bill {
   discount: Paisa
   /** What came on top of its lines: a sale's tax, a purchase's freight. */
   added: Paisa
-  lines: { qty: number; price: number; name: string; return_id: string | null }[]
+  lines: BillLine[]
 }
+
+interface BillLine {
+  qty: number
+  price: number
+  label: string
+  /** Of a unit. */
+  number: string | null
+  return_id: string | null
+}
+
+/** Two lines of one item stay two, as on the bill. */
+const likeness = ({ number, ...line }: BillLine, at: number) => (number ? line : at)
 
 /** Deleted ones too: they stay on the khata, crossed out. */
 const listBills = (tx: Transaction, shop: string, party: string, bill: 'sale' | 'purchase') =>
@@ -121,7 +137,7 @@ const listBills = (tx: Transaction, shop: string, party: string, bill: 'sale' | 
     select id, discount_paisa as discount, total_paisa - subtotal_paisa + discount_paisa as added, (
       select coalesce(json_agg(json_build_object(
         'qty', qty, 'price', rupees(${rawSql(bill === 'sale' ? 'unit_price_paisa' : 'unit_cost_paisa')}), 'return_id', return_id,
-        'name', concat_ws(' · ', label, (select imei1 from device where shop_id = line.shop_id and id = line.device_id))
+        'label', label, 'number', (select imei1 from device where shop_id = line.shop_id and id = line.device_id)
       ) order by position), '[]')
       from ${rawSql(bill)}_line line where line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
     ) as lines

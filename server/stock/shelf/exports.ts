@@ -1,4 +1,5 @@
 import { nameGoods } from '../../../contract/goods-words.ts'
+import { inLots } from '../../../contract/lots.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   defaultStockFields,
@@ -122,13 +123,10 @@ function customerCopy(paper: Paper, units: Device[], { sort }: Request) {
     ...columnsOf(paper, units, ['name', 'storage', 'ram', 'colour', 'condition', 'pta', 'battery']),
     column('money', 'Price', 'قیمت', askingOf),
   ]
-  // Fifty phones of which the list says the same are one line of it, where the first of them stands.
-  const alike = new Map<string, Device[]>()
-  for (const unit of sort ? units : sortRowsBy(units, modelText, true)) {
-    const line = JSON.stringify(columns.map(({ cell }) => cell(unit)))
-    alike.set(line, [...(alike.get(line) ?? []), unit])
-  }
-  const pieces = new Map([...alike.values()].map((same) => [same[0]!, same.length]))
+  const lots = inLots(sort ? units : sortRowsBy(units, modelText, true), (unit) =>
+    columns.map(({ cell }) => cell(unit)),
+  )
+  const pieces = new Map(lots.map((lot) => [lot[0]!, lot.length]))
   const qty = column('count', 'Qty', 'تعداد', (unit: Device) => pieces.get(unit)!)
   return {
     file: 'phones-for-sale',

@@ -66,6 +66,27 @@ test.each(['thermal', 'a4'])(
   },
 )
 
+test('phones alike are one line of the bill and of the account ledger, each with its IMEI', async () => {
+  const { owner } = await startShop()
+  const phones = []
+  for (let n = 0; n < 5; n++) phones.push(await enterPhone(owner))
+  const party_id = (await addParty(owner)).id
+  const { id, lines } = await sell(owner, {
+    party_id,
+    devices: phones.map((phone, at) => unitAt(phone, at === 3 ? 49_000 : 50_000)),
+    misc: [cable, cable],
+  })
+  await saved(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }))
+  const numbers = phones.map((phone) => phone.imei1)
+  const page = await printed(owner, id)
+  expect(page).toContain(`3 50,000 150,000 ${numbers[1]} ${numbers[2]} ${numbers[4]} `)
+  expect(page).toMatch(new RegExp(`IMEI ${numbers[0]} .*Returned 1 50,000 50,000`))
+  expect(page).toMatch(new RegExp(`IMEI ${numbers[3]} 1 49,000`))
+  expect(page.match(/Cable/g)).toHaveLength(2)
+  const ledger = await saved<string>(owner.get(`/exports/parties/${party_id}/ledger?format=csv`))
+  expect(ledger).toMatch(new RegExp(`3 × 50,000 · .* · ${numbers[1]}, ${numbers[2]}, ${numbers[4]}\n`))
+})
+
 test('a deleted bill says so, on paper and in the export, and claims no money', async () => {
   const shop = await startShop()
   const { id } = await sell(shop.owner, { misc: [cable] })

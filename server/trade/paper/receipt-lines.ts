@@ -1,4 +1,5 @@
 import { addDays, type Day } from '../../../contract/days.ts'
+import { inLots } from '../../../contract/lots.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { amountText, dayText } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
@@ -6,7 +7,10 @@ import type { Paper, Words } from '../../core/documents/paper.ts'
 import { boxItemWords } from '../../stock/unit-words.ts'
 import type { IssuedBill, IssuedLine } from './bill.ts'
 
-/** The goods of a bill, each with what was promised about it. A roll gives the name a line of its own. */
+/**
+ * The goods of a bill, each with what was promised about it, and phones alike as one lot with their numbers. A roll gives the
+ * name a line of its own.
+ */
 export function writeLines(paper: Paper, { lines, day }: IssuedBill): Html {
   const { say, settings } = paper
   const hasPaisa = lines.some((line) => line.unit_price_paisa % 100)
@@ -14,22 +18,54 @@ export function writeLines(paper: Paper, { lines, day }: IssuedBill): Html {
   const currency = html` <small>${ltr(settings.currency.symbol)}</small>`
   const isRoll = paper.format === 'thermal'
 
-  const writeLine = (line: IssuedLine) => {
-    const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${listRemarks(
-      paper,
-      line,
-      day,
-    ).map((remark) => remark && html`<small>${remark}</small>`)}`
-    const sums = html`<td class="end">${line.qty}</td><td class="end">${amount(line.unit_price_paisa)}</td><td class="end"><b>${amount(line.qty * line.unit_price_paisa)}</b></td>`
-    return isRoll
-      ? html`<tr class="above"><td class="long" colspan="4">${goods}</td></tr><tr><td></td>${sums}</tr>\n`
-      : html`<tr><td class="long">${goods}</td>${sums}</tr>\n`
+  const writeLot = (lot: IssuedLine[]) => {
+    const line = lot[0]!
+    const qty = lot.length * line.qty
+    const numbers = lot.length > 1 ? lot.map(({ unit }) => [unit!.imei1, unit!.imei2]) : []
+    const remarks = [...(numbers.length ? [] : listNumbers(line)), ...listRemarks(paper, line, day)]
+    const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${remarks.map((remark) => remark && html`<small>${remark}</small>`)}`
+    const sums = html`<td class="end">${qty}</td><td class="end">${amount(line.unit_price_paisa)}</td><td class="end"><b>${amount(qty * line.unit_price_paisa)}</b></td>`
+    const above = numbers.length > 0 && 'above'
+    return html`${
+      isRoll
+        ? html`<tr class="above"><td class="long" colspan="4">${goods}</td></tr><tr class="${above}"><td></td>${sums}</tr>\n`
+        : html`<tr class="${above}"><td class="long">${goods}</td>${sums}</tr>\n`
+    }${inRows(numbers).map(
+      (row) =>
+        html`<tr><td class="long numbers" colspan="4">${row.map((own) => html`<small>${ltr(own.filter(Boolean).join(' / '))}</small>`)}</td></tr>\n`,
+    )}`
   }
   return html`<table class="goods">
 <thead><tr><th>${say({ en: 'Item', ur: 'چیز' })}</th><th class="end">${say({ en: 'Qty', ur: 'تعداد' })}</th><th class="end">${say({ en: 'Price', ur: 'قیمت' })}</th><th class="end">${say({ en: 'Amount', ur: 'رقم' })}${currency}</th></tr></thead>
-<tbody>${lines.map(writeLine)}</tbody>
+<tbody>${inLots(lines, likeness).map(writeLot)}</tbody>
 </table>`
 }
+
+/** All that the bill says of a phone but its own numbers. Other goods have their count. */
+const likeness = ({ unit, ...line }: IssuedLine, at: number) =>
+  unit
+    ? [
+        line.label,
+        line.unit_price_paisa,
+        line.warranty_days,
+        line.accessories,
+        unit.cpu,
+        line.is_returned,
+        line.is_faulty,
+        line.lock_type,
+      ]
+    : at
+
+/** A page can end between rows only. */
+function inRows<Own>(numbers: Own[]): Own[][] {
+  const most = 24
+  return numbers.length ? [numbers.slice(0, most), ...inRows(numbers.slice(most))] : []
+}
+
+const listNumbers = ({ unit }: IssuedLine) => [
+  unit && ltr(`${/^\d{15}$/.test(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
+  unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
+]
 
 function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
   const { unit, warranty_days: days, lock_type: lock } = line
@@ -42,8 +78,6 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
       html`${at > 0 && comma}${say(boxItemWords[kind])}${by && html` (${ltr(dayText(by))})`}`,
   )
   return [
-    unit && ltr(`${/^\d{15}$/.test(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
-    unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
     unit?.cpu && ltr(unit.cpu),
     days > 0 &&
       (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),

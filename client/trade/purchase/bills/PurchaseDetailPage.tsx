@@ -8,7 +8,6 @@ import { formatDate, formatDateTime } from '../../../foundation/format/index.ts'
 import {
   Badge,
   Button,
-  CardList,
   Column,
   Columns,
   KeyValueRow,
@@ -20,8 +19,10 @@ import {
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { sumRupees } from '../../../parties/payments/billTargets.ts'
 import { replacedBy } from '../../bills/replacedBy.ts'
 import { ExchangeActions } from '../../exchange/ExchangeActions.tsx'
+import { LotRows } from '../../LotRows.tsx'
 import { SellerReturnSheet } from '../../returns/SellerReturnSheet.tsx'
 import { ChangeSellerSheet } from './BillSheets.tsx'
 import { BoughtGoods } from './BoughtGoods.tsx'
@@ -51,11 +52,20 @@ export function PurchaseDetailPage() {
               </Notice>
             )}
             <Heading purchase={purchase} />
-            <CardList>
-              {purchase.lines.map((line) => (
-                <Line key={line.id} line={line} />
-              ))}
-            </CardList>
+            <LotRows
+              lines={purchase.lines}
+              likeness={likeness}
+              titleOf={nameOf}
+              priceOf={(line) => line.unit_cost}
+              isVoided={(line) => line.returned_at !== null}
+              sumOf={(lot) =>
+                lot[0]!.net_cost !== undefined && (
+                  <MoneyAmount value={sumRupees(lot.map((line) => line.net_cost ?? 0))} tone="ink" />
+                )
+              }
+            >
+              {(line) => <Line key={line.id} line={line} />}
+            </LotRows>
           </Column>
           <Column stays>
             <Sums purchase={purchase} />
@@ -73,6 +83,12 @@ export function PurchaseDetailPage() {
 interface Props {
   purchase: Purchase
 }
+
+const nameOf = (line: PurchaseLine) => line.device_label ?? line.description
+
+/** Its cost says little: what a discount leaves is shared to the rupee. */
+const likeness = (line: PurchaseLine, at: number) =>
+  line.device_id ? [nameOf(line), line.unit_cost, line.returned_at !== null] : at
 
 const Heading = ({ purchase }: Props) => (
   <div className="card px-4 py-2">
@@ -110,7 +126,7 @@ function Line({ line }: { line: PurchaseLine }) {
     <ListRow
       whole
       voided={line.returned_at !== null}
-      title={line.device_label ?? line.description}
+      title={nameOf(line)}
       sub={line.imei1 ? <span className="number">{line.imei1}</span> : count}
       right={line.net_cost !== undefined && <MoneyAmount value={line.net_cost} tone="ink" />}
       onClick={line.device_id ? () => navigate(`/stock/${line.device_id}`) : undefined}

@@ -8,8 +8,11 @@ import { queryCache } from '../../../foundation/connection/queryCache.ts'
 
 /* Without a connection the counter sells from the lists that this device holds. */
 
-/** All that can be sold. The wizard reads it whenever it opens, so that it is there when the connection goes. */
-export const shelfFilter = { status: 'in_stock', with_faulty: true } as const
+/**
+ * All that can be sold, of a wholesaler's shelf the newest thousand: one request brings no more. The wizard reads it whenever
+ * it opens, so that it is there when the connection goes.
+ */
+export const shelfFilter = { status: 'in_stock', with_faulty: true, limit: 1000 } as const
 export const shelf = `/api/v1/devices${queryString(shelfFilter)}` as const
 
 /** The units of sales that still wait on this device: no list knows yet that they are gone. */
