@@ -152,6 +152,25 @@ test("without services messages wait, and a seller's price is for those who may 
   })
 })
 
+test('the message of a bill names phones alike once, with their count', async () => {
+  const { owner } = await startShop()
+  await wish(owner, { customer_on_sale_whatsapp: true, seller_on_purchase_whatsapp: true })
+  const lot = await buy(owner, {
+    party_id: (await addParty(owner, 'Karachi Impex', { phone: '03214401000', kinds: ['supplier'] })).id,
+    devices: await Promise.all(Array.from({ length: 12 }, () => phoneLine())),
+  })
+  await sell(owner, {
+    party_id: (await addParty(owner, 'Ali Mobiles', { phone: '03005501000', kinds: ['shop'] })).id,
+    devices: lot.lines.map((line) => ({ device_id: line.device_id!, price: 50_000 })),
+    misc: [{ description: 'Cable', qty: 2, unit_price: 500 }],
+  })
+  const bodies = (await listOf(owner)).map(({ body }) => body).sort()
+  expect(bodies).toEqual([
+    expect.stringMatching(/^Assalam o Alaikum Ali Mobiles,\n.*:\n12 × .*Galaxy.*\n2 × Cable\nTotal/),
+    expect.stringMatching(/^Assalam o Alaikum Karachi Impex,\n.*:\n12 × .*Galaxy.*\nTotal/),
+  ])
+})
+
 test('what fails says so and is tried again, unless it was sent by hand or its bill deleted', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => logged.mockRestore())

@@ -120,10 +120,11 @@ const readTold = (tx: Transaction, shop: string, kind: Kind, id: string, table =
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
-        select case when pieces > 1 then pieces || ' × ' else '' end || label
+        -- Fifty phones alike are named once.
+        select case when sum(pieces) > 1 then sum(pieces) || ' × ' else '' end || label
         from (select label, position, ${rawSql(kind === 'sale' ? 'qty' : 'pieces')} as pieces from ${table}_line
           where shop_id = bill.shop_id and ${table}_id = bill.id) line
-        order by position
+        group by label order by min(position)
       ) as lines
     from ${table} bill left join party on party.shop_id = bill.shop_id and party.id = party_id
     where bill.shop_id = ${shop} and bill.id = ${id}`)

@@ -1,5 +1,7 @@
 import { BadgeCheck, Phone } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { inLots } from '../../../contract/lots.ts'
+import { sumOf } from '../../../contract/money.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
@@ -35,6 +37,11 @@ const Written = ({ children, large = false }: { children: ReactNode; large?: boo
   </span>
 )
 
+type Line = PublicBill['lines'][number]
+
+/** Fifty phones alike are one row, with the ends of their IMEIs. */
+const likeness = ({ imei_last4, ...line }: Line, at: number) => (imei_last4 ? line : at)
+
 function CheckedBill({ bill }: { bill: PublicBill }) {
   const { pick, cls } = useUiLanguage()
   const { shop, state, discount, tax, returned, due } = bill
@@ -55,25 +62,31 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         />
       </div>
       <CardList>
-        {bill.lines.map((line, at) => (
-          <ListRow
-            key={at}
-            whole
-            title={line.label}
-            sub={
-              <>
-                <span dir="ltr" className="number">
-                  {line.qty} × {rupees(line.unit_price)}
-                  {line.imei_last4 && ` · ••••${line.imei_last4}`}
-                </span>
-                {line.warranty_days ? (
-                  <span className="block">{fill(pick('billcheck.warranty'), { n: line.warranty_days })}</span>
-                ) : null}
-              </>
-            }
-            right={<Written>{rupees(line.line_total)}</Written>}
-          />
-        ))}
+        {inLots(bill.lines, likeness).map((lot, at) => {
+          const [line] = lot as [Line]
+          const qty = sumOf(lot, (one) => one.qty)
+          return (
+            <ListRow
+              key={at}
+              whole
+              title={line.label}
+              sub={
+                <>
+                  <span dir="ltr" className="number">
+                    {qty} × {rupees(line.unit_price)}
+                    {line.imei_last4 && ` · ••••${lot.map((one) => one.imei_last4).join(', ')}`}
+                  </span>
+                  {line.warranty_days ? (
+                    <span className="block">
+                      {fill(pick('billcheck.warranty'), { n: line.warranty_days })}
+                    </span>
+                  ) : null}
+                </>
+              }
+              right={<Written>{rupees(sumOf(lot, (one) => one.line_total))}</Written>}
+            />
+          )
+        })}
       </CardList>
       <div data-testid="bill-sums" className="card px-4 py-2">
         <KeyValueRow k="billcheck.subtotal" v={<Written>{rupees(bill.subtotal)}</Written>} />
