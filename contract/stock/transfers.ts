@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { moment, money, record, secret } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
-import { id, optionalText, pieces } from '../fields.ts'
+import { id, LongListQuery, optionalText, pieces } from '../fields.ts'
 
 /** Goods that went from one shop of a business to another, at cost. Ids are those of the shop that reads it. */
 export const BranchTransfer = record({
@@ -33,7 +33,7 @@ export type Branch = z.output<typeof Branch>
 const Made = record({ id: z.string() })
 
 export const transfersApi = {
-  'GET /transfers': { answer: z.array(BranchTransfer) },
+  'GET /transfers': { query: LongListQuery, answer: z.array(BranchTransfer) },
   'GET /transfers/branches': { answer: z.array(Branch) },
   'GET /transfers/:id': { answer: BranchTransfer },
   'POST /transfers': {

@@ -1,6 +1,7 @@
 import { Send } from 'lucide-react'
 import { useNavigate, useParams } from 'react-router'
 import type { BranchTransfer } from '../../../contract/stock/transfers.ts'
+import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -22,7 +23,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** What went to other branches, and what came from them. */
 export function TransfersPage() {
   const navigate = useNavigate()
-  const { data, error, refetch } = useShopQuery('/api/v1/transfers')
+  const transfers = useLongList('/api/v1/transfers')
   return (
     <div className="space-y-4">
       <PageHeader
@@ -37,7 +38,7 @@ export function TransfersPage() {
           />
         }
       />
-      <VirtualRows rows={data} error={error} retry={refetch} empty="transfer.none" keyOf={({ id }) => id}>
+      <VirtualRows {...transfers} empty="transfer.none" keyOf={({ id }) => id}>
         {(transfer) => <TransferRow transfer={transfer} />}
       </VirtualRows>
     </div>

@@ -469,6 +469,26 @@ test('what cannot go is refused with a sentence, and nothing moves', async () =>
   expect((await owner.get('/transfers')).body).toEqual([])
 })
 
+test('both shops read their transfers newest first, and go on after the last one', async () => {
+  const { branch, owner, phone } = await stockedShops()
+  const sent = []
+  for (let times = 2; times--; ) {
+    sent.unshift(await sendTo(owner, branch.id, phone.id))
+    if (times)
+      sent.unshift(
+        await saved<{ id: string }>(owner.post(`/transfers/${sent[0]!.id}/undo`, { reason: 'Later' })),
+      )
+  }
+  for (const user of [owner, branch.owner]) {
+    const ids = async (query = '') =>
+      (await user.get(`/transfers${query}`)).body.map(({ id }: { id: string }) => id)
+    expect(await ids()).toEqual(sent.map(({ id }) => id))
+    expect(await ids(`?before=${sent[0]!.id}`)).toEqual(sent.slice(1).map(({ id }) => id))
+  }
+  const stranger = await startShop()
+  expect((await stranger.owner.get(`/transfers?before=${sent[0]!.id}`)).code).toBe('not_found')
+})
+
 test('a manager who does not work in the branch is told who can send a transfer back', async () => {
   const { shop, owner, send } = await stockedShops()
   await saved(send())

@@ -1,12 +1,13 @@
+import { rowsAtOnce } from '../../../contract/long-lists.ts'
 import type { Branch, BranchTransfer } from '../../../contract/stock/transfers.ts'
-import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { sendBack, sendGoods } from './send.ts'
 
 /** Goods between the shops of one business. Both shops see the same transfer, one as sent and one as received. */
 export const transfers = subject((on) => {
-  on.get('/transfers', { who: shopStaff }, (tx, asker) => listTransfers(tx, asker.shop, sql`true`))
+  on.get('/transfers', { who: shopStaff }, listNewest)
   on.get('/transfers/branches', { who: shopStaff }, listBranches)
   on.get('/transfers/:id', { who: shopStaff }, (tx, asker, { id }) => readTransfer(tx, asker.shop, id))
 
@@ -48,9 +49,16 @@ async function enterBranch(
 }
 
 async function readTransfer(tx: Transaction, shop: string, id: string): Promise<BranchTransfer> {
-  const [transfer] = await listTransfers(tx, shop, sql`transfer.id = ${id}`)
+  const [transfer] = await listTransfers(tx, shop, sql`id = ${id}`)
   if (!transfer) throw new Refusal('not_found')
   return transfer
+}
+
+/** Those sent and those received are one list of years: `before` is the last one that was read. */
+async function listNewest(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /transfers'>) {
+  const last = sql`select at, id from branch_transfer where id = ${before} and ${shop} in (shop_id, to_shop_id)`
+  if (before && !(await tx.find(last))) throw new Refusal('not_found')
+  return listTransfers(tx, shop, before ? sql`(at, id) < (${last})` : sql`true`)
 }
 
 const listTransfers = (tx: Transaction, shop: string, which: Sql) =>
@@ -59,7 +67,10 @@ const listTransfers = (tx: Transaction, shop: string, which: Sql) =>
     sql`
     select transfer.id, no, case when is_sent then 'out' else 'in' end as direction, other.name as other_shop, moment(at) as at,
       note, lines, total_cost, undone_by_id as undone_by
-    from branch_transfer transfer
+    from (
+      select * from branch_transfer where (shop_id = ${shop} or to_shop_id = ${shop}) and ${which}
+      order by at desc, id desc limit ${rawSql(String(rowsAtOnce))}
+    ) transfer
     cross join lateral (select transfer.shop_id = ${shop} as is_sent) side
     join shop other on other.id = case when is_sent then to_shop_id else shop_id end
     cross join lateral (
@@ -71,6 +82,5 @@ const listTransfers = (tx: Transaction, shop: string, which: Sql) =>
       ) order by position) as lines
       from branch_transfer_line where shop_id = transfer.shop_id and transfer_id = transfer.id
     ) moved
-    where (shop_id = ${shop} or to_shop_id = ${shop}) and ${which}
-    order by transfer.at desc, transfer.id`,
+    order by transfer.at desc, transfer.id desc`,
   )

@@ -183,8 +183,8 @@ export const unitDeeds: Deeds = {
     async (till) => {
       // Also one that came from there.
       const which = till.chance(0.4)
-        ? sql`status = 'in_stock' and source_type = 'branch_transfer'`
-        : undefined
+        ? sql`status in ('in_stock', 'faulty') and source_type = 'branch_transfer'`
+        : sql`status in ('in_stock', 'faulty')`
       const unit = till.chance(0.7) && (await till.unit(which))
       // Where it was sold before, it stays as sent away: the way back is a transfer too, and no delete.
       const known = unit
