@@ -206,7 +206,7 @@ const withRepairUse = (shop: string, today: Day, phone: string) => {
   ) used on item_id = item.id
   left join lateral (
     select count(*) as likeness from unnest(${words}::text[]) word
-    where not ${isCounterGoods} and word = any(regexp_split_to_array(search, '[^[:alnum:]]+'))
+    where not ${isCounterGoods} and strpos(search, word) > 0 and word = any(regexp_split_to_array(search, '[^[:alnum:]]+'))
     having bool_or(word ~ '[0-9]|^..?$') or count(*) = ${words.length}
   ) alike on true`
 }
