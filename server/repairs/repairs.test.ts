@@ -730,6 +730,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   await job.bill(1_500, 1)
   await saved(job.post('deliver', { paid: 1_000 }))
   await take({ advance: 300 })
+  await saved((await take()).post('cancel', { reason: 'Entered twice' }))
   await saved(owner.put('/notifications/settings', { owner_whatsapp: '03001234567' }))
   const { body } = await saved<{ body: string }>(owner.post('/notifications/daily-report'))
   expect(body).toMatch(/^Repairs given back: 1 \(Rs.\s1,900\)$/m)
@@ -737,7 +738,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   for (const [path, says] of [
     [`${job.at}/job-sheet?`, /Screen, &(lt|#60);b.*SIM.*1,900.*1,500.*400/s],
     [`/labels/repairs?ids=${job.id}&size=58x40&fields=left,customer,no`, /Left: Rs.\s400.*Zain.*R-000001/s],
-    ['/repairs/report?', /Customers still owing.*Parts used.*Repairs earned Rs.\s1,150/s],
+    ['/repairs/report?', /Jobs\D+2\D.*Customers still owing.*Parts used.*Repairs earned Rs.\s1,150/s],
     [`/repairs/labs/report?lab_id=${lab.id}`, /R-000001.*The shop owes Rs.\s400/s],
   ] as const) {
     expect(String((await owner.get(path)).body), path).toMatch(says)

@@ -86,6 +86,8 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
   const closed = jobs.filter(isEarning)
   const own = jobs.filter((job) => job.counts && !job.party_id)
   const others = jobs.filter((job) => !job.counts)
+  // What was deleted is listed, crossed out, and counts nowhere.
+  const kept = jobs.filter((job) => job.status !== 'cancelled')
   const owing = closed.filter((job) => job.due > 0)
   const profit = sumOf(closed, profitOf)
   const inAll = (en: string, ur: string, of: (job: Row) => Paisa) =>
@@ -97,7 +99,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
     period: query,
     content: [
       figures([
-        figure('count', 'Jobs', 'کام', jobs.length),
+        figure('count', 'Jobs', 'کام', kept.length),
         inAll('Bills', 'بل', (job) => job.bill),
         inAll('Parts', 'پرزے', (job) => job.parts),
         inAll('Lab charges', 'لیب کا خرچ', (job) => job.lab),
@@ -142,9 +144,9 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
           ],
           { title: { en: "The shop's own devices", ur: 'دکان کے اپنے موبائل' } },
         ),
-      splitBy(jobs, { en: 'By status', ur: 'حالت کے حساب سے' }, (job) => repairStatusWords[job.status]),
+      splitBy(kept, { en: 'By status', ur: 'حالت کے حساب سے' }, (job) => repairStatusWords[job.status]),
       splitBy(
-        jobs,
+        kept,
         { en: 'By technician or lab', ur: 'ٹیکنیشن یا لیب کے حساب سے' },
         (job) => job.repairer ?? inTheShop,
       ),

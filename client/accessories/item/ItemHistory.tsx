@@ -163,7 +163,7 @@ const moveLabel = ({ reason, document_type }: Entry<'move'>) =>
     ? reopened
     : (moveLabels[document_type ?? ''] ?? (`acc.move.${reason}` as const))
 
-const billPages: Record<string, string> = { purchase: '/purchases', invoice: '/sales' }
+const pages: Record<string, string> = { purchase: '/purchases', invoice: '/sales', repair: '/repairs' }
 
 function MoveRow({
   move,
@@ -178,7 +178,7 @@ function MoveRow({
   const isIn = move.qty_delta > 0
   const Icon = reason === 'adjust' ? SlidersHorizontal : isIn ? ArrowDownToLine : ArrowUpFromLine
   const change = `${isIn ? '+ ' : ''}${formatNumber(move.qty_delta)}`
-  const page = move.document_id && billPages[move.document_type ?? '']
+  const page = move.document_id && pages[move.document_type ?? '']
   return (
     <ListRow
       whole
