@@ -1,5 +1,5 @@
 import { Inbox } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { useNavigate } from 'react-router'
 import { useIsOutdated } from '../connection/newRelease.ts'
 import { useOutbox } from '../connection/outbox.ts'
@@ -17,7 +17,7 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   if (!error) return <LoadingRows />
   return (
     <div data-testid="load-error" className="space-y-3 py-3">
-      <ErrorNote error={error} />
+      <ErrorWords error={error} />
       {retry && !(isOutdated && isOwnFault(error)) && (
         <Button type="button" text="offline.retry" variant="secondary" size="sm" onClick={() => retry()} />
       )}
@@ -84,11 +84,25 @@ const newRelease: TextValue = {
 }
 const loadIt: TextValue = { en: 'Load the new version', roman: 'Naya version kholein', ur: 'نیا ورژن کھولیں' }
 
-/** The shop server's own words, or that something went wrong. */
+/** Why what the user has just done failed. It often stands last in a long form, under the bar with its button. */
 export function ErrorNote({ error }: { error?: unknown }) {
+  const note = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (error) note.current?.scrollIntoView?.({ block: 'nearest' })
+  }, [error])
+  return (
+    Boolean(error) && (
+      <div ref={note} className="in-data-sheet:scroll-mb-24">
+        <ErrorWords error={error} />
+      </div>
+    )
+  )
+}
+
+/** The shop server's own words, or that something went wrong. */
+function ErrorWords({ error }: { error: unknown }) {
   const { ur, cls, dir, pick } = useUiLanguage()
   const isOutdated = useIsOutdated()
-  if (!error) return null
   const [english, urdu] =
     error instanceof ApiError
       ? [error.messageEn, error.messageUr]

@@ -13,6 +13,7 @@ import {
   HelpButton,
   isSheetOpen,
   LabelledInput,
+  LoadState,
   MoneyAmount,
   PhoneField,
   SegmentedChoice,
@@ -404,6 +405,16 @@ test('a button has the focus again when its try is over', () => {
   expect(document.activeElement).toBe(document.body)
   rerender(form(false))
   expect(document.activeElement).toBe(button)
+})
+
+test('what just failed comes into view, and a list that could not be loaded moves nothing', () => {
+  const moved = vi.fn()
+  Element.prototype.scrollIntoView = moved
+  const { rerender } = render(<LoadState error={new Error('offline')} />)
+  expect(moved).not.toHaveBeenCalled()
+  rerender(<ErrorNote error={new Error('offline')} />)
+  expect(moved).toHaveBeenCalledOnce()
+  Reflect.deleteProperty(Element.prototype, 'scrollIntoView')
 })
 
 test('a refusal speaks Urdu in the Urdu screens and English in both others', () => {
