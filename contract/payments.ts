@@ -103,6 +103,8 @@ export const Payment = record({
   no: z.string(),
   party_id: z.string(),
   party_name: z.string(),
+  /** What tells him from his namesakes: his number, or else his place. */
+  party_known_by: z.string().nullable(),
   date: date,
   method: PaymentMethod,
   status: z.enum(['posted', 'voided']),

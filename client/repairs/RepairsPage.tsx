@@ -147,6 +147,7 @@ function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {
         <>
           <Facts>
             <bdi>{job.party_name ?? pick('repair.ownStock')}</bdi>
+            {job.party_known_by && <bdi>{job.party_known_by}</bdi>}
             <Code>{no}</Code>
             {promised_at && <PromisedDay {...job} />}
           </Facts>

@@ -23,6 +23,8 @@ export const RepairRow = record({
   device_desc: z.string(),
   /** Null: the shop's own unit. */
   party_name: word,
+  /** What tells him from his namesakes: his number, or else his place. */
+  party_known_by: word,
   promised_at: date.nullable(),
   /** Parts and labour: 0 until a bill is saved. */
   total: money,

@@ -21,6 +21,8 @@ export const ReminderRow = record({
   party_id: z.string(),
   name: z.string(),
   phone: z.string().nullable(),
+  /** His number, or else his place: it tells him from his namesakes. */
+  known_by: z.string().nullable(),
   balance: money,
   /** Days since the last entry on the khata. */
   days_since: z.number().nullable(),

@@ -13,6 +13,8 @@ export const Loan = record({
   verification_status: z.enum(verificationStatuses),
   party_id: z.string(),
   party_name: z.string(),
+  /** What tells him from his namesakes: his number, or else his place. */
+  party_known_by: z.string().nullable(),
   status: z.enum(['out', 'returned', 'sold', 'cancelled']),
   overdue: z.boolean(),
   out_at: moment,

@@ -11,6 +11,8 @@ const word = z.string().nullable()
 export const InstallmentRow = record({
   id: z.string(),
   party_name: z.string(),
+  /** What tells him from his namesakes: his number, or else his place. */
+  party_known_by: word,
   item: z.string(),
   invoice_no: z.string(),
   /** `closed`: nothing is left. `void`: its bill was deleted, or all that it sold came back. */

@@ -65,7 +65,8 @@ export const SoldGoods = record({
   imei: word,
   /** Null: a walk-in customer. */
   party_name: word,
-  party_phone: word,
+  /** What tells him from his namesakes: his number, or else his place. */
+  party_known_by: word,
   total: money,
 })
 export type SoldGoods = z.output<typeof SoldGoods>

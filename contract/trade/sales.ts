@@ -111,6 +111,8 @@ export const SaleRow = record({
   date: date,
   party_id: word,
   party_name: word,
+  /** What tells him from his namesakes: his number, or else his place. */
+  party_known_by: word,
   status: z.enum(saleStatuses),
   total: money,
   balance_due: money,

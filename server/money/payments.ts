@@ -11,6 +11,7 @@ import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '
 import { nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { readPeriod, within } from '../core/periods.ts'
+import { partyKnownBy } from '../parties/parties.ts'
 import {
   type Allocation,
   allocate,
@@ -296,7 +297,7 @@ const selectPayments = (tx: Transaction, which: Sql) =>
   listLong<Payment>(
     tx,
     sql`
-    select payment.id, no, party_id, party.name as party_name, day as date, method,
+    select payment.id, no, party_id, party.name as party_name, ${partyKnownBy} as party_known_by, day as date, method,
       case when voided_at is null then 'posted' else 'voided' end as status, direction,
       rupees(amount_paisa) as amount, case when is_lending then 'lending' end as purpose, payment.notes, due_date
     from payment join party on party.shop_id = payment.shop_id and party.id = party_id

@@ -9,6 +9,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { dropMessages, isReminder, writeMessage, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
+import { partyKnownBy } from '../parties/parties.ts'
 import { sumLending } from './lending.ts'
 
 /** What the shop writes to people about their khata. */
@@ -32,7 +33,7 @@ export function whoOwes(
       select about_id, max(sent_at) as at from message
       where shop_id = ${shop} and ${isReminder} and status = 'sent' group by about_id
     )
-    select id as party_id, name, phone, rupees(balance_paisa) as balance, ${day}::date - last_entry_on as days_since,
+    select id as party_id, name, phone, ${partyKnownBy} as known_by, rupees(balance_paisa) as balance, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at
     from party left join reminded on about_id = party.id
     where shop_id = ${shop} and balance_paisa > 0

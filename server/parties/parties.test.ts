@@ -166,3 +166,14 @@ test('reminders go to whoever owes, once a day, and tell how long the khata was 
   await owner.post(`/notifications/${body[0].id}/mark-sent`)
   expect((await owner.get('/notifications/reminders')).body[1].last_reminded_at).toBeTruthy()
 })
+
+test.each([
+  ['his number', { phone: '03331234567', city: 'Okara' }, '03331234567'],
+  ['else all of his place', { city: 'Lahore', address: 'Gali 7' }, 'Gali 7 · Lahore'],
+  ['else his identity card', { cnic: '35202-7654321-1' }, '35202-7654321-1'],
+  ['and nothing', {}, null],
+])('a list that names somebody tells him from his namesakes by %s', async (_, his, known) => {
+  const { id } = (await shop.owner.post('/parties', { name: 'Namesake', kinds: ['customer'], ...his })).body
+  await shop.owner.post('/payments', { party_id: id, direction: 'in', amount: 500 })
+  expect((await shop.owner.get('/payments')).body[0]).toMatchObject({ party_id: id, party_known_by: known })
+})

@@ -33,6 +33,10 @@ export const parties = subject((on) => {
 const columns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
 
+/** What tells him from his namesakes wherever a list names him: his number, else his place, else his identity card. */
+export const partyKnownBy = sql`
+  coalesce(party.phone, nullif(concat_ws(' · ', party.address, party.city), ''), party.cnic)`
+
 const everything = sql`party.names || ' ' || party.places || ' ' || party.digits`
 
 /** Nobody types more, and each is a look at everybody. */
@@ -54,7 +58,7 @@ async function listParties(
       and (hidden_at is null or balance_paisa <> 0)
       ${kind ? sql`and ${kind} = any(kinds)` : noSql}
       ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
-      ${q ? sql`and ${as_written === 'true' ? partyMatches(q) : mayBeMeant(q)}` : noSql}
+      ${q ? sql`and ${as_written === 'true' ? partyMatches(q) : partyMayBeMeant(q)}` : noSql}
     order by ${first ? sql`(${first} = any(kinds)) desc,` : noSql} ${q ? sql`${nearness(q)} desc,` : noSql} ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
   return new JsonAnswer(await listTexts(tx, found))
 }
@@ -66,7 +70,7 @@ async function listParties(
 export const partyMatches = (q: string) => (mayNamePlace(q) ? holdsWords(everything, q) : partyIsCalled(q))
 
 /** Also Mohammad, when Muhammad is looked for, and شاہد as Shahid. */
-const mayBeMeant = (q: string) =>
+export const partyMayBeMeant = (q: string) =>
   mayNamePlace(q) ? holdsWords(everything, q, '', soundToFind) : partyIsCalled(q)
 
 /** M. Ali comes before everybody with an m and an ali in his names, and whoever is written so before who only sounds so. */

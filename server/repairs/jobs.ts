@@ -11,7 +11,7 @@ import { nextRows } from '../core/long-lists.ts'
 import { isNumber } from '../core/numbers.ts'
 import { findAhead } from '../money/free-money.ts'
 import { readFreeMoney } from '../money/recount.ts'
-import { partyMatches } from '../parties/parties.ts'
+import { partyKnownBy, partyMatches } from '../parties/parties.ts'
 import { numberOfCode } from '../trade/paper/codes.ts'
 import {
   isLate,
@@ -40,7 +40,7 @@ export const jobs = ({ PUBLIC_URL }: Environment) =>
   })
 
 const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(day)} as status,
-  ${isOverdue(day)} as overdue, unfixed_on is not null as unfixed, device_desc, party.name as party_name,
+  ${isOverdue(day)} as overdue, unfixed_on is not null as unfixed, device_desc, party.name as party_name, ${partyKnownBy} as party_known_by,
   case when unfixed_on is null then promised_at end as promised_at,
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 

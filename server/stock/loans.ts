@@ -5,6 +5,7 @@ import { logActivity } from '../core/activity.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { partyKnownBy } from '../parties/parties.ts'
 import { recordUnitEvents, undoUnitMoves } from './moves.ts'
 import { unitLabel } from './unit-sql.ts'
 import { nameOf, readUnit } from './units.ts'
@@ -25,7 +26,7 @@ const listLoans = (tx: Transaction, { shop, day }: Asker, which: Sql) =>
   listLong<Loan>(
     tx,
     sql`
-    select loan.id, device_id, ${unitLabel} as device_label, imei1, verification_status, party_id, party.name as party_name, loan.status,
+    select loan.id, device_id, ${unitLabel} as device_label, imei1, verification_status, party_id, party.name as party_name, ${partyKnownBy} as party_known_by, loan.status,
       loan.status = 'out' and coalesce(expected_back_at < ${day}, false) as overdue, moment(out_at) as out_at, expected_back_at,
       moment(settled_at) as settled_at, invoice_id
     from loan

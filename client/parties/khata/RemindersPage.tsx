@@ -122,13 +122,14 @@ interface RowProps {
 
 function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
   const { pick } = useUiLanguage()
-  const { name, phone, balance, days_since, last_reminded_at } = row
+  const { name, phone, known_by, balance, days_since, last_reminded_at } = row
   return (
     <ListRow
       whole
       title={name}
       sub={
         <>
+          {known_by && <bdi className="block">{known_by}</bdi>}
           {days_since !== null && (
             <span className="block">{fill(pick('remind.daysSince'), { n: days_since })}</span>
           )}

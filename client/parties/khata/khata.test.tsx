@@ -15,6 +15,7 @@ const owing: ReminderRow[] = ['Ali', 'Danish'].map((name) => ({
   party_id: name,
   name,
   phone: name === 'Ali' ? '03001234567' : null,
+  known_by: name === 'Ali' ? '03001234567' : 'Kasur',
   balance: 6000,
   days_since: 20,
   last_reminded_at: null,

@@ -48,7 +48,8 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
-  const { id, party_id, party_name, no, date, method, status, direction, amount, purpose } = payment
+  const { id, party_id, party_name, party_known_by, no, date, method, status, direction, amount, purpose } =
+    payment
   const partyPage = `/parties/${party_id}`
   return (
     <ListRow
@@ -57,6 +58,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
       title={party_name}
       sub={
         <Facts>
+          {party_known_by && <bdi>{party_known_by}</bdi>}
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
           <span className="whitespace-nowrap">{pick(keyOf('pay.', method))}</span>

@@ -94,6 +94,7 @@ function JobCard({ job }: { job: RepairJob }) {
         <div className="min-w-0">
           <Text text={job.party_name ? { en: job.party_name } : 'repair.ownStock'} size="lg" bold />
           <Facts>
+            {job.party_known_by && <bdi>{job.party_known_by}</bdi>}
             <Code>{job.no}</Code>
             {job.imei && <Code>{job.imei}</Code>}
           </Facts>

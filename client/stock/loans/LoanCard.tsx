@@ -40,6 +40,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
             </p>
             <p className="text-xs text-muted">
               <Facts>
+                {loan.party_known_by && <bdi>{loan.party_known_by}</bdi>}
                 {day(loan.out_at)}
                 {isOut && loan.expected_back_at && (
                   <>

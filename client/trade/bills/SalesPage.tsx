@@ -83,6 +83,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
       sub={
         <>
           <Facts>
+            {sale.party_known_by && <bdi>{sale.party_known_by}</bdi>}
             <span className="number whitespace-nowrap">{no}</span>
             <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
           </Facts>{' '}

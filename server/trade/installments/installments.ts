@@ -9,7 +9,7 @@ import { takeBackUntrue, writeMessage } from '../../core/messages.ts'
 import { isNumber } from '../../core/numbers.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { readVoice, type Voice } from '../../money/reminders.ts'
-import { partyMatches } from '../../parties/parties.ts'
+import { partyMayBeMeant } from '../../parties/parties.ts'
 import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
 
 /** A plan after its sale. The money stays ordinary udhaar on the bill: the plan only says when it is due. */
@@ -25,7 +25,7 @@ export const installments = subject((on) => {
 
 async function listInstallments(tx: Transaction, asker: Asker, { view, q }: RequestTo<'GET /installments'>) {
   const search = q
-    ? sql`and ((${partyMatches(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${isNumber(sql`no`, q)})`
+    ? sql`and ((${partyMayBeMeant(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${isNumber(sql`no`, q)})`
     : noSql
   const plans = await listPlans(
     tx,
@@ -107,10 +107,22 @@ async function readRunningPlan(tx: Transaction, asker: Asker, id: string) {
 }
 
 function toRow(plan: StandingPlan): InstallmentRow {
-  const { id, party_name, item, invoice_no, status, months, next_due, overdue_count, days_late } = plan
+  const {
+    id,
+    party_name,
+    party_known_by,
+    item,
+    invoice_no,
+    status,
+    months,
+    next_due,
+    overdue_count,
+    days_late,
+  } = plan
   return {
     id,
     party_name,
+    party_known_by,
     item,
     invoice_no,
     status,

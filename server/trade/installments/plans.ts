@@ -3,6 +3,7 @@ import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { partyKnownBy } from '../../parties/parties.ts'
 import { duePaisa, goodsOf, withDebt } from '../bill-sql.ts'
 import { type PlanWithDebt, standingOf } from './dues.ts'
 
@@ -16,6 +17,7 @@ interface StoredPlan extends PlanWithDebt {
   party_id: string
   party_name: string
   party_phone: Text
+  party_known_by: Text
   item: string
   advance_paisa: Paisa
   /** Handed back for goods that came back, or written to his khata. */
@@ -50,7 +52,7 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
   const plans = await listLong<StoredPlan>(
     tx,
     sql`
-    select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, phone as party_phone,
+    select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, phone as party_phone, ${partyKnownBy} as party_known_by,
       ${goodsOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
       greatest(0, coalesce(settled_paisa - debt.amount_paisa, 0)) + coalesce((
         select sum(refund_paisa) from bill_return back

@@ -3,7 +3,7 @@ import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { mostSold } from '../../../contract/trade/values.ts'
 import { listLong, noSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { partyIsCalled } from '../../parties/parties.ts'
+import { partyIsCalled, partyKnownBy } from '../../parties/parties.ts'
 import { holdsWords, mayNameSomebody } from '../../stock/unit-sql.ts'
 import { goodsOf, isKept, isLive } from '../bill-sql.ts'
 import { findSaleOf, numberOfCode } from '../paper/codes.ts'
@@ -47,7 +47,7 @@ export async function listSoldGoods(
       ${q ? await listBills(tx, shop, q) : noSql}
     )
     select sale.id as bill_id, sale.no, sale.day as date, device_id, title, imei, rupees(paisa) as total,
-      party.name as party_name, party.phone as party_phone
+      party.name as party_name, ${partyKnownBy} as party_known_by
     from found join sale on sale.shop_id = ${shop} and sale.id = sale_id
     left join party on party.shop_id = ${shop} and party.id = sale.party_id
     order by rank, sale.at desc, title limit ${mostSold}`,

@@ -8,6 +8,7 @@ import { JsonAnswer } from '../../core/http/answers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { nextRows } from '../../core/long-lists.ts'
+import { partyKnownBy } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
 import {
@@ -74,6 +75,7 @@ async function replaceSale(
 const rowColumns = sql`
   sale.id, no, sale.day as date, sale.party_id, exchange_id, ${saleStatus} as status,
   (select name from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_name,
+  (select ${partyKnownBy} from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_known_by,
   rupees(total_paisa) as total, rupees(${duePaisa}) as balance_due`
 
 const lineNames = sql`

@@ -134,6 +134,7 @@ export function FindBill({ onUnit, onBill }: Props) {
                 sub={
                   <Facts>
                     {sale.party_name ?? pick('counter.walkIn')}
+                    {sale.party_known_by && <bdi>{sale.party_known_by}</bdi>}
                     <span className="number">{formatDate(sale.date)}</span>
                     <span className="number">{sale.no}</span>
                   </Facts>
@@ -152,7 +153,7 @@ export function FindBill({ onUnit, onBill }: Props) {
 /** With whom and when: of two phones alike, that tells which was sold to the man at the counter. */
 function SoldRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) {
   const { pick } = useUiLanguage()
-  const { title, imei, party_name, party_phone, date, no, total } = goods
+  const { title, imei, party_name, party_known_by, date, no, total } = goods
   return (
     <ListRow
       whole
@@ -161,7 +162,7 @@ function SoldRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) 
         <Facts>
           {imei && <span className="number">{imei}</span>}
           {party_name ?? pick('counter.walkIn')}
-          {party_phone && <span className="number whitespace-nowrap">{party_phone}</span>}
+          {party_known_by && <bdi>{party_known_by}</bdi>}
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
           <span className="number whitespace-nowrap">{no}</span>
         </Facts>
