@@ -111,6 +111,7 @@ export interface MovedUnit {
   seq: number
   type: DeviceEventType
   day: Day
+  at: Date
   amount_paisa: Paisa | null
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
@@ -130,7 +131,7 @@ export async function listMovedUnits(
   type: DeviceEventType | null = null,
 ): Promise<MovedUnit[]> {
   const events = await tx.list<Omit<MovedUnit, 'unit'> & { device_id: string }>(sql`
-    select device_id, seq, type, day, before, amount_paisa, json_build_object('type', document_type, 'id', document_id, 'no', document_no) as document, (
+    select device_id, seq, type, day, at, before, amount_paisa, json_build_object('type', document_type, 'id', document_id, 'no', document_no) as document, (
       select json_build_object('type', later.document_type, 'id', later.document_id, 'no', later.document_no, 'to_shop', later.data ->> 'to_shop')
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
@@ -170,12 +171,12 @@ export async function undoUnitMoves(
   type?: DeviceEventType,
 ) {
   const moved = await listMovedUnits(tx, asker.shop, document, type)
-  for (const { unit, before, moved_on } of moved) {
+  for (const { unit, before, at, moved_on } of moved) {
     if (moved_on) throw new Refusal('unit_not_free', wordsFor(unit))
     if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
-    // A corrected bill takes it out again at once.
+    // A corrected bill takes it out again at once. Where both had it in stock before, it may be here again, too.
     if (!isOnHand(unit.status) && why.cause === 'void') {
-      const branch = await findInBranch(tx, asker, numbersOf(unit), onHand)
+      const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and came_in_at > ${at}`)
       if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
     }
     if (before.status === 'on_loan')

@@ -313,6 +313,16 @@ test('a missing or sold phone that another branch has bought since does not come
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
+test('a sale of a phone that both branches have on their lists can be deleted', async () => {
+  const { branch, owner, phone } = await stockedShops()
+  await sendTo(owner, branch.id, phone.id)
+  // It is here after all.
+  await buy(owner, { devices: [await phoneLine(39_000, { imei1: phone.imei1 })] })
+  const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  await saved(owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
+  expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
+})
+
 test('a phone that the branch sold and bought again has another seller when it comes', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
