@@ -132,9 +132,11 @@ test('who buys and sells has one khata', async () => {
   const phones = csv(
     'imei1,brand,model,condition,cost,supplier_name',
     '356938035643809,Apple,iPhone 13,New,1000,Asif',
+    // Written with a full stop, he is the same.
+    '350000000000006,Apple,iPhone 13,New,2000,asif.',
   )
   await send(shop, 'import/stock', phones)
-  expect(await khatas(shop)).toEqual(['Asif  -1000', 'Hall Road Traders 03001234567 -85000'])
+  expect(await khatas(shop)).toEqual(['Asif  -3000', 'Hall Road Traders 03001234567 -85000'])
 })
 
 /** As a spreadsheet program saves a sheet as its ordinary CSV: what the code page lacks becomes a question mark. */

@@ -225,11 +225,15 @@ async function recallPeople(piece: Piece, { name, phone }: Person) {
     : [...known].flatMap(([key, person]) => (key.startsWith('person ') ? person : []))
   for (const person of wanted as (NewPerson | undefined)[]) {
     if (!person || here.has(keyOf(person))) continue
-    if (!phone && person.name.toLowerCase() !== name?.toLowerCase()) continue
+    if (!phone && folded(person.name) !== folded(name ?? '')) continue
     await addParty(tx, asker, person)
     here.set(keyOf(person), person)
   }
 }
+
+/** Also who stands in the khata with a full stop, or from another keyboard. */
+const isCalled = (name: string) =>
+  sql`strpos(party.names, ${folded(name)}) > 0 and btrim(folded(name)) = ${folded(name)}`
 
 /**
  * The khata of a supplier or customer: the one with his number, without a number the one of his name, a dealer's before a
@@ -245,7 +249,7 @@ export async function findOrAddPerson(
   await recallPeople(piece, { name, phone })
   const found = await tx.list<{ id: string; name: string; is_dealer: boolean }>(sql`
     select id, name, kinds && '{supplier,shop}' as is_dealer from party where shop_id = ${asker.shop} and hidden_at is null
-      and ${phone ? sql`phone = ${phone}` : sql`lower(name) = lower(${name})`}`)
+      and ${phone ? sql`phone = ${phone}` : isCalled(name ?? '')}`)
   const dealers = found.filter(({ is_dealer }) => is_dealer)
   const [known, namesake] = dealers.length ? dealers : found
   if (namesake) {
@@ -258,7 +262,7 @@ export async function findOrAddPerson(
     return null
   }
   if (known) {
-    if (name && name.toLowerCase() !== known.name.toLowerCase())
+    if (name && folded(name) !== folded(known.name))
       for (const row of rows)
         row.note(
           `${phone} is the number of ${known.name}: it goes on that khata.`,

@@ -157,6 +157,7 @@ test('a name is a whole one, or else a part of one', async () => {
   const ask = async (question: string) => (await owner.post('/ai/chat', { question })).body.answer
   expect(await ask('How much does Ali owe?')).toBe('The khata of Ali Raza is clear')
   expect(await ask('How much does Khal owe?')).toBe('The khata of Khalid Malik is clear')
+  expect(await ask('How much does Khaled owe?')).toBe('The khata of Khalid Malik is clear')
   for (const city of ['Okara', 'Kasur', 'Jhang', 'Multan', 'Sialkot', 'Lahore'])
     await addParty(owner, 'Ahmad Butt', { city })
   expect(await ask('How much does Butt Ahmad owe?')).toMatch(

@@ -6,7 +6,7 @@ import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { sumKhatas } from '../../books/khata.ts'
 import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
-import { partyIsCalled, partyMatches } from '../../parties/parties.ts'
+import { partyIsCalled, partyKnownBy, partyMayBeMeant } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
 import { cameInOn, isKnown, isWrittenOff, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
@@ -95,12 +95,12 @@ const unitNames = sql`concat_ws(' ', ${unitLabel}, (select name_ur from brand wh
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
   const people = (which: Sql, order: Sql) =>
     tx.list<{ name: string; known_by: string | null; balance: Rupees; in_all: number }>(sql`
-      select name, coalesce(phone, city, address) as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
+      select name, ${partyKnownBy} as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
       where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) and ${which} order by ${order}, name, id limit 5`)
   const largest = sql`abs(balance_paisa) desc`
   // Who asks for Ali means neither Khalid nor Malik, unless there is no Ali.
   const wholly = text ? await people(partyIsCalled(text, true), largest) : []
-  const named = text && !wholly.length ? await people(partyMatches(text), largest) : wholly
+  const named = text && !wholly.length ? await people(partyMayBeMeant(text), largest) : wholly
   const sums = await sumKhatas(tx, shop)
   const rows = (found: Awaited<ReturnType<typeof people>>) => found.map(({ in_all, ...person }) => person)
   return {
