@@ -22,6 +22,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
+import { LinesBox } from '../LinesBox.tsx'
 import { customerReturnMoney } from '../returns/money.ts'
 import { MoneyBack } from '../returns/pieces.tsx'
 import { MissedLine, TickAll, useLineScans, withTick } from '../returns/scannedLines.tsx'
@@ -126,17 +127,19 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
             <TickAll lines={stillOut} ticked={ticked} onChange={setChosen} />
           </div>
           <MissedLine missed={missed} />
-          {stillOut.map((line) => (
-            <div key={line.id} className="flex items-center justify-between gap-3">
-              <Checkbox
-                // Two phones of one model differ only in their numbers.
-                text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
-                value={ticked.includes(line.id)}
-                onChange={() => setChosen(toggled(ticked, line.id))}
-              />
-              <MoneyAmount value={line.net_total} tone="ink" size="sm" />
-            </div>
-          ))}
+          <LinesBox>
+            {stillOut.map((line) => (
+              <div key={line.id} className="flex items-center justify-between gap-3">
+                <Checkbox
+                  // Two phones of one model differ only in their numbers.
+                  text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
+                  value={ticked.includes(line.id)}
+                  onChange={() => setChosen(toggled(ticked, line.id))}
+                />
+                <MoneyAmount value={line.net_total} tone="ink" size="sm" />
+              </div>
+            ))}
+          </LinesBox>
         </div>
         <SegmentedChoice
           label="sale.settlement"

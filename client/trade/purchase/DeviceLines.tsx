@@ -18,6 +18,7 @@ import { LockedPhoneForm } from '../../stock/form/LockedPhoneForm.tsx'
 import { blankDeviceLine, type DeviceFormLine, withSavedLine } from '../../stock/form/line.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { GroupPrices } from '../GroupPrices.tsx'
+import { LinesBox } from '../LinesBox.tsx'
 import type { DraftProps } from './draft.ts'
 
 /** The phones, tablets, watches and laptops of a purchase, and the sheet in which one is described. */
@@ -44,16 +45,18 @@ export function DeviceLines({ draft, set }: DraftProps) {
         }
       />
       {devices.length > 0 && (
-        <CardList>
-          {devices.map((line) => (
-            <Line
-              key={line.key}
-              line={line}
-              onEdit={() => set({ editing: line })}
-              onRemove={() => set({ devices: devices.filter((other) => other !== line) })}
-            />
-          ))}
-        </CardList>
+        <LinesBox>
+          <CardList>
+            {devices.map((line) => (
+              <Line
+                key={line.key}
+                line={line}
+                onEdit={() => set({ editing: line })}
+                onRemove={() => set({ devices: devices.filter((other) => other !== line) })}
+              />
+            ))}
+          </CardList>
+        </LinesBox>
       )}
       {!devices.length && !draft.misc.length && (
         <EmptyNote text="purchase.noDevices" {...(trades.devices && { icon: <DeviceIcon /> })} />

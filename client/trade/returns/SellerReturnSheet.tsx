@@ -26,6 +26,7 @@ import {
 import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { currentTranslator, fill, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { LinesBox } from '../LinesBox.tsx'
 import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
 import { CheckBeforeSaving, LineToTick, mainAccount, useReturnKey } from './pieces.tsx'
 import { MissedLine, TickAll, useLineScans, withTick } from './scannedLines.tsx'
@@ -128,18 +129,20 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       <div data-part="lines" className="space-y-2">
         <TickAll lines={openLines} ticked={ticked} onChange={(all) => choose(() => all)} />
         <MissedLine missed={missed} />
-        <CardList>
-          {openLines.map((line) => (
-            <LineToTick
-              key={line.id}
-              title={line.device_label ?? line.description}
-              sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
-              right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
-              ticked={ticked.includes(line.id)}
-              onToggle={() => choose(() => toggled(ticked, line.id))}
-            />
-          ))}
-        </CardList>
+        <LinesBox>
+          <CardList>
+            {openLines.map((line) => (
+              <LineToTick
+                key={line.id}
+                title={line.device_label ?? line.description}
+                sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
+                right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
+                ticked={ticked.includes(line.id)}
+                onToggle={() => choose(() => toggled(ticked, line.id))}
+              />
+            ))}
+          </CardList>
+        </LinesBox>
       </div>
       <ChoiceChips<Why>
         label="pret.why.title"

@@ -32,6 +32,7 @@ import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 import { NamedParty } from '../../../parties/partyFacts.tsx'
+import { LinesBox } from '../../LinesBox.tsx'
 import { CheckBeforeSaving, LineToTick, mainAccount, ReasonChips, useReturnKey } from '../pieces.tsx'
 import { MissedLine, TickAll, useLineScans, withTick } from '../scannedLines.tsx'
 import { type DraftProps, returnRequest, type WorkedOut, withTicks, workOut } from './draft.ts'
@@ -235,29 +236,31 @@ function Lines({ draft, set, back, isLocked }: DraftProps & { back: WorkedOut; i
       right={<TickAll lines={open} ticked={ticked} onChange={choose} />}
     >
       <MissedLine missed={missed} />
-      <CardList>
-        {sale.lines.map((line) => (
-          <LineToTick
-            key={line.id}
-            title={line.device_label ?? line.description}
-            sub={
-              <Facts>
-                <span className="number">{line.imei1 ?? `× ${line.qty}`}</span>
-                <span className="number whitespace-nowrap">{sale.no}</span>
-              </Facts>
-            }
-            right={
-              isOpen(line) ? (
-                <span className="number font-bold">{formatWhole(line.net_total)}</span>
-              ) : (
-                <Badge text="counter.returned" />
-              )
-            }
-            ticked={ticked.includes(line.id)}
-            onToggle={isOpen(line) ? () => choose(toggled(ticked, line.id)) : undefined}
-          />
-        ))}
-      </CardList>
+      <LinesBox>
+        <CardList>
+          {sale.lines.map((line) => (
+            <LineToTick
+              key={line.id}
+              title={line.device_label ?? line.description}
+              sub={
+                <Facts>
+                  <span className="number">{line.imei1 ?? `× ${line.qty}`}</span>
+                  <span className="number whitespace-nowrap">{sale.no}</span>
+                </Facts>
+              }
+              right={
+                isOpen(line) ? (
+                  <span className="number font-bold">{formatWhole(line.net_total)}</span>
+                ) : (
+                  <Badge text="counter.returned" />
+                )
+              }
+              ticked={ticked.includes(line.id)}
+              onToggle={isOpen(line) ? () => choose(toggled(ticked, line.id)) : undefined}
+            />
+          ))}
+        </CardList>
+      </LinesBox>
     </Section>
   )
 }
