@@ -185,6 +185,20 @@ test('all bills opened for returns ask for those, and a return opens its bill', 
   expect(screen.getByTestId('address').textContent).toBe('/sales/1')
 })
 
+test('the public check names phones alike once, with the ends of their IMEIs', async () => {
+  localStorage.setItem('locale', 'en')
+  const phone = { label: 'A15', qty: 1, unit_price: 40_000, line_total: 40_000, warranty_days: null }
+  const cover = { ...phone, label: 'Cover', unit_price: 500, line_total: 500, imei_last4: null }
+  const ends = ['0019', '0027', '0035']
+  const lines = [...ends.map((imei_last4) => ({ ...phone, imei_last4 })), cover, cover]
+  serve({ 'GET /public/bill/:token': aRecord(PublicBill, { lines }) })
+  await open('/b/token')
+  await screen.findByTestId('bill-sums')
+  screen.getByText('3 × Rs. 40,000 · ••••0019, 0027, 0035')
+  screen.getByText('Rs. 120,000')
+  expect(screen.getAllByText('Cover')).toHaveLength(2)
+})
+
 test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {
   localStorage.setItem('locale', 'en')
   const shop = { name: 'Hall Road', name_ur: null, city: null, phone: null, locale: 'ur' }
