@@ -43,6 +43,16 @@ test('ready phones stand first, and a job without a bill shows its estimate', as
   expect([screen.queryByText('Repair reports'), screen.queryByTestId('bill-delete')]).toEqual([null, null])
 })
 
+test.each([
+  { status: 'received', shows: '5,000' },
+  { status: 'delivered', shows: '0' },
+  { status: 'returned_unrepaired', shows: '0' },
+] as const)('the price once told for a job without a bill, $status, is $shows', async ({ status, shows }) => {
+  await openJob({ status, estimate: 5_000 })
+  const sum = within(screen.getByTestId('repair-bill')).getByText(shows === '0' ? 'Total' : 'Likely cost')
+  expect(sum.closest('div')!.parentElement!.textContent).toContain(shows)
+})
+
 test('when the sending to the lab fails, Save repeats only the sending', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   let tries = 0

@@ -54,6 +54,15 @@ export const repairStickerFields = [
 ] as const
 export type RepairStickerField = (typeof repairStickerFields)[number]
 
-/** The bill, or until there is one the estimate. What could not be fixed costs nothing. */
-export const amountOfJob = (job: { total: number; estimate: number; unfixed: boolean }) =>
-  job.unfixed ? 0 : job.total > 0 ? job.total : job.estimate
+interface Billed {
+  status: RepairStatus
+  unfixed: boolean
+  total: number
+  estimate: number
+}
+
+/** The bill, or until there is one the estimate. What could not be fixed costs nothing, nor what was given back without a bill. */
+export function amountOfJob({ status, unfixed, total, estimate }: Billed) {
+  if (unfixed || status === 'returned_unrepaired') return 0
+  return total > 0 || status === 'delivered' ? total : estimate
+}

@@ -59,7 +59,7 @@ async function readPublicStatus(
 /** What the customer is asked for, and how much of it is open. A job that ended without a repair costs nothing. */
 export function billOf(job: WholeJob) {
   const isClosed = stageOf(job.status) === 'given' || job.unfixed
-  const bill = !isClosed ? amountOfJob(job) : job.status === 'delivered' ? job.total : 0
+  const bill = job.status === 'cancelled' ? 0 : amountOfJob(job)
   const open = Math.max(0, toPaisa(bill) - toPaisa(job.paid))
   // What he has on his khata pays it, as it will once the job is closed.
   const ahead = Math.min(open, Math.max(0, toPaisa(job.khata)))
