@@ -31,12 +31,22 @@ export function keepOnDisk(place: string, entries: [id: string, value: unknown][
   })
 }
 
-export const clearDisk = (place: string) => change((kept) => kept.delete(allOf(place)))
+/** In one step: a power cut leaves all that was kept there, or this alone. */
+export function beginOnDisk(place: string, id: string, value: unknown) {
+  change((kept) => {
+    kept.delete(allOf(place))
+    kept.put(value, [place, id])
+  })
+}
 
 let writing: Promise<void> | undefined
 
-/** What was kept so far has reached the disk. One that doesn't answer keeps nobody at the till waiting. */
-export const untilOnDisk = () => Promise.race([writing, new Promise((late) => setTimeout(late, 1_000))])
+/** What was kept so far has reached the disk. */
+export const untilOnDisk = () => orAfter(1, writing)
+
+/** Some browsers' disk never answers: that keeps nobody at the till waiting. */
+export const orAfter = (seconds: number, answer: Promise<void> | undefined) =>
+  Promise.race([answer, new Promise<void>((late) => setTimeout(late, seconds * 1_000))])
 
 function change(by: (kept: IDBObjectStore) => void) {
   writing = open()

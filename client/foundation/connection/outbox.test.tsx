@@ -276,6 +276,47 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   expect(cache.getQueryState(['shop', 'sales'])?.isInvalidated).toBe(true)
 })
 
+test('a power cut brings back what still has to go, and nothing that was sent or deleted', async () => {
+  const disk = new Map<string, unknown>()
+  let answer = () => {}
+  vi.doMock('./disk.ts', async (original) => ({
+    ...(await original<object>()),
+    keepOnDisk: (_: string, entries: [string, unknown][]) => {
+      for (const [id, value] of entries) value === null ? disk.delete(id) : disk.set(id, value)
+    },
+    readFromDisk: () =>
+      new Promise((take) => {
+        answer = () => take([...disk.values()])
+      }),
+  }))
+  const start = async () => {
+    vi.resetModules()
+    const { useOutbox } = await import('./outbox.ts')
+    const { flushOutbox } = await import('./sendOutbox.ts')
+    return { ...useOutbox.getState(), flushOutbox, ...(await import('../../testing/server.ts')) }
+  }
+  const item = { kind: 'expense', path: '/api/v1/expenses', body: tea(50), shopId: 'shop' } as const
+  const before = await start()
+  const keep = (id: string) => before.enqueue({ ...item, id, userId: 'bilal', label: id })
+
+  for (const id of ['deleted', 'waits']) keep(id)
+  const late = localStorage.getItem('veltora.outbox')!
+  before.remove('deleted')
+  for (const id of ['new', 'newest']) keep(id)
+  localStorage.setItem('veltora.outbox', late)
+
+  const after = await start()
+  after.signIn()
+  const requests = after.serve()
+  const sending = after.flushOutbox(cache)
+  answer()
+  await sending
+  expect(requests.map(keyOf)).toEqual(['waits', 'new', 'newest'])
+  expect(onDevice()).toEqual([])
+  vi.doUnmock('./disk.ts')
+  vi.resetModules()
+})
+
 test('the banner tells each state once, however often it tries to send, and every write that was kept', async () => {
   switchLanguage('en')
   vi.useFakeTimers()

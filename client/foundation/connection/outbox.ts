@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { keepRecord, onOtherTab, readRecord } from './device.ts'
-import { keepOnDisk, readFromDisk } from './disk.ts'
+import { keepOnDisk, orAfter, readFromDisk } from './disk.ts'
 
 const place = 'veltora.outbox'
 
@@ -48,6 +48,12 @@ interface Outbox {
   setSending: (sending: boolean) => void
 }
 
+/** Stands on the disk for what was sent or deleted. */
+interface Gone {
+  id: string
+  goneAt: number
+}
+
 const readQueue = () => readRecord<{ queue: OutboxItem[] }>(place)?.queue ?? []
 
 /** The last write that this tab itself has queued. */
@@ -64,7 +70,7 @@ export const useOutbox = create<Outbox>()((set, get) => {
     keepOnDisk(place, [
       ...before
         .filter(({ id }) => !queue.some((item) => item.id === id))
-        .map(({ id }): [string, null] => [id, null]),
+        .map(({ id }): [string, Gone] => [id, { id, goneAt: Date.now() }]),
       ...queue.filter((item) => !before.includes(item)).map((item): [string, OutboxItem] => [item.id, item]),
     ])
     return true
@@ -113,15 +119,39 @@ onOtherTab(place, () => {
   useOutbox.setState({ queue })
 })
 
-/** What the last power cut took from local storage. Sending again what has gone out after all changes nothing. */
-void readFromDisk<OutboxItem>(place).then((kept) => {
+const atStart = useOutbox.getState().queue
+/** In milliseconds. By then local storage has long forgotten what is gone, too. */
+const month = 30 * 24 * 3_600_000
+
+/**
+ * After a power cut local storage is as it was some time before. The disk knows what has come since, and what was sent or
+ * deleted: that must not come back.
+ */
+async function joinWithDisk() {
+  const kept = new Map((await readFromDisk<OutboxItem | Gone>(place)).map((entry) => [entry.id, entry]))
+  if (!kept.size) return
   const queue = readQueue()
-  const lost = kept.filter(({ id }) => !queue.some((item) => item.id === id))
-  if (!lost.length) return
-  const all = [...queue, ...lost].sort((a, b) => a.createdAt.localeCompare(b.createdAt))
+  // What was here a moment ago has just been sent by another tab.
+  const known = new Set([...atStart, ...queue].map(({ id }) => id))
+  const lost = [...kept.values()].filter(isWaiting).filter(({ id }) => !known.has(id))
+  const all = [
+    ...queue.map((item) => kept.get(item.id) ?? item).filter(isWaiting),
+    ...lost.sort((a, b) => a.createdAt.localeCompare(b.createdAt)),
+  ]
   keepRecord(place, { queue: all })
   useOutbox.setState({ queue: all })
-})
+
+  const isOld = (entry: OutboxItem | Gone) =>
+    !isWaiting(entry) && !known.has(entry.id) && entry.goneAt < Date.now() - month
+  keepOnDisk(
+    place,
+    [...kept.values()].filter(isOld).map(({ id }) => [id, null]),
+  )
+}
+const isWaiting = (entry: OutboxItem | Gone): entry is OutboxItem => !('goneAt' in entry)
+
+/** Nothing is sent before. */
+export const joined = orAfter(10, joinWithDisk())
 
 window.addEventListener('online', () => useOutbox.getState().setOnline(true))
 window.addEventListener('offline', () => useOutbox.getState().setOnline(false))

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { keepRecord, readRecord, removeRecord } from './device.ts'
-import { type OutboxItem, useOutbox } from './outbox.ts'
+import { joined, type OutboxItem, useOutbox } from './outbox.ts'
 import { ApiError, patience, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -32,6 +32,7 @@ function flush(cache: QueryClient, chosen?: Chosen) {
 }
 
 async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
+  await joined
   const { queue, setSending } = useOutbox.getState()
   const ids = queue.filter((item) => canGo(item, chosen)).map(({ id }) => id)
   if (!ids.length) return

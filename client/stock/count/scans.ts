@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { keepRecord, onOtherTab, readRecord, readText } from '../../foundation/connection/device.ts'
-import { clearDisk, keepOnDisk, readFromDisk } from '../../foundation/connection/disk.ts'
+import { beginOnDisk, keepOnDisk, readFromDisk } from '../../foundation/connection/disk.ts'
 
 export interface Scan {
   code: string
@@ -121,8 +121,7 @@ export function useScans(place: string) {
     },
     clear() {
       const { begun } = change(({ begun }) => ({ begun: Math.max(Date.now(), begun + 1), scans: [] }))
-      clearDisk(place)
-      keepOnDisk(place, [['begun', { begun, scans: [] }]])
+      beginOnDisk(place, 'begun', { begun, scans: [] })
     },
   }
 }
