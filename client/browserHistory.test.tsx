@@ -1,19 +1,31 @@
-import { act, renderHook, waitFor } from '@testing-library/react'
+import { act, renderHook, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { unstable_HistoryRouter as HistoryRouter, useLocation, useNavigate } from 'react-router'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openBrowserHistory } from './browserHistory.ts'
+import { PageHeader } from './foundation/kit/index.ts'
+import { heedBrowserBack, stackSheet } from './foundation/kit/sheetStack.ts'
 import { useWizardStep } from './foundation/wizardStep.ts'
 
+let history: ReturnType<typeof openBrowserHistory>
+heedBrowserBack(() => history.isUnderWay())
+
 function openTab() {
-  const history = openBrowserHistory()
+  history = openBrowserHistory()
   const { result } = renderHook(
     () => {
       const [step, setStep] = useState(0)
       const { pathname, search } = useLocation()
       return { at: pathname + search, open: useNavigate(), wizard: useWizardStep(step, setStep, 2) }
     },
-    { wrapper: ({ children }) => <HistoryRouter history={history}>{children}</HistoryRouter> },
+    {
+      wrapper: ({ children }) => (
+        <HistoryRouter history={history}>
+          <PageHeader title="expense.title" />
+          {children}
+        </HistoryRouter>
+      ),
+    },
   )
   return {
     do: (what: (tab: typeof result.current) => void) => act(() => what(result.current)),
@@ -36,9 +48,35 @@ test('a page opened the moment a sale is saved stays, and the way back from it l
   }
 })
 
+test('a page opened right after a tap on "Back" stays, too', async () => {
+  const tab = openTab()
+  tab.do(({ open }) => void open('/stock'))
+  tab.do(({ open }) => void open('/khata'))
+  tab.do(() => screen.getByRole('button', { name: /Back/ }).click())
+  tab.do(({ open }) => void open('/expenses'))
+  await tab.isAt('/expenses')
+  tab.do(() => window.history.back())
+  await tab.isAt('/stock')
+})
+
 test('where there is nothing to go back to, the next page still opens', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open(-99))
   tab.do(({ open }) => void open('/khata'))
   await tab.isAt('/khata')
+})
+
+test('a sheet opened the moment a sale is saved stays: only the user’s own step back closes it', async () => {
+  const tab = openTab()
+  tab.do(({ open }) => void open('/sale/new'))
+  tab.do(({ wizard }) => wizard.go(1))
+  await tab.isAt('/sale/new?step=2')
+  tab.do(({ wizard }) => wizard.finish(2))
+  const close = vi.fn(() => leave())
+  const leave = stackSheet({ layer: document.createElement('div'), close })
+  await tab.isAt('/sale/new')
+  expect(close).not.toHaveBeenCalled()
+  tab.do(() => window.history.back())
+  await vi.waitFor(() => expect(close).toHaveBeenCalled())
+  await tab.isAt('/sale/new')
 })

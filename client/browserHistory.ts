@@ -1,6 +1,6 @@
 import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-router'
 
-/** In milliseconds. Where there is nothing to go back to, or a sheet takes the step for itself, no answer comes. */
+/** In milliseconds, should the browser never arrive. */
 const patience = 1000
 
 /**
@@ -33,9 +33,12 @@ export function openBrowserHistory() {
     push: inTurn(push),
     replace: inTurn(replace),
     go: inTurn((by: number) => {
-      underWay = setTimeout(arrive, patience)
+      // Before the first entry lies another site or nothing: no answer comes from there.
+      if (window.history.state.idx + by >= 0) underWay = setTimeout(arrive, patience)
       go(by)
     }),
+    /** The next step back is not the user's. */
+    isUnderWay: () => underWay !== undefined,
     listen: (hear: Parameters<typeof listen>[0]) =>
       listen((move) => {
         hear(move)

@@ -20,7 +20,8 @@ import { Screens } from './routes.tsx'
 // screen needs is put in place before it is drawn, so that nothing changes under the user's eyes.
 applyAppearance()
 translator.announce()
-heedBrowserBack()
+const browserHistory = openBrowserHistory()
+heedBrowserBack(browserHistory.isUnderWay)
 openRegion()
 heedNewRelease()
 cachePersister.restore()
@@ -31,7 +32,7 @@ heedLostFocus()
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <QueryClientProvider client={queryCache}>
-      <HistoryRouter history={openBrowserHistory()}>
+      <HistoryRouter history={browserHistory}>
         <Screens />
       </HistoryRouter>
     </QueryClientProvider>

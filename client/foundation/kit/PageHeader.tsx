@@ -1,5 +1,6 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
+import { useNavigate } from 'react-router'
 import type { Help } from '../../help/terms.ts'
 import { usePageTitle } from '../pageTitle.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -24,6 +25,7 @@ interface Props {
 
 export function PageHeader({ title, part, back = true, onBack, help, right }: Props) {
   const { ur, dir, pick } = useUiLanguage()
+  const navigate = useNavigate()
   const before = part ? `${pick(part)} · ` : ''
   usePageTitle({ en: before + pick(title) })
   const Arrow = ur ? ArrowRight : ArrowLeft
@@ -34,7 +36,7 @@ export function PageHeader({ title, part, back = true, onBack, help, right }: Pr
           icon={<Arrow size={22} />}
           text="common.back"
           label={{ en: 'Back' }}
-          onClick={() => (onBack ? onBack() : window.history.back())}
+          onClick={() => (onBack ? onBack() : void navigate(-1))}
         />
       )}
       <div className="flex min-w-24 flex-1 items-center gap-0.5">

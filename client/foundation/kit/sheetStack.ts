@@ -100,20 +100,23 @@ function markHistory() {
 /**
  * The browser's "back" goes to the topmost sheet as well: the step is taken back before the router hears of it, so this
  * is called before the router starts. Sheets get no history entries of their own, which every screen that closes one and
- * moves on would have to clear away.
+ * moves on would have to clear away. A step that the app itself has asked for passes: a sheet may open before it arrives.
  */
-export function heedBrowserBack() {
+export function heedBrowserBack(isOwnStep: () => boolean) {
   let isReturning = false
   window.addEventListener('popstate', (event) => {
     const stepsBack = openedAt - (event.state?.idx ?? openedAt)
     if (isReturning) {
       isReturning = false
       event.stopImmediatePropagation()
-    } else if (isSheetOpen() && stepsBack > 0) {
+    } else if (isSheetOpen() && stepsBack > 0 && !isOwnStep()) {
       isReturning = true
       event.stopImmediatePropagation()
       history.go(stepsBack)
       goBack()
-    } else if (event.state?.hasTwin) history.back()
+    } else {
+      openedAt -= stepsBack
+      if (event.state?.hasTwin) history.back()
+    }
   })
 }
