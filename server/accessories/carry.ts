@@ -16,13 +16,12 @@ export async function carryItems(
 ): Promise<{ id: string; label: string }[]> {
   const sent = await listDescribed(tx, sql`shop_id = ${from} and id = any(${ids}::uuid[])`)
   const carried = []
-  let listed: Described[] | undefined
+  let listed: Map<string, Described[]> | undefined
   for (const id of ids) {
     const item = sent.find((one) => one.id === id)
     if (!item) throw new Refusal('not_found')
     const byCode = await findByCode(tx, from, to, id)
-    if (!byCode?.is_listed)
-      listed ??= await listDescribed(tx, sql`shop_id in (${from}, ${to}) and ${isListed}`)
+    if (!byCode?.is_listed) listed ??= await listByName(tx, from, to)
     const known = byCode?.is_listed ? byCode : (findByName(listed!, to, item) ?? byCode)
     const there =
       known ??
@@ -79,9 +78,20 @@ const listDescribed = (tx: Transaction, which: Sql) =>
     select id, shop_id, ${itemLabel} as label, name, name_ur, variant, category, ${rawSql(tellingColumns.join(', '))}
     from item where ${which}`)
 
+/** All items of both branches, each name read once however many are sent. */
+async function listByName(tx: Transaction, from: string, to: string) {
+  const listed = new Map<string, Described[]>()
+  for (const item of await listDescribed(tx, sql`shop_id in (${from}, ${to}) and ${isListed}`))
+    for (const name of namesOf(item)) if (!listed.get(name)?.push(item)) listed.set(name, [item])
+  return listed
+}
+
+const namesOf = ({ name, name_ur }: Described) => new Set([name, name_ur].map(asRead).filter(Boolean))
+
 /** Only where one item alone goes by that name, here and there. */
-function findByName(listed: Described[], to: string, sent: Described) {
-  const alike = listed.filter((item) => isAlike(item, sent))
+function findByName(listed: Map<string, Described[]>, to: string, sent: Described) {
+  const namesakes = new Set([...namesOf(sent)].flatMap((name) => listed.get(name) ?? []))
+  const alike = [...namesakes].filter((item) => isAlike(item, sent))
   const there = alike.filter(({ shop_id }) => shop_id === to)
   return there.length === 1 && alike.length === 2 ? there[0] : undefined
 }
