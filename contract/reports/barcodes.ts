@@ -31,7 +31,7 @@ export const BarcodeLookup = record({
   sale: record({ id: z.string(), no: z.string() }).nullable(),
   /** Whether the device or item may be sold now. */
   sellable: z.boolean(),
-  /** The device's status when it may not. */
+  /** The device's status when it may not; `written_off` when it was missing. */
   status: z.string().optional(),
   /** Nothing of this shop: the other branch that has or has sold the phone, or whose receipt or repair slip it is. */
   in_branch: z.string().optional(),

@@ -34,6 +34,9 @@ export const locked = sql`(${onShelf} and device.lock_type is not null)`
 /** As `isWrittenOff` of the contract: missing, and not taken apart for parts. */
 export const isWrittenOff = sql`(device.status = 'used_for_parts' and device.lock_type is null)`
 
+/** For whoever reads where a unit is: what is missing was not used for parts. */
+export const toldStatus = sql`case when ${isWrittenOff} then 'written_off' else device.status end`
+
 /** "Samsung Galaxy A15 128GB" */
 export const unitLabel = sql`concat_ws(' ',
   (select name from brand where brand.id = device.brand_id),

@@ -39,6 +39,9 @@ export function beginOnDisk(place: string, id: string, value: unknown) {
   })
 }
 
+type Change = (kept: IDBObjectStore) => void
+
+const changes: Change[] = []
 let writing: Promise<void> | undefined
 
 /** What was kept so far has reached the disk. */
@@ -48,17 +51,24 @@ export const untilOnDisk = () => orAfter(1, writing)
 export const orAfter = (seconds: number, answer: Promise<void> | undefined) =>
   Promise.race([answer, new Promise<void>((late) => setTimeout(late, seconds * 1_000))])
 
-function change(by: (kept: IDBObjectStore) => void) {
-  writing = open()
-    .then((database) => {
-      const write = database.transaction(store, 'readwrite', { durability: 'strict' })
-      by(write.objectStore(store))
-      return new Promise<void>((done) => {
+function change(by: Change) {
+  changes.push(by)
+  writing ??= writeChanges().finally(() => (writing = undefined))
+}
+
+/** An old disk takes its time for each flush: what comes meanwhile goes in one piece with the next. */
+async function writeChanges() {
+  while (changes.length) {
+    const next = changes.splice(0)
+    try {
+      const write = (await open()).transaction(store, 'readwrite', { durability: 'strict' })
+      for (const by of next) by(write.objectStore(store))
+      await new Promise<void>((done) => {
         write.oncomplete = () => done()
         write.onabort = () => done()
       })
-    })
-    .catch(() => {})
+    } catch {}
+  }
 }
 
 export async function readFromDisk<Value>(place: string): Promise<Value[]> {

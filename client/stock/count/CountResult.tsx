@@ -26,13 +26,6 @@ type Item = StockCountResult['found_items'][number]
 /** What is in repaired phones lies on no shelf. */
 const isRight = ({ scanned, qty, fitted }: Item) => scanned === Math.max(0, qty - fitted)
 
-const unexpectedWords = (reason: StockCountResult['unexpected'][number]['reason']): TextKey =>
-  reason === 'not_found'
-    ? 'barcode.notFound'
-    : reason === 'written_off'
-      ? 'stock.writtenOff'
-      : `stock.status.${reason}`
-
 /** What differs stands first: that is what the count was made for. */
 export function CountResult({ result }: { result: StockCountResult }) {
   const { pick } = useUiLanguage()
@@ -81,7 +74,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
           <CountRow
             bad
             title={code}
-            sub={[pick(unexpectedWords(reason)), imei1]}
+            sub={[pick(reason === 'not_found' ? 'barcode.notFound' : `stock.status.${reason}`), imei1]}
             {...(device_id && { onClick: () => navigate(`/stock/${device_id}`) })}
           />
         )}

@@ -37,7 +37,7 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
   const isApart = d.status === 'used_for_parts'
   const isMissing = isWrittenOff(d)
   const title = isMissing
-    ? 'stock.writtenOff'
+    ? 'stock.status.written_off'
     : isApart
       ? 'locked.usedForParts'
       : d.lock_type && (`locked.type.${d.lock_type}` as const)

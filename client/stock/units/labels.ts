@@ -30,7 +30,7 @@ export const deviceTitle = (unit: { brand_name: string; model_name: string }) =>
 
 /** Where a unit is. */
 export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
-  isWrittenOff(unit) ? ('stock.writtenOff' as const) : (`stock.status.${unit.status}` as const)
+  `stock.status.${isWrittenOff(unit) ? 'written_off' : unit.status}` as const
 
 /** Pieces of an item that no shelf has, though they are in stock: the phones wait for their owners. */
 export const fittedWords = (pieces: number) =>

@@ -8,7 +8,7 @@ import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../../c
 import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { partyIsCalled, partyKnownBy, partyMayBeMeant } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
-import { cameInOn, isKnown, isWrittenOff, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
+import { cameInOn, isKnown, onShelf, partyName, toldStatus, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { sumBills } from '../figures/by-bill.ts'
@@ -129,7 +129,7 @@ async function phoneByImei(tx: Transaction, { shop }: Asker, { text }: About) {
   const number = serialKey(text)
   const isEnd = /^\d{4,14}$/.test(number)
   const found = await tx.list<FoundPhone & { cost: Rupees; seller: string | null }>(sql`
-    select ${unitLabel} as label, imei1 as imei, case when ${isWrittenOff} then 'written_off' else status end as status, ${cameInOn} as came_in_on,
+    select ${unitLabel} as label, imei1 as imei, ${toldStatus} as status, ${cameInOn} as came_in_on,
       ${partyName('current_party_id')} as holder,
       rupees(asking_paisa) as asking_price, rupees(cost_paisa) as cost, ${partyName('source_party_id')} as seller
     from device

@@ -1,18 +1,11 @@
 import { shopDay } from '../../../contract/days.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
-import {
-  type DeviceStatus,
-  isOnShelf,
-  isWrittenOff,
-  type LockType,
-  serialKey,
-  shelfStatuses,
-} from '../../../contract/stock/values.ts'
+import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
 import { isByHand } from '../../accessories/adjustments.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { holdsNumber, isKnown, joinedLabel, onShelf, withNames } from '../../stock/unit-sql.ts'
+import { holdsNumber, isKnown, joinedLabel, onShelf, toldStatus, withNames } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
 
 export const stockCount = subject((on) => {
@@ -22,8 +15,7 @@ export const stockCount = subject((on) => {
 interface Unit {
   id: string
   label: string
-  status: DeviceStatus
-  lock_type: LockType | null
+  status: DeviceStatus | 'written_off'
   imei1: string
   imei2: string | null
   serial_key: string | null
@@ -74,12 +66,7 @@ async function checkCount(
     // It was on the shelf when it was scanned, and has been sold since: neither missing nor wrong.
     else if (unit && hasMovedSince(unit, at)) continue
     else if (unit)
-      unexpected.set(unit.id, {
-        code,
-        reason: isWrittenOff(unit) ? 'written_off' : unit.status,
-        imei1: unit.imei1,
-        device_id: unit.id,
-      })
+      unexpected.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
     else if (!item) unexpected.set(code, { code, reason: 'not_found', imei1: null, device_id: null })
     else {
       const { scanned = 0, last = at } = items.get(item.id) ?? {}
@@ -157,7 +144,7 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[], since: D
   listLong<Unit>(
     tx,
     sql`
-    select device.id, ${joinedLabel} as label, status, lock_type, imei1, imei2, serial_key, barcode, manufacturer_code, (
+    select device.id, ${joinedLabel} as label, ${toldStatus} as status, imei1, imei2, serial_key, barcode, manufacturer_code, (
       select moment(max(at)) from device_event event
       where event.shop_id = device.shop_id and event.device_id = device.id and not reversed
         and (from_status = any(${shelfStatuses})) <> (to_status = any(${shelfStatuses}))

@@ -249,6 +249,8 @@ test.each([null, 'icloud'] as const)(
     expect(status_counts).toMatchObject({ written_off: 1, used_for_parts: 0 })
     const { unexpected } = (await owner.post('/barcodes/count', { codes: [phone.barcode] })).body
     expect(unexpected).toMatchObject([{ reason: 'written_off', device_id: phone.id }])
+    const scanned = (await owner.get(`/barcodes/lookup?code=${phone.imei1}`)).body
+    expect(scanned).toMatchObject({ sellable: false, status: 'written_off' })
     await checkBooks(id)
     const found = () => owner.post(`/devices/${phone.id}/turned-up`)
     expect(await saved<Device>(found())).toMatchObject({ status: 'in_stock', lock_type })

@@ -80,8 +80,7 @@ export function SummaryTab() {
               ([status, count]) =>
                 count > 0 && (
                   <span key={status}>
-                    {pick(status === 'written_off' ? 'stock.writtenOff' : keyOf('stock.status.', status))}:{' '}
-                    <Num>{count}</Num>
+                    {pick(keyOf('stock.status.', status))}: <Num>{count}</Num>
                   </span>
                 ),
             )}

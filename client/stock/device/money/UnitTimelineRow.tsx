@@ -40,7 +40,7 @@ export function UnitTimelineRow({
     event === 'purchased' ? cameIn : event ? (`stock.events.${event}` as const) : keyOf('unit.k.', kind)
   const title = (
     <Facts>
-      {pick(isMissing ? 'stock.writtenOff' : what)}
+      {pick(isMissing ? 'stock.status.written_off' : what)}
       {entry.no && <span className="whitespace-nowrap">{entry.no}</span>}
     </Facts>
   )
