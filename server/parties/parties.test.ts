@@ -169,7 +169,7 @@ test('reminders go to whoever owes, once a day, and tell how long the khata was 
 
 test.each([
   ['his number', { phone: '03331234567', city: 'Okara' }, '03331234567'],
-  ['else all of his place', { city: 'Lahore', address: 'Gali 7' }, 'Gali 7 · Lahore'],
+  ['else all of his place', { city: 'Lahore', address: 'Gali 7' }, 'Gali 7, Lahore'],
   ['else his identity card', { cnic: '35202-7654321-1' }, '35202-7654321-1'],
   ['and nothing', {}, null],
 ])('a list that names somebody tells him from his namesakes by %s', async (_, his, known) => {

@@ -35,7 +35,7 @@ const columns = sql`
 
 /** What tells him from his namesakes wherever a list names him: his number, else his place, else his identity card. */
 export const partyKnownBy = sql`
-  coalesce(party.phone, nullif(concat_ws(' · ', party.address, party.city), ''), party.cnic)`
+  coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
 
 const everything = sql`party.names || ' ' || party.places || ' ' || party.digits`
 

@@ -129,7 +129,11 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
       title={name}
       sub={
         <>
-          {known_by && <bdi className="block">{known_by}</bdi>}
+          {known_by && (
+            <span className="block">
+              <bdi>{known_by}</bdi>
+            </span>
+          )}
           {days_since !== null && (
             <span className="block">{fill(pick('remind.daysSince'), { n: days_since })}</span>
           )}
