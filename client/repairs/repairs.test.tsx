@@ -44,13 +44,12 @@ test('ready phones stand first, and a job without a bill shows its estimate', as
 })
 
 test.each([
-  { status: 'received', shows: '5,000' },
-  { status: 'delivered', shows: '0' },
-  { status: 'returned_unrepaired', shows: '0' },
-] as const)('the price once told for a job without a bill, $status, is $shows', async ({ status, shows }) => {
+  { status: 'received', says: /Likely cost\D*5,000/ },
+  { status: 'delivered', says: /Total\D*0\D/ },
+  { status: 'returned_unrepaired', says: /Total\D*0\D/ },
+] as const)('a job without a bill, $status, says $says', async ({ status, says }) => {
   await openJob({ status, estimate: 5_000 })
-  const sum = within(screen.getByTestId('repair-bill')).getByText(shows === '0' ? 'Total' : 'Likely cost')
-  expect(sum.closest('div')!.parentElement!.textContent).toContain(shows)
+  expect(screen.getByTestId('repair-bill').textContent).toMatch(says)
 })
 
 test('when the sending to the lab fails, Save repeats only the sending', async () => {
