@@ -292,7 +292,11 @@ export type StockStatus = z.output<typeof StockStatus>
 
 export const devicesApi = {
   'GET /devices': {
-    query: DeviceFilter.extend({ limit: z.coerce.number().int().min(1).max(1000).default(500) }),
+    query: DeviceFilter.extend({
+      /** Those that this sale or purchase has moved. */
+      bill_id: id.optional(),
+      limit: z.coerce.number().int().min(1).max(1000).default(500),
+    }),
     answer: z.array(Device),
   },
   'GET /devices/options': { answer: DeviceOptions },

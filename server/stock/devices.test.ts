@@ -4,16 +4,18 @@ import { daysInStock } from '../../contract/stock/lists.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
   aPhone,
+  buy,
   enterItem,
   enterPhone,
   findModel,
   newImei,
+  phoneLine,
   readLedger,
   saved,
   sell,
   unitAt,
 } from '../testing/goods.ts'
-import { startShop } from '../testing/shop.ts'
+import { startShop, type TestUser } from '../testing/shop.ts'
 import { goTo } from '../testing/worked-example.ts'
 
 const laptop = { category: 'laptop', imei1: null } as const
@@ -106,6 +108,19 @@ test('every card counts the list that it opens, and filters and words find their
     value_cost: 85_000,
   })
   expect((await owner.get('/devices/options')).body.faults.slice(-2)).toEqual(['dead', 'no torch'])
+})
+
+test("a bill's units are listed as they are now, also once they have left, and to its own shop alone", async () => {
+  const { owner } = await startShop()
+  const purchase = await buy(owner, { devices: [await phoneLine(), await phoneLine()] })
+  await enterPhone(owner)
+  const units = purchase.lines.map((line) => line.device_id!)
+  const sale = await sell(owner, { devices: [{ device_id: units[0]!, price: 50_000 }] })
+  const listOf = async (user: TestUser, bill: { id: string }) =>
+    (await saved<Device[]>(user.get(`/devices?bill_id=${bill.id}`))).map(({ id }) => id).sort()
+  expect(await listOf(owner, purchase)).toEqual([...units].sort())
+  expect(await listOf(owner, sale)).toEqual([units[0]])
+  expect(await listOf((await startShop()).owner, sale)).toEqual([])
 })
 
 test('days in stock begin when a unit comes in, whatever is noted on it later, and end when it leaves', async () => {

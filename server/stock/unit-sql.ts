@@ -82,6 +82,8 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
       status !== 'all' &&
       (status === 'in_stock' && filter.with_faulty ? onShelf : statusIn([status])),
     !!filter.statuses?.length && statusIn([...new Set(filter.statuses)].sort()),
+    filter.bill_id &&
+      sql`device.id in (select device_id from device_event where shop_id = ${asker.shop} and document_id = ${filter.bill_id})`,
     is('category', filter.category),
     is('model_id', filter.model_id),
     is('grade', filter.grade),

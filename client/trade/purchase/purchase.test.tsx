@@ -4,6 +4,7 @@ import { Link, Route, Routes, useNavigate } from 'react-router'
 import { describe, expect, test } from 'vitest'
 import { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
+import { Device } from '../../../contract/stock/devices.ts'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
@@ -276,6 +277,19 @@ describe('the wizard', () => {
     serve({ 'POST /purchases': refusal(409, 'duplicate_imei') })
     await save({})
     within(screen.getByRole('dialog')).getByText('English duplicate_imei')
+  })
+
+  test('the phones of a bill come to its edit in one request', async () => {
+    sessionStorage.clear()
+    const lines = ['a', 'b', 'c'].map((id) => unit(id, 'clear'))
+    const requests = serve({
+      'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'p', lines }),
+      'GET /parties/:id': aParty(),
+      'GET /devices': lines.map(({ id }) => aRecord(Device, { id, model_name: 'A15' })),
+    })
+    await open('/purchase/new?replace=bill')
+    await screen.findByText('A15 × 3')
+    expect(requests.filter(({ address }) => address === 'GET /devices/:id')).toEqual([])
   })
 
   test('a bill that loads only in part cannot be edited', async () => {

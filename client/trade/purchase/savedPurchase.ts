@@ -4,6 +4,7 @@ import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.t
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { deviceLineOf } from '../../stock/form/line.ts'
+import { readBillUnits } from '../billUnits.ts'
 import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
 /**
@@ -15,11 +16,12 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   const bill = await apiGet(`/api/v1/purchases/${id}`)
   if (bill.status === 'voided' || bill.kind === 'trade_in') return null
   const lines = bill.lines.filter((line) => !line.returned_at)
+  const readUnit = await readBillUnits(id)
   const [party, ...devices] = await Promise.all([
     apiGet(`/api/v1/parties/${bill.party_id}`),
     ...lines
       .filter((line) => line.device_id)
-      .map(async (line) => lineFromDevice(await apiGet(`/api/v1/devices/${line.device_id}`), line)),
+      .map(async (line) => lineFromDevice(await readUnit(line.device_id!), line)),
   ])
   const sum = (rupeesOf: (line: PurchaseLine) => Rupees | undefined) =>
     sumOf(lines, (line) => toPaisa(rupeesOf(line)!))

@@ -1,8 +1,10 @@
 import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
 import type { SaleLine } from '../../../contract/trade/sales.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { readBillUnits } from '../billUnits.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
 /**
@@ -12,6 +14,8 @@ import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleL
 export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
   const live = sale.lines.filter((line) => !line.returned_at)
+  const readUnit = await readBillUnits(id)
+  const loadUnitLine = async (line: SaleLine) => unitLineOf(line, await readUnit(line.device_id!))
   const [lines, misc, party] = await Promise.all([
     Promise.all(live.filter((line) => line.device_id).map(loadUnitLine)),
     Promise.all(live.filter((line) => !line.device_id).map(loadOtherLine)),
@@ -40,12 +44,9 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   }
 }
 
-async function loadUnitLine(sold: SaleLine): Promise<CartLine> {
+function unitLineOf(sold: SaleLine, unit: Device): CartLine {
   // Only what he got of the box, which is not all that lay in it.
-  const line = {
-    ...saleLineOf(await apiGet(`/api/v1/devices/${sold.device_id}`)),
-    acc: {} as CartLine['acc'],
-  }
+  const line = { ...saleLineOf(unit), acc: {} as CartLine['acc'] }
   for (const kind of sold.accessories_given) line.acc[kind] = { state: 'now', date: '' }
   for (const { kind, promised_at } of sold.accessories_pending)
     line.acc[kind] = { state: 'later', date: promised_at ?? '' }

@@ -1,0 +1,10 @@
+import type { Device } from '../../contract/stock/devices.ts'
+import { queryString } from '../foundation/connection/queries.ts'
+import { apiGet } from '../foundation/connection/requests.ts'
+
+/** The units of a saved bill as they are now. Hundreds come with one request, and by itself only what that did not bring. */
+export async function readBillUnits(bill_id: string): Promise<(id: string) => Promise<Device>> {
+  const listed = await apiGet(`/api/v1/devices${queryString({ bill_id, limit: 1000 })}`)
+  const known = new Map(listed.map((unit) => [unit.id, unit]))
+  return async (id) => known.get(id) ?? apiGet(`/api/v1/devices/${id}`)
+}
