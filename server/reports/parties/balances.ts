@@ -64,7 +64,7 @@ const isParty = ({ key, items }: BalanceGroup) => key === items[0]?.party_id
 
 type Heading = Pick<BalanceGroup, 'key' | 'label' | 'sub'>
 
-const byParty = ({ party }: OpenItem): Heading => ({ key: party.id, label: party.name, sub: party.phone })
+const byParty = ({ party }: OpenItem): Heading => ({ key: party.id, label: party.name, sub: party.known_by })
 
 /** A bill of several phones stands once, not under each of them. */
 function byPhone(open: OpenItem): Heading {

@@ -4,6 +4,7 @@ import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
 import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { laterPayments } from '../../money/debts.ts'
+import { partyKnownBy } from '../../parties/parties.ts'
 
 /* Every khata, taken apart into what is open on it: documents, len-den, and the rest. Together they make the khata. */
 
@@ -18,7 +19,8 @@ export interface OpenItem {
 interface Person {
   id: string
   name: string
-  phone: string | null
+  /** What tells him from his namesakes. */
+  known_by: string | null
   kinds: PartyKind[]
   /** His names and numbers, folded. */
   called: string
@@ -55,7 +57,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
   const people = await listLong<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
-    select id, name, phone, kinds, names || ' ' || digits as called, balance_paisa from party
+    select id, name, ${partyKnownBy} as known_by, kinds, names || ' ' || digits as called, balance_paisa from party
     where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debts.keys(), ...loans.keys()]}::uuid[])))`,
   )
 
