@@ -1,7 +1,7 @@
 import { folded } from '../../contract/search.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { isListed, itemLabel } from './item-sql.ts'
+import { isListed, itemLabel, ofItem, partsOfOpenJobs } from './item-sql.ts'
 import { isUndone } from './plan-moves.ts'
 
 /**
@@ -34,12 +34,16 @@ export async function carryItems(
   return carried
 }
 
-/** Items that the branch has only from a transfer that was taken back leave its lists, until pieces come once more. */
+/**
+ * Items that the branch has only from a transfer that was taken back leave its lists, until pieces come once more. One that
+ * stands on the bill of an open repair stays, as when somebody deletes it: the bill could not be saved any more.
+ */
 export const hideCarried = (tx: Transaction, from: string, to: string, ids: string[]) =>
   tx.run(sql`
     update item set hidden_at = now()
     where shop_id = ${to} and id = any(${ids}::uuid[]) and qty = 0
       and exists (select from item sent where sent.shop_id = ${from} and sent.sku = item.sku)
+      and not exists (select from ${partsOfOpenJobs} where ${ofItem})
       and not exists (
         select from item_movement movement
         where shop_id = item.shop_id and item_id = item.id and undoes_id is null and not ${isUndone}
@@ -88,12 +92,17 @@ async function listByName(tx: Transaction, from: string, to: string) {
 
 const namesOf = ({ name, name_ur }: Described) => new Set([name, name_ur].map(asRead).filter(Boolean))
 
-/** Only where one item alone goes by that name, here and there. */
+/** Only where one item alone goes by that name, here and there: red covers and blue ones are not both the branch's "Cover". */
 function findByName(listed: Map<string, Described[]>, to: string, sent: Described) {
-  const namesakes = new Set([...namesOf(sent)].flatMap((name) => listed.get(name) ?? []))
-  const alike = [...namesakes].filter((item) => isAlike(item, sent))
-  const there = alike.filter(({ shop_id }) => shop_id === to)
-  return there.length === 1 && alike.length === 2 ? there[0] : undefined
+  const alike = listAlike(listed, sent)
+  const there = alike.find(({ shop_id }) => shop_id === to)
+  return there && alike.length === 2 && listAlike(listed, there).length === 2 ? there : undefined
+}
+
+/** With the item itself. */
+function listAlike(listed: Map<string, Described[]>, item: Described) {
+  const namesakes = new Set([...namesOf(item)].flatMap((name) => listed.get(name) ?? []))
+  return [...namesakes].filter((other) => isAlike(other, item))
 }
 
 /** What one branch has left open tells nothing apart. In Urdu an item is shown by its Urdu name. */

@@ -6,7 +6,7 @@ import { assignments, noSql, rawSql, removeUnused, sql, type Transaction } from 
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
-import { isListed, itemLabel } from './item-sql.ts'
+import { isListed, itemLabel, partsOfOpenJobs } from './item-sql.ts'
 import { itemColumns, readItem, saveSupplierCodes } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { undoItemMoves } from './moves.ts'
@@ -69,9 +69,7 @@ export async function cancelOpeningItem(
 async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /accessories/:id'>) {
   const { label: item, qty, held } = await readListedItem(tx, asker.shop, id)
   const repair = await tx.find<{ no: string }>(sql`
-    select no from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
-    where job.shop_id = ${asker.shop} and item_id = ${id} and status not in ('delivered', 'returned_unrepaired', 'cancelled')
-    limit 1`)
+    select no from ${partsOfOpenJobs} where part.shop_id = ${asker.shop} and item_id = ${id} limit 1`)
   if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
   // After the repair: what is fitted in a phone cannot be adjusted away.
   if (qty) throw new Refusal('item_in_stock', { item, qty })

@@ -6,13 +6,15 @@ export const itemLabel = sql`concat_ws(' · ', item.name, item.variant)`
 
 export const isListed = sql`item.hidden_at is null`
 
+export const partsOfOpenJobs = sql`repair_part part join repair_job job on job.shop_id = part.shop_id and job.id = part.job_id
+  and job.closed_on is null`
+export const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id`
+
 /**
  * The parts of phones that are fixed and not given back yet, also where one has gone on to a lab since. They leave stock when such
  * a phone is given back, but lie on no shelf: nobody can sell them, and no count finds them.
  */
-export const fittedParts = sql`repair_part part join repair_job job on job.shop_id = part.shop_id and job.id = part.job_id
-  and job.closed_on is null and job.ready_on is not null`
-const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id`
+export const fittedParts = sql`${partsOfOpenJobs} and job.ready_on is not null and job.unfixed_on is null`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
 
 /** The same in a list of items: all of the shop's are counted once, not item by item. */

@@ -162,7 +162,10 @@ async function takeParts(tx: Transaction, asker: Asker, job: Job) {
   }
 }
 
-/** With `fixedFor` it is rid of its faults and costs that much more; without, it is as it was. */
+/**
+ * With `fixedFor` it is rid of its faults and costs that much more; without, it is as it was, unless faults were found since: a job
+ * may have been opened again.
+ */
 async function shelveUnit(
   tx: Transaction,
   asker: Asker,
@@ -178,7 +181,7 @@ async function shelveUnit(
       document: documentOf(job),
       changes:
         fixedFor === undefined
-          ? { status: before.status! }
+          ? { status: unit.faults.length ? 'faulty' : before.status! }
           : { faults: [], cost_paisa: unit.cost_paisa + fixedFor },
       amount_paisa: fixedFor || null,
       data: { note },

@@ -258,6 +258,16 @@ describe('the shop’s own phone', () => {
     expect(await printed()).not.toContain('Sold as faulty')
   })
 
+  test('whose fault was found on the shelf is faulty after a second try, too', async () => {
+    const { owner, phone, job, unit } = await sendOwn()
+    await job.become('returned_unrepaired')
+    const fault = { type: 'marked_faulty', data: { faults: ['speaker'] } }
+    await saved(owner.post(`/devices/${phone.id}/events`, fault))
+    await saved(job.post('reopen', { reason: 'Another try' }))
+    await job.become('returned_unrepaired')
+    expect(await unit()).toMatchObject({ status: 'faulty', faults: ['speaker'] })
+  })
+
   test('stands where it stood when the job is deleted', async () => {
     const { id, job, unit } = await sendOwn()
     await job.send()
@@ -438,7 +448,7 @@ describe('a part that is in a repaired phone', () => {
   })
 
   test('stays in it when the phone goes on to a lab, until the work is given up', async () => {
-    const { job, item } = await fitCables(4)
+    const { id, job, item } = await fitCables(4)
     const fitted = async () => (await item()).fitted
     await job.visit('not_fixed', 0)
     expect(await fitted(), 'on the bill, but not in the phone yet').toBe(0)
@@ -447,6 +457,11 @@ describe('a part that is in a repaired phone', () => {
     expect(await fitted()).toBe(4)
     await saved(job.post('status', { status: 'returned_unrepaired', still_here: true }))
     expect(await fitted()).toBe(0)
+    const { database } = await testApp()
+    await database.transaction((tx) =>
+      tx.run(sql`update repair_job set ready_on = day where shop_id = ${id} and id = ${job.id}`),
+    )
+    expect(await fitted(), 'a job that was given up in an earlier release').toBe(0)
   })
 
   test('and in no book goes out all the same: the next purchase makes up for it', async () => {

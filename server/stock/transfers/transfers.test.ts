@@ -459,6 +459,36 @@ test('an item is the same in both branches however its name is typed, and pieces
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
+test('two colours do not become one item in a branch that names none', async () => {
+  const shop = await startShop()
+  const branch = await shop.openBranch()
+  await enterItem(branch.owner, { name: 'Cover' })
+  const covers = []
+  for (const color of ['Red', 'Blue']) covers.push(await enterItem(shop.owner, { name: 'Cover', color }))
+  const items = covers.map(({ id }) => ({ id, qty: 2 }))
+  await saved(shop.owner.post('/transfers', { to_shop_id: branch.id, items }))
+  const { body: there } = await branch.owner.get('/accessories')
+  expect(there.map(({ color, qty }: AccessoryItem) => `${color} ${qty}`).sort()).toEqual([
+    'Blue 2',
+    'Red 2',
+    'null 10',
+  ])
+})
+
+test('an item on the bill of an open repair stays in the branch when its pieces are taken back', async () => {
+  const { shop, branch, owner, cable, send } = await stockedShops()
+  const sent = await saved<{ id: string }>(send({ devices: [] }))
+  const [there] = (await branch.owner.get('/accessories')).body
+  const whose = { party_id: (await addParty(branch.owner)).id, device_desc: 'A15', fault_text: 'Charging' }
+  const job = await saved<{ id: string }>(branch.owner.post('/repairs', whose))
+  const part = { description: cable.name, accessory_id: there.id, qty: 1, unit_price: 300 }
+  const saveBill = () => saved(branch.owner.put(`/repairs/${job.id}/parts`, [part]))
+  await saveBill()
+  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
+  await saveBill()
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
 test('what cannot go is refused with a sentence, and nothing moves', async () => {
   const { shop, branch, owner, phone, cable, send } = await stockedShops()
   const lent = await enterPhone(owner)
