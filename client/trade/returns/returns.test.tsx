@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { expect, onTestFinished, test } from 'vitest'
 import { CashAccount } from '../../../contract/accounts.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
@@ -347,18 +347,17 @@ test.each([
       (row) => /35690+(\d{3})/.exec(row.textContent)![1],
     )
   }
-  const scan = async (code: string) => {
+  const scan = (code: string) => {
     for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
-    await act(() => new Promise((looked) => setTimeout(looked, 20)))
   }
   expect(ticked()).toHaveLength(50)
-  await scan('3569000000103')
-  expect(ticked()).toEqual(['103'])
+  scan('3569000000103')
+  await waitFor(() => expect(ticked()).toEqual(['103']))
   // The shop's own sticker.
-  await scan('VQ000007')
-  expect(ticked()).toEqual(['103', '107'])
-  await scan('3569000000999')
-  expect(screen.getByRole('alert').textContent).toContain('Not on this bill')
+  scan('VQ000007')
+  await waitFor(() => expect(ticked()).toEqual(['103', '107']))
+  scan('3569000000999')
+  expect((await screen.findByRole('alert')).textContent).toContain('Not on this bill')
   expect(ticked()).toEqual(['103', '107'])
   screen.getByText('2 / 50')
   await tap(screen.getByText('Untick all'))
