@@ -66,6 +66,16 @@ test('where there is nothing to go back to, the next page still opens', async ()
   await tab.isAt('/khata')
 })
 
+test('from a link within a page the way back is open', async () => {
+  const tab = openTab()
+  tab.do(({ open }) => void open('/welcome'))
+  await tab.isAt('/welcome')
+  tab.do(() => window.history.pushState(null, '', '#prices'))
+  tab.do(({ open }) => void open(-1))
+  tab.do(({ open }) => void open('/login'))
+  await tab.isAt('/login')
+})
+
 test('a sheet opened the moment a sale is saved stays: only the user’s own step back closes it', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open('/sale/new'))

@@ -33,8 +33,9 @@ export function openBrowserHistory() {
     push: inTurn(push),
     replace: inTurn(replace),
     go: inTurn((by: number) => {
-      // Before the first entry lies another site or nothing: no answer comes from there.
-      if (window.history.state.idx + by >= 0) underWay = setTimeout(arrive, patience)
+      // Before the first entry lies another site or nothing: no answer comes from there. A link within a page has no number.
+      const leaves = window.history.state?.idx + by < 0
+      if (!leaves) underWay = setTimeout(arrive, patience)
       go(by)
     }),
     /** The next step back is not the user's. */

@@ -37,8 +37,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     tidy.current = clean
   }
 
-  // From the first and the done step "back" leaves the wizard: none of its own entries may lie in between. Only once the
-  // step is drawn: an open sheet would take this for the user's "back".
+  // From the first and the done step "back" leaves the wizard: none of its own entries may lie in between. Once the step is
+  // drawn, since it begins at its top.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each step
   useLayoutEffect(() => {
     const clean = tidy.current
