@@ -123,7 +123,7 @@ function isAlike(one: Described, other: Described) {
 const asRead = (text: string | null) =>
   folded((text ?? '').replaceAll('+', ' plus ')).replace(/(?<!\d) | (?!\d)/g, '')
 
-/** Also those that it has from other branches: a third one knows the item by them. */
+/** Also those that it has from other branches: a third one knows the item by them. A dealer's code may be the same by chance. */
 const learnCodes = (tx: Transaction, from: string, to: string, sent: string, there: string) =>
   tx.run(sql`
     insert into item_supplier_code (shop_id, item_id, position, sku)
@@ -136,7 +136,8 @@ const learnCodes = (tx: Transaction, from: string, to: string, sent: string, the
       select sku from item_supplier_code where shop_id = ${from} and item_id = ${sent} and party_id is null
     ) borne
     where item.shop_id = ${to} and item.id = ${there} and code not in (item.sku, item.barcode) and not exists (
-      select from item_supplier_code known where known.shop_id = item.shop_id and known.item_id = item.id and known.sku = code
+      select from item_supplier_code known
+      where known.shop_id = item.shop_id and known.item_id = item.id and known.sku = code and party_id is null
     )`)
 
 // Its shelf, its count and its dealers are each shop's own.

@@ -45,8 +45,6 @@ interface NewItem {
   variant?: { product_id: string; label: string }
   /** The pieces that are on the shelf already, and what one of them cost. */
   opening?: { qty: number; cost_paisa: Paisa }
-  /** Those of the same item in another branch. */
-  codes?: { code: string; barcode: string }
 }
 
 /** Makes an item, and answers its id. Its opening stock is the owner's capital: no money moves and nobody is owed. */
@@ -54,11 +52,11 @@ export async function addItem(
   tx: Transaction,
   asker: Asker,
   request: z.output<typeof ItemRequest>,
-  { name_ur = null, variant, opening, codes }: NewItem = {},
+  { name_ur = null, variant, opening }: NewItem = {},
 ): Promise<string> {
   const id = randomUUID()
-  const { code, barcode } =
-    codes ?? (await takeBarcodes(tx, asker, await readBarcodeSettings(tx, asker.shop), 1))[0]!
+  const settings = await readBarcodeSettings(tx, asker.shop)
+  const { code, barcode } = (await takeBarcodes(tx, asker, settings, 1))[0]!
   const columns = await itemColumns(tx, asker.shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa && opening)
     columns.price_paisa = priceByMarkup(opening.cost_paisa, columns.markup_pct)

@@ -251,6 +251,10 @@ describe('the shop’s own phone', () => {
       return page
     }
     expect(await printed()).toContain('Sold as faulty')
+    const again = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
+    const asItWas = { invoice_id: again.id, line_ids: [again.lines[0]!.id], settlement: 'refund' }
+    await saved(owner.post('/returns/sale', asItWas))
+    expect(await printed(), 'nor does a second buyer mend it').toContain('Sold as faulty')
 
     const job = await take({ device_id: phone.id })
     await job.become('repaired')

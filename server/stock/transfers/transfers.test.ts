@@ -369,7 +369,15 @@ test('what the dealer still owes of a box is asked of him where the phone is, an
 
 test('an item that both branches have made is one item there, and its pieces are found by the code that they bear', async () => {
   const { shop, branch, owner, cable, send } = await stockedShops()
-  const theirs = await enterItem(branch.owner, { name: 'cable', price: 350, opening_qty: 2, brand: 'Baseus' })
+  // A dealer of theirs has used the same code by chance.
+  const chance = { party_id: (await addParty(branch.owner)).id, sku: cable.sku }
+  const theirs = await enterItem(branch.owner, {
+    name: 'cable',
+    price: 350,
+    opening_qty: 2,
+    brand: 'Baseus',
+    supplier_skus: [chance],
+  })
   await enterItem(branch.owner, { color: 'Black', name: 'Cover' })
   const cover = await enterItem(owner, { color: 'White', name: 'Cover' })
   await saved(
@@ -399,13 +407,8 @@ test('an item that both branches have made is one item there, and its pieces are
   expect(listed.find(({ id }: AccessoryItem) => id === theirs.id).codes).toContain(cable.sku)
 
   // By that code they stay one item, whatever it is called by now.
-  await saved(
-    branch.owner.patch(`/accessories/${theirs.id}`, {
-      ...theirs,
-      name: 'Type C',
-      supplier_skus: [{ sku: cable.sku }],
-    }),
-  )
+  const { supplier_skus } = (await branch.owner.get(`/accessories/${theirs.id}`)).body
+  await saved(branch.owner.patch(`/accessories/${theirs.id}`, { ...theirs, name: 'Type C', supplier_skus }))
   await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, items: [{ id: theirs.id, qty: 6 }] }))
   expect(await stock(owner)).toEqual([
     ['Cable', null, 22, 300],

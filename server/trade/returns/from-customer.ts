@@ -10,7 +10,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { nextNumber } from '../../core/numbers.ts'
 import { listHandedOver, takeBackBoxItems } from '../../stock/box-items.ts'
-import { recordUnitEvents } from '../../stock/moves.ts'
+import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
 import { nameOf, readUnits } from '../../stock/units.ts'
 import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
 import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
@@ -104,12 +104,16 @@ async function checkReturn(tx: Transaction, asker: Asker, request: Request, repl
 async function takeGoodsBack(
   tx: Transaction,
   asker: Asker,
-  { request, lines, units, item_condition }: CheckedReturn,
+  { request, bill, lines, units, item_condition }: CheckedReturn,
   cause: { document: { type: 'sale_return'; id: string; no: string }; day: Day; party: string | null },
 ) {
   const unitLines = lines.filter((line) => line.device_id)
   const itemLines = lines.filter((line) => line.item_id)
   const unitIds = units.map(({ id }) => id)
+  // Also one whose faults nobody has written down: sold as faulty, it is no sound phone when it comes back.
+  const soldFaulty = (await listMovedUnits(tx, asker.shop, bill.id, 'sold'))
+    .filter(({ before }) => before.status === 'faulty')
+    .map(({ unit }) => unit.id)
   await recordUnitEvents(
     tx,
     asker,
@@ -118,7 +122,10 @@ async function takeGoodsBack(
       unit: units[index]!,
       type: 'sale_returned',
       amount_paisa: line.amount_paisa,
-      changes: { cost_paisa: line.booked_paisa, ...(item_condition === 'damaged' && { status: 'faulty' }) },
+      changes: {
+        cost_paisa: line.booked_paisa,
+        ...((item_condition === 'damaged' || soldFaulty.includes(line.device_id!)) && { status: 'faulty' }),
+      },
       data: { reason: request.reason ?? undefined },
     })),
   )
