@@ -128,27 +128,27 @@ const month = 30 * 24 * 3_600_000
  * deleted: that must not come back.
  */
 async function joinWithDisk() {
-  const kept = new Map((await readFromDisk<OutboxItem | Gone>(place)).map((entry) => [entry.id, entry]))
-  if (!kept.size) return
+  const kept = await readFromDisk<OutboxItem | Gone>(place)
+  const gone = new Map(kept.flatMap((entry) => ('goneAt' in entry ? [[entry.id, entry.goneAt]] : [])))
   const queue = readQueue()
   // What was here a moment ago has just been sent by another tab.
   const known = new Set([...atStart, ...queue].map(({ id }) => id))
-  const lost = [...kept.values()].filter(isWaiting).filter(({ id }) => !known.has(id))
+  const lost = kept.flatMap((entry) => ('goneAt' in entry || known.has(entry.id) ? [] : [entry]))
   const all = [
-    ...queue.map((item) => kept.get(item.id) ?? item).filter(isWaiting),
+    ...queue.filter(({ id }) => !gone.has(id)),
     ...lost.sort((a, b) => a.createdAt.localeCompare(b.createdAt)),
   ]
-  keepRecord(place, { queue: all })
-  useOutbox.setState({ queue: all })
-
-  const isOld = (entry: OutboxItem | Gone) =>
-    !isWaiting(entry) && !known.has(entry.id) && entry.goneAt < Date.now() - month
+  // Another tab may be sending: the less is written, the less comes in its way.
+  if (lost.length || all.length < queue.length) {
+    keepRecord(place, { queue: all })
+    useOutbox.setState({ queue: all })
+  }
+  const old = [...gone].filter(([id, at]) => !known.has(id) && at < Date.now() - month)
   keepOnDisk(
     place,
-    [...kept.values()].filter(isOld).map(({ id }) => [id, null]),
+    old.map(([id]) => [id, null]),
   )
 }
-const isWaiting = (entry: OutboxItem | Gone): entry is OutboxItem => !('goneAt' in entry)
 
 /** Nothing is sent before. */
 export const joined = orAfter(10, joinWithDisk())
