@@ -1,4 +1,5 @@
 import { shopDay } from '../../../contract/days.ts'
+import { givenUp, repairStatuses, stageOf } from '../../../contract/repairs/values.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
 import { isByHand } from '../../accessories/adjustments.ts'
@@ -94,6 +95,8 @@ interface Scans {
   last: number
 }
 
+const givenBack = repairStatuses.filter((status) => stageOf(status) === 'given')
+
 /** What was scanned of each item, and what its books said then. An item that is gone whole has no scan, and is the worst. */
 async function countItems(
   tx: Transaction,
@@ -120,14 +123,15 @@ async function countItems(
         and not (${isByHand} or document_type = 'adjust_undo')
       group by scan.id
     ),
-    -- A phone that was fixed or fetched since the scan had its part on the shelf then, or still had it.
+    -- A phone that was fixed or fetched since the scan had its part on the shelf then, or still had it. What is fitted is said by fittedParts.
     fitted as (
       select part.item_id as id, sum(part.qty)::int as qty
       from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id join scan on scan.id = part.item_id
       where job.shop_id = ${shop} and (closed_on is null or closed_on >= ${since}) and (
-        select to_status from repair_log log
-        where log.shop_id = job.shop_id and log.job_id = job.id and log.at <= last order by seq desc limit 1
-      ) = 'repaired'
+        select (array_agg(to_status order by seq desc))[1] <> all(${givenBack})
+          and (array_agg(to_status order by seq desc) filter (where to_status = 'repaired' or note = ${givenUp}))[1] = 'repaired'
+        from repair_log log where log.shop_id = job.shop_id and log.job_id = job.id and log.at <= last
+      )
       group by 1
     )
     select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned, books.qty, coalesce(fitted.qty, 0) as fitted

@@ -222,12 +222,18 @@ test('a repaired phone that was fixed or fetched since the scan makes no differe
   const fetched = await fix(2)
   await goTo(days[1])
   await saved(owner.post(`${fetched}/deliver`, { paid: 800 }))
-  await fix(1)
+  const waiting = await fix(1)
   const codes = Array(8).fill(cable.barcode)
   const count = async (age: number) =>
     (await owner.post('/barcodes/count', { codes, ages: codes.map(() => age) })).body.found_items
   expect(await count(600)).toMatchObject([{ scanned: 8, qty: 10, fitted: 2 }])
   expect(await count(0)).toMatchObject([{ scanned: 8, qty: 8, fitted: 1 }])
+  const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
+  const { id: trip } = await saved<{ id: string }>(owner.post(`${waiting}/lab`, { lab_party_id: lab.id }))
+  expect(await count(0), 'gone on to a lab with its part').toMatchObject([{ qty: 8, fitted: 1 }])
+  await saved(owner.post(`${waiting}/lab/${trip}/back`, { outcome: 'not_fixed' }))
+  await saved(owner.post(`${waiting}/status`, { status: 'returned_unrepaired', still_here: true }))
+  expect(await count(0), 'given up').toMatchObject([{ qty: 8, fitted: 0 }])
 })
 
 test.each([null, 'icloud'] as const)(
