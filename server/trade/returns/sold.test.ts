@@ -40,6 +40,10 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   await owner.patch(`/parties/${ali.id}`, { phone: '03001234567' })
   for (const number of ['0300 1234567', '+92 300 1234567', '\u202a+92 300-1234567\u202c'])
     expect(await find(number), number).toEqual([cables.no, his.no])
+  // His town tells him from his namesakes, and names nobody by itself.
+  await owner.patch(`/parties/${ali.id}`, { city: 'Kasur' })
+  expect(await find('ali kasur')).toEqual([cables.no, his.no])
+  expect(await find('kasur')).toEqual([])
   // No phone has these digits: they are the end of his number.
   expect(await find('4567')).toEqual([cables.no])
   for (const code of [other.no, ...codes]) expect(await find(code), code).toEqual([other.no])

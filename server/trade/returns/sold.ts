@@ -3,7 +3,7 @@ import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { mostSold } from '../../../contract/trade/values.ts'
 import { listLong, noSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { partyIsCalled, partyKnownBy } from '../../parties/parties.ts'
+import { partyIsCalled, partyKnownBy, partyMatches } from '../../parties/parties.ts'
 import { holdsWords, mayNameSomebody } from '../../stock/unit-sql.ts'
 import { goodsOf, isKept, isLive } from '../bill-sql.ts'
 import { findSaleOf, numberOfCode } from '../paper/codes.ts'
@@ -31,8 +31,8 @@ export async function listSoldGoods(
   return listLong<SoldGoods>(
     tx,
     sql`
-    -- Looked up once, for phones and bills alike.
-    with buyer as materialized (select id from party where shop_id = ${shop} and ${partyIsCalled(q)}),
+    -- Looked up once, for phones and bills alike. A town alone names nobody, but tells one Ali from another.
+    with buyer as materialized (select id from party where shop_id = ${shop} and ${isSeveral(q) ? partyMatches(q) : partyIsCalled(q)}),
     phone (rank, sale_id, device_id, title, imei, paisa, day) as materialized (
       select unit.rank, line.sale_id, unit.id, line.label, device.imei1, line.net_total_paisa, line.day
       from (${units}) unit (rank, id, at)
@@ -54,10 +54,12 @@ export async function listSoldGoods(
   )
 }
 
+const isSeveral = (q: string) => /\s/.test(q)
+
 /** Of several words one may be the buyer's, and another the phone's own. */
 function isFound(shop: string, q: string): Sql {
   if (!mayNameSomebody(q)) return holdsWords(shop, q, 'nobody')
-  return sql`(device.current_party_id in (select id from buyer) or ${holdsWords(shop, q, /\s/.test(q) ? 'buyer' : 'nobody')})`
+  return sql`(device.current_party_id in (select id from buyer) or ${holdsWords(shop, q, isSeveral(q) ? 'buyer' : 'nobody')})`
 }
 
 /** Of the buyers' newest bills. What the list has room for is among them: those that hold a phone stand there by it. */
