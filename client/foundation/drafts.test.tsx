@@ -160,6 +160,7 @@ function openWizard(address: string, firstStep = 0) {
     hasBack: () => result.current.back !== undefined,
     at: () => `${result.current.step}${result.current.search}`,
     path: () => result.current.pathname,
+    entry: () => result.current.key,
   }
 }
 
@@ -181,6 +182,14 @@ test('the browser’s back and forward walk through a wizard, as far as it was f
   // None of its own steps lies between the receipt and the screen before.
   wizard.browser(-1)
   expect(wizard.path()).toBe('/stock')
+})
+
+test('what is added to an open step makes no new entry: a reload at that moment would not find the form again', () => {
+  const wizard = openWizard('/sale/new')
+  wizard.go(1)
+  const entry = wizard.entry()
+  wizard.go(1)
+  expect(wizard.entry()).toBe(entry)
 })
 
 test('a wizard restored on its second step goes back to the first, not out of the wizard', () => {

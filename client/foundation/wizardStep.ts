@@ -30,7 +30,8 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
     const isEnd = to === 0 || to === done
     furthest.current = to === done ? 0 : Math.max(furthest.current, to)
     setStep(to)
-    if (!isEnd) return write(to, to <= step || inAddress === to)
+    // An address that says it already stays: a new entry for each scan would part a reload from what was entered.
+    if (!isEnd) return inAddress === to ? undefined : write(to, to <= step)
     const clean = () =>
       forgets ? setParams({}, { replace: true, state: { behind: 0 } }) : write(to, true, 0)
     if (!behind) return clean()
