@@ -544,7 +544,11 @@ test('a phone that could not be fixed waits for its owner, who is told to fetch 
   ])
   const { steps } = await job.seen()
   expect(steps.map(({ status }: RepairJob) => status)).toEqual(['received', 'diagnosed', 'in_progress'])
-  expect(await messages()).toMatchObject([{ body: expect.stringContaining('could not be repaired') }])
+  const told = [{ body: expect.stringContaining('could not be repaired') }]
+  expect(await messages()).toMatchObject(told)
+  await saved(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
+  expect(await job.read(), 'as before it went to a lab by mistake').toMatchObject({ unfixed: true })
+  expect(await messages()).toMatchObject(told)
   expect(await balanceOf(zain)).toBe(0)
   await job.become('returned_unrepaired')
   expect([await messages(), await balanceOf(zain)]).toEqual([[], -400])

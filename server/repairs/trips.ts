@@ -1,5 +1,5 @@
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import type { RepairStatus } from '../../contract/repairs/values.ts'
+import { givenUp, type RepairStatus } from '../../contract/repairs/values.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { credit, debit, post } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -97,7 +97,14 @@ async function cancelTrip(
   const trip = await readOpenTrip(tx, asker.shop, id, trip_id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
-  await moveJob(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason))
+  // One that had been given up waits for its owner again.
+  const stood = await tx.find<{ unfixed: boolean }>(sql`
+    select note is not distinct from ${givenUp} as unfixed from repair_log
+    where shop_id = ${asker.shop} and job_id = ${id} and at < (select created_at from lab_trip where shop_id = ${asker.shop} and id = ${trip_id})
+    order by seq desc limit 1`)
+  const unfixed = stood?.unfixed ?? false
+  const note = unfixed ? givenUp : noteOf(trip.lab_name, reason)
+  await moveJob(tx, asker, job, trip.job_status_before, note, { unfixed })
   await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
 }
 
