@@ -1,10 +1,11 @@
-import { fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { screen, waitFor, within } from '@testing-library/react'
 import type { ComponentProps } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import type { DeviceStatus } from '../../../contract/stock/values.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { scan } from '../../testing/scan.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, serve } from '../../testing/server.ts'
 import { DeviceForm } from './DeviceForm.tsx'
@@ -155,19 +156,7 @@ test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes
   const { saved } = await openForm(line, {}, { many: true })
   const input = field(cursor)
   input.focus()
-  // By their own clock: a busy machine must not turn the scanner into a hand.
-  const press = (key: string) =>
-    fireEvent(
-      input,
-      Object.defineProperty(new KeyboardEvent('keydown', { key, bubbles: true }), 'timeStamp', {
-        value: 1000,
-      }),
-    )
-  for (const key of code) {
-    press(key)
-    type(input, input.value + key)
-  }
-  press('Enter')
+  await scan(code, input, (key) => type(input, input.value + key))
   expect(await saved()).toMatchObject(becomes)
 })
 

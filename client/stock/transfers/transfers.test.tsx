@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, screen } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem } from '../../../contract/accessories/items.ts'
@@ -8,6 +8,7 @@ import { BranchTransfer } from '../../../contract/stock/transfers.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { installScanListener, subscribeScans } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { scan } from '../../testing/scan.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
 import { TransferNewPage } from './TransferNewPage.tsx'
@@ -71,7 +72,7 @@ test('a phone scanned into the search is looked for there, and the app does not 
   })
   await openScreen(<TransferNewPage />, 'owner')
   await tap(screen.getByRole('button', { name: 'Add a phone' }))
-  for (const key of [...'VQ000123', 'Enter']) fireEvent.keyDown(document.body, { key })
+  await scan('VQ000123')
   await tap(await screen.findByText(/Galaxy A15/))
   screen.getByRole('button', { name: 'Remove' })
   expect(taken).toEqual([])
@@ -102,11 +103,6 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
     'POST /transfers': { id: 'made' },
   })
   await openScreen(<TransferNewPage />, 'owner')
-  const scan = async (code: string) => {
-    await act(async () => {
-      for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
-    })
-  }
   for (const code of ['PHONE', 'PHONE', 'CABLE', 'CABLE', 'CABLE']) await scan(code)
   expect(screen.queryByRole('alert')).toBeNull()
   await scan('SOLD')

@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, within } from '@testing-library/react'
+import { act, screen, within } from '@testing-library/react'
 import { lazy } from 'react'
 import { Link, Route, Routes, useNavigate } from 'react-router'
 import { describe, expect, test } from 'vitest'
@@ -15,6 +15,7 @@ import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
+import { scan } from '../../testing/scan.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
@@ -342,10 +343,6 @@ describe('the wizard', () => {
     presetDrafts('purchase.', aDraft({ step: 1, devices: [] }))
     await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?step=2')
     if (modules) act(() => useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules } } })))
-    const scan = (code: string) =>
-      act(async () => {
-        for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
-      })
     for (let times = 2; times--; ) await scan(item.sku)
     expect(await within(await screen.findByTestId('misc-line')).findByDisplayValue('2')).toBeTruthy()
     await scan('8901234567894')
@@ -359,9 +356,7 @@ describe('the wizard', () => {
     serve()
     presetDrafts('purchase.', aDraft({ step: 0, chosen: true, devices: [] }))
     await open('/purchase/new')
-    await act(async () => {
-      for (const key of [...'356938035643809', 'Enter']) fireEvent.keyDown(document.body, { key })
-    })
+    await scan('356938035643809')
     screen.getByText('356938035643809')
     await tap(button('Next'))
     await within(await screen.findByRole('dialog')).findByDisplayValue('356938035643809')

@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor } from '@testing-library/react'
+import { act, screen, waitFor } from '@testing-library/react'
 import { expect, onTestFinished, test } from 'vitest'
 import { CashAccount } from '../../../contract/accounts.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
@@ -8,6 +8,7 @@ import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { scan } from '../../testing/scan.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { QuickReturnSheet } from '../bills/SaleSheets.tsx'
@@ -347,16 +348,13 @@ test.each([
       (row) => /35690+(\d{3})/.exec(row.textContent)![1],
     )
   }
-  const scan = (code: string) => {
-    for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
-  }
   expect(ticked()).toHaveLength(50)
-  scan('3569000000103')
+  await scan('3569000000103')
   await waitFor(() => expect(ticked()).toEqual(['103']))
   // The shop's own sticker.
-  scan('VQ000007')
+  await scan('VQ000007')
   await waitFor(() => expect(ticked()).toEqual(['103', '107']))
-  scan('3569000000999')
+  await scan('3569000000999')
   expect((await screen.findByRole('alert')).textContent).toContain('Not on this bill')
   expect(ticked()).toEqual(['103', '107'])
   screen.getByText('2 / 50')

@@ -13,6 +13,7 @@ import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty, shopSettings } from '../../testing/records.ts'
+import { scan } from '../../testing/scan.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { type Bill, newBill, saleLineOf } from './bill.ts'
@@ -39,10 +40,6 @@ const values = (label: string) =>
   screen.queryAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
 const total = () => screen.getByTestId('sale-total').textContent
 const sent = (requests: Asked[], address: string) => requests.filter((asked) => asked.address === address)
-const scan = (code: string) =>
-  act(async () => {
-    for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
-  })
 
 const cable = {
   id: 'cable',
