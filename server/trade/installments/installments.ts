@@ -106,36 +106,22 @@ async function readRunningPlan(tx: Transaction, asker: Asker, id: string) {
   return plan
 }
 
-function toRow(plan: StandingPlan): InstallmentRow {
-  const {
-    id,
-    party_name,
-    party_known_by,
-    item,
-    invoice_no,
-    status,
-    months,
-    next_due,
-    overdue_count,
-    days_late,
-  } = plan
-  return {
-    id,
-    party_name,
-    party_known_by,
-    item,
-    invoice_no,
-    status,
-    months,
-    next_due,
-    overdue_count,
-    days_late,
-    paid_count: plan.dues.filter((due) => due.status === 'paid').length,
-    monthly: toRupees(plan.monthly_paisa),
-    remaining: toRupees(plan.remaining_paisa),
-    next_amount: plan.next_paisa && toRupees(plan.next_paisa),
-  }
-}
+const toRow = (plan: StandingPlan): InstallmentRow => ({
+  id: plan.id,
+  party_name: plan.party_name,
+  party_known_by: plan.party_known_by,
+  item: plan.item,
+  invoice_no: plan.invoice_no,
+  status: plan.status,
+  months: plan.months,
+  next_due: plan.next_due,
+  overdue_count: plan.overdue_count,
+  days_late: plan.days_late,
+  paid_count: plan.dues.filter((due) => due.status === 'paid').length,
+  monthly: toRupees(plan.monthly_paisa),
+  remaining: toRupees(plan.remaining_paisa),
+  next_amount: plan.next_paisa && toRupees(plan.next_paisa),
+})
 
 function toPlan(plan: StandingPlan): InstallmentPlan {
   const {
