@@ -77,6 +77,10 @@ export function soundToFind(word: string): string | undefined {
   return sound.length > 1 && !/\d/.test(word) ? ` ${sound} ` : undefined
 }
 
+/** The same among goods, where "iphone" is no Affan: only a name in Urdu letters is also found by its sound. */
+export const soundAmongGoods = (word: string) =>
+  /[\u0600-\u06ff]/.test(word) ? soundToFind(word) : undefined
+
 /** One or two letters begin a name. In the name of a town or a street everybody has them. */
 export const mayNamePlace = (typed: string) => folded(typed).length > 2
 

@@ -45,6 +45,7 @@ test.each([
   { q: 'shaid 0321', found: ['M. Shahid Butt'] },
   { q: 'shaid malik', found: [] },
   { q: 'shaid', as_written: 'true', found: [] },
+  { q: 'شاہد', as_written: 'true', found: ['M. Shahid Butt'] },
   { q: "' or 1=1 --", found: [] },
   { kind: 'shop', found: ['Bilal_Traders'] },
   { with_balance: 'true', found: [] },

@@ -1,5 +1,5 @@
 import type { Party } from '../../contract/parties.ts'
-import { mayNamePlace, searchWords, soundToFind } from '../../contract/search.ts'
+import { mayNamePlace, searchWords, soundAmongGoods, soundToFind } from '../../contract/search.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -81,9 +81,9 @@ const nearness = (q: string) => sql`
 export const partyIsCalled = (q: string, wholly = false) =>
   holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholly ? ' ' : '')
 
-function holdsWords(text: Sql, q: string, around = '', soundOf?: typeof soundToFind): Sql {
+function holdsWords(text: Sql, q: string, around = '', soundOf = soundAmongGoods): Sql {
   const isHeld = (word: string) => {
-    const sound = soundOf?.(word)
+    const sound = soundOf(word)
     const isWritten = sql`strpos(${text}, ${around + word + around}) > 0`
     return sound ? sql`(${isWritten} or strpos(party.sounds, ${sound}) > 0)` : isWritten
   }

@@ -1,5 +1,12 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
-import { folded, mayNamePlace, searchWords, soundOf, soundToFind } from '../../../contract/search.ts'
+import {
+  folded,
+  mayNamePlace,
+  searchWords,
+  soundAmongGoods,
+  soundOf,
+  soundToFind,
+} from '../../../contract/search.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { findLists } from './queries.ts'
 
@@ -19,7 +26,7 @@ export function findKnownParties({
   if (!parties.length) return undefined
   const words = searchWords(q)
   const inPlaces = mayNamePlace(q)
-  const sounds = inPlaces && !as_written ? words.map(soundToFind) : []
+  const sounds = inPlaces ? words.map(as_written ? soundAmongGoods : soundToFind) : []
   const nearness = (party: Party) => {
     const isWritten = words.map((word) => holds(party, word, inPlaces))
     if (isWritten.every(Boolean)) return namesOf(party).includes(` ${words.join(' ')} `) ? 2 : 1

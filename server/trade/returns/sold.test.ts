@@ -35,7 +35,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     (await saved<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(({ no }) => no)
 
   // Not the phone that was bought from an Ali.
-  expect(await find('ali')).toEqual([cables.no, his.no])
+  for (const name of ['ali', 'علی']) expect(await find(name)).toEqual([cables.no, his.no])
   expect(await find(phone.imei1.slice(-4))).toEqual([his.no])
   await owner.patch(`/parties/${ali.id}`, { phone: '03001234567' })
   for (const number of ['0300 1234567', '+92 300 1234567', '\u202a+92 300-1234567\u202c'])
