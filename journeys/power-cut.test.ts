@@ -196,7 +196,7 @@ async function openDevice(folder: string) {
   return { page: await context!.newPage(), cut: () => browser.kill('SIGKILL') }
 }
 
-test('what only a till knows outlasts a power cut there: an entry that waits for the internet, a count under way', async () => {
+test('what only a till knows outlasts a power cut there: who is signed in, an entry that waits for the internet, a count under way', async () => {
   const server = await startServer()
   const visit = await openPage(server)
   const { say } = visit
@@ -223,11 +223,6 @@ test('what only a till knows outlasts a power cut there: an entry that waits for
   before.cut()
 
   const after = await openDevice(folder)
-  await after.page.goto(`${server.address}/stock/count`)
-  // The sign-in may have been as fresh as the rest.
-  const login = after.page.locator('input[type=password]')
-  await scanned(after.page).or(login).first().waitFor()
-  if (await login.isVisible()) await signIn({ ...visit, page: after.page })
   await after.page.goto(`${server.address}/stock/count`)
   await expect.poll(() => scanned(after.page).textContent()).toBe('3')
   const ask = await asOwner(server)

@@ -281,13 +281,16 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   let answer = () => {}
   vi.doMock('./disk.ts', async (original) => ({
     ...(await original<object>()),
-    keepOnDisk: (_: string, entries: [string, unknown][]) => {
+    keepOnDisk: (place: string, entries: [string, unknown][]) => {
+      if (place !== 'veltora.outbox') return
       for (const [id, value] of entries) value === null ? disk.delete(id) : disk.set(id, value)
     },
-    readFromDisk: () =>
-      new Promise((take) => {
-        answer = () => take([...disk.values()])
-      }),
+    readFromDisk: async (place: string) =>
+      place !== 'veltora.outbox'
+        ? []
+        : new Promise((take) => {
+            answer = () => take([...disk.values()])
+          }),
   }))
   const start = async () => {
     vi.resetModules()

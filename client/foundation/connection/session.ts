@@ -3,6 +3,7 @@ import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts
 import { setCurrencySettings } from '../format/money.ts'
 import { apiBase } from './address.ts'
 import { keepRecord, onOtherTab, readRecord, removeRecord, savedAnswers } from './device.ts'
+import { keepOnDisk, orAfter, readFromDisk } from './disk.ts'
 
 const place = 'veltora.auth'
 
@@ -12,6 +13,8 @@ interface Kept {
   refreshToken: string | null
   me: Me | null
   activeShopId: string | null
+  /** Each change has the next one. */
+  turn?: number
 }
 
 interface Session extends Kept {
@@ -27,8 +30,11 @@ const signedOut: Kept = { accessToken: null, refreshToken: null, me: null, activ
 export const useSession = create<Session>()((set, get) => {
   const change = (changes: Partial<Kept>) => {
     const { accessToken, refreshToken, me, activeShopId } = get()
+    const kept = readRecord<Kept>(place)
+    const turn = (kept?.turn ?? 0) + 1
     // Another tab may have changed the other fields meanwhile: they stay as the device has them.
-    const record = { accessToken, refreshToken, me, activeShopId, ...readRecord<Kept>(place), ...changes }
+    const record = { accessToken, refreshToken, me, activeShopId, ...kept, ...changes, turn }
+    keepOnDisk(place, [['latest', record]])
     // On a full device the old record would stay, and pass for another tab that signed this user out.
     if (!keepRecord(place, record)) removeRecord(place)
     set(changes)
@@ -83,6 +89,22 @@ export function followOtherTabs() {
   useSession.setState(sameUser ? { ...kept, activeShopId } : kept)
 }
 onOtherTab(place, followOtherTabs)
+
+/**
+ * After a power cut local storage is as it was some time before: with tokens that are spent, or with somebody who has signed out
+ * since. The disk has the latest.
+ */
+async function recall() {
+  const { accessToken } = useSession.getState()
+  const [latest] = await readFromDisk<Kept>(place)
+  const isNewer = (latest?.turn ?? 0) > (readRecord<Kept>(place)?.turn ?? 0)
+  if (!isNewer || useSession.getState().accessToken !== accessToken) return
+  keepRecord(place, latest)
+  followOtherTabs()
+}
+
+/** No screen is drawn before. */
+export const recalled = orAfter(1, recall())
 
 type Reader = Pick<Session, 'me' | 'activeShopId'>
 const findShop = ({ me, activeShopId }: Reader): ShopBrief | undefined =>

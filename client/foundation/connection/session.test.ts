@@ -1,0 +1,41 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { Me } from '../../../contract/users/users.ts'
+import { aRecord } from '../../testing/blank.ts'
+
+const place = 'veltora.auth'
+const tokens = (of: string) => ({ access_token: `access ${of}`, refresh_token: `refresh ${of}` })
+const me = aRecord(Me)
+
+afterEach(() => {
+  vi.doUnmock('./disk.ts')
+  vi.resetModules()
+})
+
+test.each([
+  { since: 'new tokens came', do: 'renew', stands: 'access 2' },
+  { since: 'the user has signed out', do: 'leave', stands: null },
+  { since: 'nothing happened', do: 'nothing', stands: 'access 1' },
+] as const)('a power cut brings the state back in which $since', async ({ do: change, stands }) => {
+  let disk: unknown[] = []
+  vi.doMock('./disk.ts', async (original) => ({
+    ...(await original<object>()),
+    keepOnDisk: (_: string, [[, value]]: [[string, unknown]]) => {
+      disk = [structuredClone(value)]
+    },
+    readFromDisk: async () => disk,
+  }))
+  const start = async () => {
+    vi.resetModules()
+    const { recalled, useSession } = await import('./session.ts')
+    await recalled
+    return useSession.getState()
+  }
+  const till = await start()
+  till.setSession(tokens('1'), me)
+  const late = localStorage.getItem(place)!
+  if (change === 'renew') till.setTokens(tokens('2'))
+  if (change === 'leave') till.logout()
+  localStorage.setItem(place, late)
+  expect((await start()).accessToken).toBe(stands)
+  expect(JSON.parse(localStorage.getItem(place)!).accessToken).toBe(stands)
+})
