@@ -74,8 +74,11 @@ export const partyMayBeMeant = (q: string) =>
   mayNamePlace(q) ? holdsWords(everything, q, '', soundToFind) : partyIsCalled(q)
 
 /** M. Ali comes before everybody with an m and an ali in his names, and whoever is written so before who only sounds so. */
-const nearness = (q: string) => sql`
-  (${partyMatches(q)})::int + (strpos(' ' || party.names || ' ', ${` ${searchWords(q).join(' ')} `}) > 0)::int`
+function nearness(q: string): Sql {
+  const words = searchWords(q)
+  const isTyped = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
+  return mayNamePlace(q) && words.some(soundToFind) ? sql`(${partyMatches(q)})::int + ${isTyped}` : isTyped
+}
 
 /** So many live in Ali Town: where only he is meant himself. `wholly`, Ali is neither Khalid nor Malik. */
 export const partyIsCalled = (q: string, wholly = false) =>
