@@ -8,7 +8,6 @@ import { showReached } from './focusPlaces.ts'
 import { heedNewRelease } from './foundation/connection/newRelease.ts'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { cachePersister, queryCache } from './foundation/connection/queryCache.ts'
-import { recalled } from './foundation/connection/session.ts'
 import { heedBrowserBack } from './foundation/kit/sheetStack.ts'
 import { heedLostFocus } from './foundation/kit/standIn.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
@@ -25,21 +24,18 @@ const browserHistory = openBrowserHistory()
 heedBrowserBack(browserHistory.isUnderWay)
 openRegion()
 heedNewRelease()
+cachePersister.restore()
 document.addEventListener('copy', copyWithoutMarks)
 document.addEventListener('keyup', showReached)
 heedLostFocus()
 
-// After a power cut the disk alone may know who is signed in, and whose answers are shown.
-void recalled.then(() => {
-  cachePersister.restore()
-  createRoot(document.getElementById('root')!).render(
-    <StrictMode>
-      <QueryClientProvider client={queryCache}>
-        <HistoryRouter history={browserHistory}>
-          <Screens />
-        </HistoryRouter>
-      </QueryClientProvider>
-    </StrictMode>,
-  )
-  keepOwnRecordFresh()
-})
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <QueryClientProvider client={queryCache}>
+      <HistoryRouter history={browserHistory}>
+        <Screens />
+      </HistoryRouter>
+    </QueryClientProvider>
+  </StrictMode>,
+)
+keepOwnRecordFresh()

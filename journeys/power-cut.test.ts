@@ -223,8 +223,14 @@ test('what only a till knows outlasts a power cut there: who is signed in, an en
   before.cut()
 
   const after = await openDevice(folder)
-  await after.page.goto(`${server.address}/stock/count`)
-  await expect.poll(() => scanned(after.page).textContent()).toBe('3')
+  const readCount = async () => {
+    // The first page is drawn before the disk has said who is signed in.
+    await after.page.goto(`${server.address}/stock/count`)
+    return scanned(after.page)
+      .textContent({ timeout: 5_000 })
+      .catch(() => null)
+  }
+  await expect.poll(readCount, { timeout: 30_000 }).toBe('3')
   const ask = await asOwner(server)
   await expect.poll(() => ask('GET', '/expenses'), { timeout: 20_000 }).toMatchObject([{ amount: 700 }])
 })

@@ -4,7 +4,7 @@ import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './address.ts'
 import { deviceKey } from './keys.ts'
 import { useOutbox } from './outbox.ts'
-import { followOtherTabs, unansweredWrites, useSession } from './session.ts'
+import { followOtherTabs, recalled, unansweredWrites, useSession } from './session.ts'
 
 /** The server's own codes and those made here. A newer server may know more. */
 export type ApiErrorCode =
@@ -214,6 +214,7 @@ export function refreshTokens(): Promise<boolean> {
 async function buyTokens(): Promise<boolean> {
   const before = useSession.getState()
   if (!before.refreshToken) return false
+  await recalled
   // A refresh token works once, and another tab may have used it already.
   followOtherTabs()
   if (hasChanged(before)) return isSameUser(before)

@@ -103,7 +103,7 @@ async function recall() {
   followOtherTabs()
 }
 
-/** No screen is drawn before. */
+/** No token is spent before. */
 export const recalled = orAfter(1, recall())
 
 type Reader = Pick<Session, 'me' | 'activeShopId'>
