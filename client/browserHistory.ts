@@ -1,4 +1,5 @@
 import { UNSAFE_createBrowserHistory as createBrowserHistory } from 'react-router'
+import { newUuid } from './foundation/connection/keys.ts'
 
 /** In milliseconds, should the browser never arrive. */
 const patience = 1000
@@ -9,6 +10,8 @@ const patience = 1000
  * arrived.
  */
 export function openBrowserHistory() {
+  // A page that was loaded anew has no name of its own yet. By it a reload finds the drafts that were begun here, and no other.
+  if (!window.history.state?.key) window.history.replaceState({ ...window.history.state, key: newUuid() }, '')
   const history = createBrowserHistory({ v5Compat: true })
   const { push, replace, go, listen } = history
   const next: (() => void)[] = []

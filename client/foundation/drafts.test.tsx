@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { type InitialEntry, MemoryRouter, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { afterEach, expect, test, vi } from 'vitest'
 import { signIn } from '../testing/server.ts'
+import { useSession } from './connection/session.ts'
 import * as drafts from './drafts.ts'
 import { useWizardStep } from './wizardStep.ts'
 
@@ -32,7 +33,10 @@ function openTab(entries: InitialEntry[] = ['/']) {
   }
 }
 const Screen = () => <Form key={drafts.useVisit()} />
+/** What the open form would send. */
+let entry: drafts.DraftedEntry
 function Form() {
+  entry = drafts.useDraftedEntry('sale.')
   const [value, setValue] = drafts.useDraftState('sale.lines', 'empty')
   return <input value={value} onChange={({ target }) => setValue(target.value)} />
 }
@@ -60,21 +64,56 @@ test('a draft is there for its own user alone, and gone once another one has sig
   signIn({ id: 'bilal' })
   const tab = openTab(['/sale/new'])
   fill('40,000')
-  tab.go('/stock')
-  // Somebody signs in from another tab while this one is loading: only the draft itself can tell whose it is.
-  const [draft] = stored()
-  const kept = sessionStorage.getItem(draft!)!
-  sessionStorage.setItem(draft!, kept.replace('"bilal"', '"ali"'))
-  tab.go(-1)
-  expect(field().value).toBe('empty')
-
-  fill('40,000')
   drafts.presetDrafts('sale.', { lines: "Bilal's" })
   tab.go('/stock')
   signIn({ id: 'ali' })
   expect(stored()).toEqual([])
   tab.go('/sale/new')
   expect(field().value).toBe('empty')
+})
+
+test('a draft stays in the branch in which it was begun', () => {
+  const work = (shop: string) => act(() => useSession.getState().setActiveShop(shop))
+  signIn({}, ['mall', 'saddar'])
+  const tab = openTab(['/sale/new'])
+  fill('one phone')
+  tab.go('/more/settings')
+  work('saddar')
+  tab.go(-1)
+  expect(field().value).toBe('empty')
+  work('mall')
+  expect(field().value).toBe('one phone')
+})
+
+test('an entry keeps its key for as long as its draft lives, and no longer', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const tab = openTab(['/sale/new'])
+  const { key } = entry
+  vi.setSystemTime(Date.now() + 25 * 60_000)
+  fill('one phone')
+  vi.setSystemTime(Date.now() + 25 * 60_000)
+  cleanup()
+  openTab([tab.entry()])
+  expect([field().value, entry.key]).toEqual(['one phone', key])
+
+  act(() => entry.end())
+  cleanup()
+  openTab([tab.entry()])
+  expect(field().value).toBe('empty')
+  expect(entry.key).not.toBe(key)
+})
+
+test('a late answer ends its own entry, not the one that stands in the form by then', () => {
+  const tab = openTab(['/sale/new'])
+  const late = entry
+  tab.go('/stock')
+  tab.go('/sale/new')
+  fill('the next customer')
+  late.end()
+  fill('his phone')
+  cleanup()
+  openTab([tab.entry()])
+  expect(field().value).toBe('his phone')
 })
 
 test('going back to a form finds it as it was left, and opening it anew an empty one', () => {
@@ -85,7 +124,7 @@ test('going back to a form finds it as it was left, and opening it anew an empty
   tab.go('/sale/new')
   expect(field().value).toBe('empty')
   fill('a cable')
-  drafts.clearDrafts('sale.')
+  entry.end()
   tab.go('/')
   tab.go(-1)
   expect(field().value).toBe('empty')
@@ -113,13 +152,13 @@ test('a saved form leaves no draft while it stays open, until it takes the next 
   openTab(['/sale/new'])
   fill('one phone')
   const stored = () => Object.entries(sessionStorage).filter(([key]) => key.includes('sale.'))
-  expect(stored()).toHaveLength(1)
-  drafts.clearDrafts('sale.')
+  expect(stored()).toHaveLength(2)
+  entry.end()
   fill('thank you')
   expect(stored()).toEqual([])
-  drafts.keepNextDrafts('sale.')
+  entry.begin()
   fill('the next one')
-  expect(stored()).toEqual([[expect.any(String), expect.stringContaining('the next one')]])
+  expect(stored()).toContainEqual([expect.stringContaining('sale.lines'), '"the next one"'])
 })
 
 test('a form handed over filled in is so once', () => {

@@ -1,18 +1,21 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
 import { useLocation, useNavigationType } from 'react-router'
+import type { Entry } from './connection/entries.ts'
+import { newUuid } from './connection/keys.ts'
 import { useSession } from './connection/session.ts'
 
 /*
  * Long forms keep what was entered. Each opening of a form is a visit with drafts of its own: a reload, and going back to
  * it, find it as it was left. Opened anew, it is empty.
- * A draft belongs to its user: it may hold what things cost, and the next one at this till must not see it.
+ * A draft belongs to its user and his shop: it may hold what things cost, and the next one at this till must not see it.
  */
 
 const longestRest = 30 * 60_000
 
 /** The visit on view, named after the entry of the browser's history that it began with. */
 let visit = ''
-const place = (key: string) => `draft:${visit}/${key}`
+const ofUser = () => `draft:${useSession.getState().me?.user.id}/`
+const place = (key: string) => `${ofUser()}${useSession.getState().activeShopId}/${visit}/${key}`
 
 /** Where forms were saved: those still open must not write their old fields again. */
 const saved = new Set<string>()
@@ -34,11 +37,14 @@ export function useVisit(): string {
     setLast(now)
   }
   visit = now.visit
-  useEffect(forgetOthers, [])
-  return visit
+  const shop = useSession(({ activeShopId }) => activeShopId)
+  return `${shop} ${visit}`
 }
 
-const visitOf = (entry: string) => read<string>(`visit:${entry}`) ?? entry
+function visitOf(entry: string) {
+  forgetOthers()
+  return read<string>(`visit:${entry}`) ?? entry
+}
 
 /** A field of a form, kept as a draft under its key. Without a key it is plain state. */
 export function useDraftState<Value>(
@@ -78,25 +84,63 @@ export function useDraftFields<Fields extends object>(
 function openDraft<Value>(key: string, blank: () => Value): Value {
   for (const prefix of saved) if (place(key).startsWith(prefix)) saved.delete(prefix)
   if (presets.has(key)) return presets.get(key) as Value
-  const draft = readDraft<Value>(place(key))
-  return draft ? draft.v : blank()
+  const draft = read<Value>(place(key))
+  return draft === undefined ? blank() : draft
 }
 
 function keepDraft(key: string, at: string, value: unknown) {
   presets.delete(key)
-  if (![...saved].some((prefix) => at.startsWith(prefix)))
-    write(at, { at: Date.now(), by: userId(), v: value })
+  if ([...saved].some((prefix) => at.startsWith(prefix))) return
+  write(at, value)
+  write(visitAt(at), Date.now())
 }
 
-/** After a form was saved: its drafts go, and stay away until it is opened anew or takes the next entry. */
-export function clearDrafts(prefix: string) {
-  saved.add(place(prefix))
-  forget((key) => key.startsWith(place(prefix)))
+/** What a long form is about to save. Its key is a draft like the fields, and goes with them once it is saved. */
+export interface DraftedEntry extends Entry {
+  /** The saved form stays open for the next entry. */
+  begin: () => void
 }
 
-/** The saved form stays open for the next entry. */
-export function keepNextDrafts(prefix: string) {
-  saved.delete(place(prefix))
+export function useDraftedEntry(prefix: string): DraftedEntry {
+  const [entry] = useState(() => {
+    const name = `${prefix}key`
+    const at = place(name)
+    let key = openDraft(name, newUuid)
+    const keep = () => keepDraft(name, at, key)
+    keep()
+    return {
+      isDraft: true as const,
+      get key() {
+        return key
+      },
+      set key(other) {
+        key = other
+        keep()
+      },
+      end() {
+        // An answer may come late: by then another entry may stand in the form.
+        if ([key, undefined].includes(read<string>(at))) clearAt(visitAt(at) + prefix)
+        key = newUuid()
+      },
+      begin() {
+        saved.delete(visitAt(at) + prefix)
+        keep()
+      },
+    }
+  })
+  return entry
+}
+
+/** For a form within a long form. */
+export function useClearDrafts(prefix: string | undefined) {
+  const [at] = useState(() => prefix && place(prefix))
+  return () => void (at && clearAt(at))
+}
+
+/** They stay away until the form is opened anew or takes the next entry. */
+function clearAt(at: string) {
+  saved.add(at)
+  forget((key) => key.startsWith(at))
 }
 
 /** Fills in the form that is opened next. */
@@ -105,37 +149,29 @@ export function presetDrafts(prefix: string, values: Record<string, unknown>) {
   for (const [field, value] of Object.entries(values)) presets.set(prefix + field, value)
 }
 
-interface DraftEntry<Value> {
-  at: number
-  /** Whose it is. */
-  by: string | undefined
-  v: Value
-}
-
-const userId = () => useSession.getState().me?.user.id
-
 // Signing out leaves them: he may be back in a minute. They go when somebody else comes.
-useSession.subscribe(({ me }, before) => {
-  if (me?.user.id === before.me?.user.id) return
+useSession.subscribe(({ me, activeShopId }, before) => {
+  if (me?.user.id === before.me?.user.id && activeShopId === before.activeShopId) return
   if (before.me) presets.clear()
   if (me) forgetOthers()
 })
 
 /** Another user's drafts, and those that nobody came back to. */
-const forgetOthers = () => forget((key) => key.startsWith('draft:') && !readDraft(key))
+const forgetOthers = () =>
+  forget((key) => key.startsWith('draft:') && !(key.startsWith(ofUser()) && isFresh(key)))
 
-function readDraft<Value>(at: string): DraftEntry<Value> | null {
-  const draft = read<DraftEntry<Value>>(at)
-  return draft && draft.by === userId() && Date.now() - draft.at < longestRest ? draft : null
-}
+/** Under a visit's own name stands when anything in it was last changed: its fields live and die together. */
+const visitAt = (at: string) => at.replace(/[^/]*$/, '')
+const isFresh = (at: string) => Date.now() - (read<number>(visitAt(at)) ?? 0) < longestRest
 
 /* The tab's storage. Without it a form has no drafts. */
 
-function read<Value>(key: string): Value | null {
+function read<Value>(key: string): Value | undefined {
   try {
-    return JSON.parse(sessionStorage.getItem(key) ?? 'null') as Value | null
+    const text = sessionStorage.getItem(key)
+    return text === null ? undefined : JSON.parse(text)
   } catch {
-    return null
+    return undefined
   }
 }
 

@@ -1,10 +1,8 @@
-import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Party } from '../../contract/parties.ts'
 import type { FaultCode, NewRepair } from '../../contract/repairs/jobs.ts'
 import type { LabSending } from '../../contract/repairs/labs.ts'
 import type { ReceivedItem } from '../../contract/repairs/values.ts'
-import { newUuid } from '../foundation/connection/keys.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { printDocument } from '../foundation/documents/index.ts'
 import { localDate } from '../foundation/format/index.ts'
@@ -65,8 +63,7 @@ function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSendin
 /** Makes the job, sends it to its lab, prints its slip and opens it. Once the job is `made`, a further try only sends. */
 export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
   const navigate = useNavigate()
-  const [key] = useState(newUuid)
-  const create = useShopMutation('POST', () => '/api/v1/repairs', { key: () => key })
+  const create = useShopMutation('POST', () => '/api/v1/repairs')
   const send = useShopMutation(
     'POST',
     ({ id }: { id: string; trip: LabSending }) => `/api/v1/repairs/${id}/lab`,

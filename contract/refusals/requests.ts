@@ -40,8 +40,8 @@ export const requestRefusals = {
   },
   key_reused: {
     status: 409,
-    en: 'This form was already saved with other details. Open it again to make a new entry.',
-    ur: 'یہ فارم دوسری تفصیل کے ساتھ پہلے ہی محفوظ ہو چکا ہے۔ نیا اندراج کرنے کے لیے اسے دوبارہ کھولیں۔',
+    en: 'This was saved already, before you changed it. Look at what was saved, and correct it there.',
+    ur: 'یہ آپ کی تبدیلی سے پہلے محفوظ ہو چکا ہے۔ جو محفوظ ہوا وہ دیکھیں، اور وہیں درست کریں۔',
   },
 
   conflict: {

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import type { VariantWay } from '../../../contract/accessories/values.ts'
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
+import { useEntry } from '../../foundation/connection/entries.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
@@ -71,9 +72,9 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
     onChange: (value) => setValues((old) => ({ ...old, [name]: value })),
   })
 
-  const [key] = useState(newUuid)
-  const create = useShopMutation('POST', () => '/api/v1/accessories', { key: () => key })
-  const createMany = useShopMutation('POST', () => '/api/v1/accessories/with-variants', { key: () => key })
+  const entry = useEntry()
+  const create = useShopMutation('POST', () => '/api/v1/accessories', { entry })
+  const createMany = useShopMutation('POST', () => '/api/v1/accessories/with-variants', { entry })
   const edit = useShopMutation('PATCH', () => `/api/v1/accessories/${item!.id}`)
   const write = item ? edit : variants.length ? createMany : create
 

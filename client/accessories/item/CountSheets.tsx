@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -27,11 +26,10 @@ interface Props {
 
 export function AdjustSheet({ item, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const [key] = useState(newUuid)
   const [typed, setTyped] = useState('')
   const [cost, setCost] = useState('')
   const [note, setNote] = useState('')
-  const adjust = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`, { key: () => key })
+  const adjust = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`)
   const [before] = useState(item.qty)
   const qty_delta = Number(typed) || 0
   const save = () =>
@@ -88,9 +86,7 @@ export function MakeUnitSheet({ item, category, onClose }: Props & { category: '
     cost: String(item.avg_cost || ''),
     asking_price: String(item.price || ''),
   }))
-  const make = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`, {
-    key: () => initial.key,
-  })
+  const make = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`)
   function save(line: DeviceFormLine) {
     const { device, cost, ...priced } = deviceLinePayload(line)
     make.mutate(

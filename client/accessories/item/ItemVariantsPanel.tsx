@@ -3,7 +3,6 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import type { VariantWay } from '../../../contract/accessories/values.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
@@ -71,10 +70,9 @@ interface AddProps {
 }
 
 function AddVariantsSheet({ item, made, onClose }: AddProps) {
-  const [key] = useState(newUuid)
   const [by, setBy] = useState<VariantWay>('color')
   const [chosen, setChosen] = useState<ChosenVariant[]>([])
-  const add = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/variants`, { key: () => key })
+  const add = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/variants`)
   return (
     <BottomSheet open onClose={onClose} title="var.addKind">
       <Form

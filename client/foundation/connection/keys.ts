@@ -1,5 +1,3 @@
-import { useRef } from 'react'
-
 const keyPlace = 'veltora.device'
 let knownKey: string | undefined
 
@@ -30,16 +28,4 @@ export function newUuid(): string {
   bytes[8] = (bytes[8]! & 0x3f) | 0x80
   const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
-}
-
-/** Sends under one key for as long as no answer came: sent again, the same content has its effect once. */
-export function useSendOnce() {
-  const open = useRef(new Map<string, string>())
-  return async <Answer>(content: string, send: (options: { idempotencyKey: string }) => Promise<Answer>) => {
-    const idempotencyKey = open.current.get(content) ?? newUuid()
-    open.current.set(content, idempotencyKey)
-    const answer = await send({ idempotencyKey })
-    open.current.clear()
-    return answer
-  }
 }

@@ -24,6 +24,7 @@ beforeEach(() => {
 })
 
 const queue = { kind: 'expense' as const, label: ({ amount }: ExpenseRequest) => `Tea · Rs. ${amount}` }
+const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
 const tea = (amount: number) => ({ category_id: 'tea', amount })
 
 /** A form whose write may wait, unless told otherwise; `save` presses its button. */
@@ -44,7 +45,6 @@ const wait = (id: string, shopId = 'shop', userId: string | null = 'bilal') =>
     userId,
     label: id,
   })
-const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
 
 test('a write without a connection waits on the device under the key it was sent with', async () => {
   const requests = serve({}, noAnswer)
@@ -61,40 +61,6 @@ test('a write without a connection waits on the device under the key it was sent
       label: 'Tea · Rs. 500',
     },
   ])
-})
-
-test('a form that was closed without an answer and filled in anew sends the same write, not another one', async () => {
-  const answers: (() => void)[] = []
-  const requests = serve({}, () => new Promise((given) => answers.push(() => given(undefined))))
-  const forms = ['first', 'second', 'third'].map((key) => openForm({ queue, key: () => key }))
-  await act(async () => {
-    const [first, second, third] = forms.map(({ send }) => send)
-    const slow = [first!(tea(500)), second!(tea(500))]
-    await vi.waitFor(() => expect(answers).toHaveLength(2))
-    for (const answer of answers) answer()
-    await Promise.all(slow)
-    // Now it is saved: the same amount again is meant.
-    const more = third!(tea(500))
-    await vi.waitFor(() => answers[2]!())
-    await more
-  })
-  expect(requests.map(keyOf)).toEqual(['first', 'first', 'third'])
-})
-
-test('the same amount from the next user is a write of its own, while the last one’s still has no answer', async () => {
-  const answers: (() => void)[] = []
-  const requests = serve({}, () => new Promise((given) => answers.push(() => given(undefined))))
-  const [last, next] = ['last', 'next'].map((key) => openForm({ queue, key: () => key }))
-  await act(async () => {
-    const slow = last!.send(tea(500))
-    await vi.waitFor(() => expect(answers).toHaveLength(1))
-    signIn({ id: 'hamza' })
-    const other = next!.send(tea(500))
-    await vi.waitFor(() => expect(answers).toHaveLength(2))
-    for (const answer of answers) answer()
-    await Promise.all([slow, other])
-  })
-  expect(requests.map(keyOf)).toEqual(['last', 'next'])
 })
 
 test('what was saved just before the sign-out waits for the next one when its access token had run out', async () => {
@@ -116,22 +82,6 @@ test('what the owner approved with his PIN does not wait: the PIN stays off the 
   })
   expect(JSON.stringify(localStorage)).not.toContain('9876')
 })
-
-test.each([
-  { write: 'an expense', options: { queue } },
-  { write: 'money moved', options: {} },
-])(
-  '$write whose answer was lost keeps its key for the next press, unless its content changes',
-  async ({ options }) => {
-    const answers = [refusal(502), refusal(502), refusal(409, 'in_progress')]
-    const requests = serve({}, () => answers.shift())
-    const { save } = openForm(options)
-    for (const total of [500, 600, 500, 500, 500]) await save(tea(total)).catch(() => {})
-    const [first, changed, again, saved, next] = requests.map(keyOf)
-    expect([again, saved]).toEqual([first, first])
-    expect(new Set([first, changed, next]).size).toBe(3)
-  },
-)
 
 test.each([
   { device: 'full of saved answers', fullWithout: false, saved: true },

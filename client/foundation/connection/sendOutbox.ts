@@ -1,5 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { keepRecord, readRecord, removeRecord } from './device.ts'
+import { isUndecided } from './entries.ts'
+import { type SavedRecord, tellLate } from './lateNews.ts'
 import { joined, type OutboxItem, useOutbox } from './outbox.ts'
 import { ApiError, patience, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -73,7 +75,7 @@ async function sendAll(ids: string[], chosen?: Chosen) {
     if (!item || !canGo(item, chosen)) continue
     const pin = id === chosen?.id && chosen.pin
     try {
-      await sendRequest(
+      const saved = await sendRequest<SavedRecord>(
         item.method,
         item.path,
         pin ? { ...(item.body as object), approval_pin: pin } : item.body,
@@ -87,6 +89,7 @@ async function sendAll(ids: string[], chosen?: Chosen) {
         },
       )
       remove(id)
+      tellLate({ key: id, label: item.label, path: item.path, saved })
     } catch (error) {
       if (isUndecided(error)) break
       if (error instanceof ApiError)
@@ -95,11 +98,6 @@ async function sendAll(ids: string[], chosen?: Chosen) {
     }
   }
 }
-
-/** The server has not judged the write itself: no answer, an ended sign-in, too many at once, a server in trouble. */
-const isUndecided = (error: unknown) =>
-  error instanceof ApiError &&
-  ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
 
 /** Runs the work once no other open tab is at it. */
 async function asOnlyTab(work: () => Promise<void>) {

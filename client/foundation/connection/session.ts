@@ -25,6 +25,26 @@ interface Session extends Kept {
   logout: () => void
 }
 
+/** Each tab has a shop of its own, also after a reload: a bill must not end up in another one's shop. */
+const tabPlace = 'veltora.shop'
+
+function shopOfTab({ me, activeShopId }: Kept): string | null {
+  try {
+    const [user, shop] = JSON.parse(sessionStorage.getItem(tabPlace) ?? '[]')
+    return user && user === me?.user.id ? shop : activeShopId
+  } catch {
+    return activeShopId
+  }
+}
+
+function keepShopOfTab({ me, activeShopId }: Kept) {
+  try {
+    sessionStorage.setItem(tabPlace, JSON.stringify([me?.user.id, activeShopId]))
+  } catch {
+    // A reload then opens the user's last one.
+  }
+}
+
 const signedOut: Kept = { accessToken: null, refreshToken: null, me: null, activeShopId: null }
 
 export const useSession = create<Session>()((set, get) => {
@@ -39,9 +59,10 @@ export const useSession = create<Session>()((set, get) => {
     if (!keepRecord(place, record)) removeRecord(place)
     set(changes)
   }
+  const kept = { ...signedOut, ...readRecord<Kept>(place) }
   return {
-    ...signedOut,
-    ...readRecord<Kept>(place),
+    ...kept,
+    activeShopId: shopOfTab(kept),
 
     setSession: (tokens, me) => change({ ...namedTokens(tokens), me, activeShopId: firstShop(me) }),
     setTokens: (tokens) => change(namedTokens(tokens)),
@@ -57,6 +78,9 @@ export const useSession = create<Session>()((set, get) => {
     },
   }
 })
+
+keepShopOfTab(useSession.getState())
+useSession.subscribe(keepShopOfTab)
 
 const namedTokens = (tokens: AuthTokens) => ({
   accessToken: tokens.access_token,
@@ -84,7 +108,6 @@ export function followOtherTabs() {
   const kept = readRecord<Kept>(place)
   if (!kept) return
   const { me, activeShopId } = useSession.getState()
-  // Each tab stays in its own shop: a half-entered sale must not end up in another one.
   const sameUser = me !== null && kept.me?.user.id === me.user.id
   useSession.setState(sameUser ? { ...kept, activeShopId } : kept)
 }
@@ -95,12 +118,15 @@ onOtherTab(place, followOtherTabs)
  * since. The disk has the latest.
  */
 async function recall() {
-  const { accessToken } = useSession.getState()
+  const { accessToken, activeShopId } = useSession.getState()
   const [latest] = await readFromDisk<Kept>(place)
   const isNewer = (latest?.turn ?? 0) > (readRecord<Kept>(place)?.turn ?? 0)
   if (!isNewer || useSession.getState().accessToken !== accessToken) return
   keepRecord(place, latest)
   followOtherTabs()
+  // The tab's own is as old.
+  const now = useSession.getState()
+  if (latest && now.activeShopId === activeShopId) useSession.setState({ activeShopId: latest.activeShopId })
 }
 
 /** No token is spent before. */

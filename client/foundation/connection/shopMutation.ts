@@ -1,16 +1,15 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
-import { useRef } from 'react'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import { untilOnDisk } from './disk.ts'
-import { newUuid } from './keys.ts'
+import { type Entry, sendEntry, useEntries, useReader } from './entries.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { refreshed } from './queries.ts'
-import { ApiError, patience, sendRequest } from './requests.ts'
+import { ApiError, patience } from './requests.ts'
 import { useSession } from './session.ts'
 
 interface Options {
-  /** For forms that hold one idempotency key over several attempts. */
-  key?: () => string
+  /** Of a form that keeps a draft, or saves at several addresses. Every other one has its own. */
+  entry?: Entry | undefined
 }
 
 /** The request's body, where it isn't the variables themselves. */
@@ -53,37 +52,31 @@ export function useShopMutation<M extends WriteMethod, Path extends string>(
 ): UseMutationResult<AnswerAt<M, Path>, Error, BodyAt<M, Path>>
 export function useShopMutation<Variables, Answer>(
   method: WriteMethod,
-  path: (variables: Variables) => string,
+  pathOf: (variables: Variables) => string,
   options: Options & Partial<OwnBody<Variables, unknown>> & { queue?: Queue<Variables> } = {},
 ): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
   const { queue } = options
-  // A write without an answer may have been booked. Pressing Save again with the same content sends the same key.
-  const openKeys = useRef(new Map<string, string>())
+  const entryAt = useEntries()
+  const reader = useReader()
 
   return useMutation({
-    async mutationFn(variables) {
+    mutationFn(variables) {
       const { activeShopId: shopId, me } = useSession.getState()
-      const url = path(variables)
+      const path = pathOf(variables)
       const body = options.body ? options.body(variables) : variables
-      const content = JSON.stringify([me?.user.id, shopId, url, body])
-      const key = underway.get(content) ?? openKeys.current.get(content) ?? options.key?.() ?? newUuid()
-      openKeys.current.set(content, key)
-      underway.set(content, key)
+      const entry = options.entry ?? entryAt(path)
+      const write = { method, path, body, shopId }
+      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { reader })
 
-      const sending = sendRequest<Answer>(method, url, body, {
-        shopId,
-        idempotencyKey: key,
-        ...(queue && { patience }),
-      }).finally(() => underway.delete(content))
-      const answer = await sending.catch((error) => {
-        if (!queue || !mayWait(error, body)) throw error
-        const objection = queue.objection?.()
+      const label = queue.label(variables)
+      async function orWait(error: unknown, id: string) {
+        if (!mayWait(error, body)) throw error
+        const objection = queue!.objection?.()
         if (objection) throw objection
-        const label = queue.label(variables)
         return keepForLater({
-          id: key,
-          kind: queue.kind,
-          path: url,
+          id,
+          kind: queue!.kind,
+          path,
           body,
           shopId,
           userId: me?.user.id ?? null,
@@ -91,9 +84,8 @@ export function useShopMutation<Variables, Answer>(
           byOwner: me?.user.role === 'owner',
           label,
         })
-      })
-      openKeys.current.clear()
-      return answer
+      }
+      return sendEntry<Answer | QueuedWrite>(entry, { ...write, patience }, { reader, label, orElse: orWait })
     },
     onSuccess: refreshed,
   })
@@ -106,12 +98,6 @@ interface QueuedWrite {
 }
 export const isQueued = (result: unknown): result is QueuedWrite =>
   typeof result === 'object' && result !== null && 'queued' in result && result.queued === true
-
-/**
- * The keys of all writes that have no answer yet. On a slow connection the user closes his form, sees nothing booked and
- * fills it in again: that is a second tap, not a second payment. The next user at this till means another one.
- */
-const underway = new Map<string, string>()
 
 /**
  * What the server has not judged: there was no connection, or the sign-in was over before the write came in. The owner's PIN

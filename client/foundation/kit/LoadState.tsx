@@ -1,6 +1,8 @@
 import { Inbox } from 'lucide-react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { SavedBefore } from '../connection/entries.ts'
+import { pageOf } from '../connection/lateNews.ts'
 import { useIsOutdated } from '../connection/newRelease.ts'
 import { useOutbox } from '../connection/outbox.ts'
 import { ApiError } from '../connection/requests.ts'
@@ -116,9 +118,38 @@ function ErrorWords({ error }: { error: unknown }) {
     >
       {isOld ? pick(newRelease) : ur ? urdu : english}
       {error instanceof ApiError && error.code === 'clock_behind' && <ClockIsRight />}
+      {error instanceof SavedBefore && <WhatWasSaved error={error} />}
       {isOld && (
         <Button type="button" size="sm" className="mt-3" text={loadIt} onClick={() => location.reload()} />
       )}
+    </div>
+  )
+}
+
+/** The way to what an earlier try has saved. Only the user knows whether the form holds another entry by now. */
+function WhatWasSaved({ error: { path, saved, isAnother } }: { error: SavedBefore }) {
+  const navigate = useNavigate()
+  const [isTold, setTold] = useState(false)
+  const page = pageOf(path, saved)
+  if (isTold) return null
+  const button = { type: 'button', size: 'sm', variant: 'secondary' } as const
+  return (
+    <div className="mt-3 flex flex-wrap gap-2">
+      {page && (
+        <Button
+          {...button}
+          text={saved.no ? { en: saved.no } : 'offline.savedBefore'}
+          onClick={() => navigate(page)}
+        />
+      )}
+      <Button
+        {...button}
+        text="offline.isAnother"
+        onClick={() => {
+          isAnother()
+          setTold(true)
+        }}
+      />
     </div>
   )
 }

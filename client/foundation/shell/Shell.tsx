@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
+import { LateNewsBar } from '../connection/LateNewsBar.tsx'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop, useTradeLines } from '../connection/session.ts'
 import { useShopsDocumentLanguage } from '../documents/language.ts'
@@ -30,6 +31,7 @@ export function Shell() {
       <TopBar onLanguage={() => setLanguageOpen(true)} />
       <GlobalScanHandler />
       <OfflineBanner />
+      <LateNewsBar />
       <div className="mx-auto flex w-full max-w-md flex-1 items-start print:max-w-none wide:max-w-[1360px] wide:gap-6 wide:px-6">
         <SidePanel />
         <main

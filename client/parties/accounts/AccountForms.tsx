@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { CashAccount, CashAccountRequest } from '../../../contract/accounts.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
@@ -35,10 +34,7 @@ interface AddProps {
 }
 
 export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
-  const [key] = useState(newUuid)
-  const add = useShopMutation('POST', () => '/api/v1/ledger/accounts', {
-    key: () => key,
-  })
+  const add = useShopMutation('POST', () => '/api/v1/ledger/accounts')
   const set = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
   const name = values.name.trim()
   const save = () => {

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { CashAccount } from '../../../contract/accounts.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
@@ -19,10 +18,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
   const [to, setTo] = useState(() => accounts.find(({ id }) => id !== from)?.id)
   const [amount, setAmount] = useState('')
   const [note, setNote] = useState('')
-  const [key] = useState(newUuid)
-  const move = useShopMutation('POST', () => '/api/v1/ledger/transfers', {
-    key: () => key,
-  })
+  const move = useShopMutation('POST', () => '/api/v1/ledger/transfers')
 
   const chips = accounts.map((account) => ({ value: account.id, text: nameOf(account) }))
   const save = () =>

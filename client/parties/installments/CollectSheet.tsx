@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { Link } from 'react-router'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { atMost } from '../../foundation/kit/fieldMessages.ts'
@@ -38,13 +37,11 @@ const toHisKhata = {
 }
 
 export function CollectSheet({ plan, onDone, onClose }: Props) {
-  // One key per opened sheet: a retry after a lost answer must not take the money twice.
-  const [key] = useState(newUuid)
   const { pick } = useUiLanguage()
   const owed = plan.khata
   const [typed, setTyped] = useState(String(Math.min(plan.next_amount ?? plan.monthly, owed)))
   const [draft, setDraft] = useState(newPaymentDraft())
-  const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`, { key: () => key })
+  const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`)
   const amount = Number(typed)
   // A taxed bill may leave less than a rupee at its end.
   const fits = amount >= Math.min(1, plan.remaining) && amount <= plan.remaining

@@ -3,9 +3,8 @@ import { HandCoins, MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
-import { useSendOnce } from '../../foundation/connection/keys.ts'
+import { postEntry, useEntry } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiPost } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
@@ -133,12 +132,10 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
 }
 
 function Reminder({ id }: { id: string }) {
-  const sendOnce = useSendOnce()
+  const entry = useEntry()
   const remind = useMutation({
     async mutationFn(chat: ReturnType<typeof prepareChat>) {
-      const message = await sendOnce(id, (key) =>
-        apiPost(`/api/v1/installments/${id}/remind`, undefined, key),
-      )
+      const message = await postEntry(entry, `/api/v1/installments/${id}/remind`)
       return { ...message, isOpen: await chat.show(message) }
     },
     onError: (_, chat) => chat.close(),

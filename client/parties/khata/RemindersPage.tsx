@@ -1,9 +1,8 @@
 import { MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { ReminderRequest, ReminderRow } from '../../../contract/settings/messages.ts'
-import { useSendOnce } from '../../foundation/connection/keys.ts'
+import { postEntry, useEntries } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
   Button,
@@ -32,7 +31,7 @@ const autoHint = {
 /** Asks those who owe the shop for its money, one by one or all at once, on WhatsApp. */
 export function RemindersPage() {
   const { pick } = useUiLanguage()
-  const sendOnce = useSendOnce()
+  const entryOf = useEntries()
   const [minDays, setMinDays] = useState<MinDays>(0)
   const owing = useShopQuery(`${path}?min_days=${minDays}`)
   const provider = useShopQuery('/api/v1/notifications/provider')
@@ -51,7 +50,7 @@ export function RemindersPage() {
     setReminded(undefined)
     try {
       const request: ReminderRequest = { party_ids: to === 'all' ? null : [to.party_id], min_days: minDays }
-      const messages = await sendOnce(JSON.stringify(request), (key) => apiPost(path, request, key))
+      const messages = await postEntry(entryOf(JSON.stringify(request)), path, request)
       // The server chooses whom "all" means, and may know better than the list on screen.
       const only = !isAutomatic && messages.length === 1 ? messages[0] : undefined
       if (only) chat ??= prepareChat()

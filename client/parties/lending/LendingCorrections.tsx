@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { LendingEntry } from '../../../contract/payments.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
+import { type Entry, useEntry } from '../../foundation/connection/entries.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
 import {
   BottomSheet,
@@ -41,14 +41,13 @@ export function LendingDateSheet({
 
 interface CancelProps extends Props {
   /** `otherWay`: it was entered the wrong way round, and the right entry follows. */
-  onCancel: (reason: string, key: string, otherWay: boolean) => void
+  onCancel: (reason: string, saving: Entry, otherWay: boolean) => void
 }
 
 /** Takes an entry back with a reason. */
 export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) {
   const [typed, setTyped] = useState('')
-  // One key per opened sheet: after a lost answer the same tap must not be told that the entry is already cancelled.
-  const [key] = useState(newUuid)
+  const saving = useEntry()
   const reason = typed.trim()
   const button = {
     type: 'button',
@@ -82,13 +81,13 @@ export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) 
           <Button
             {...button}
             text={entry.direction === 'in' ? 'lending.cancelAsGive' : 'lending.cancelAsTake'}
-            onClick={() => onCancel(reason, key, true)}
+            onClick={() => onCancel(reason, saving, true)}
           />
           <Button
             {...button}
             variant="secondary"
             text="lending.cancelOnly"
-            onClick={() => onCancel(reason, key, false)}
+            onClick={() => onCancel(reason, saving, false)}
           />
         </div>
       </div>

@@ -3,9 +3,8 @@ import { MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
-import { useSendOnce } from '../../foundation/connection/keys.ts'
+import { postEntry, useEntry } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiPost } from '../../foundation/connection/requests.ts'
 import { Alert, Button, HelpButton } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -19,7 +18,7 @@ interface Props {
 /** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
 export function LendingReminder({ party, work }: Props) {
   const { pick, cls } = useUiLanguage()
-  const sendOnce = useSendOnce()
+  const entry = useEntry()
   const { data: provider } = useShopQuery('/api/v1/notifications/provider')
   const [waiting, setWaiting] = useState<NotificationMessage>()
   const [notice, setNotice] = useState<TextValue>()
@@ -27,12 +26,12 @@ export function LendingReminder({ party, work }: Props) {
   const remind = () => {
     const chat = provider?.whatsapp_api ? undefined : prepareChat()
     return work.mutate(async () => {
-      const message = await sendOnce(party.id, (key) =>
-        apiPost(`/api/v1/payments/lending/${party.id}/remind`, {}, key),
-      ).catch((failure) => {
-        chat?.close()
-        throw failure
-      })
+      const message = await postEntry(entry, `/api/v1/payments/lending/${party.id}/remind`).catch(
+        (failure) => {
+          chat?.close()
+          throw failure
+        },
+      )
       const isOpen = await chat?.show(message)
       const isSent = message.status === 'sent'
       setWaiting(isOpen || isSent ? undefined : message)

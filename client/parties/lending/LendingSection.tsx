@@ -3,6 +3,7 @@ import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction, LendingDue, LendingEntry, LendingSummary } from '../../../contract/payments.ts'
+import { type Entry, postEntry } from '../../foundation/connection/entries.ts'
 import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'
 import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
@@ -70,9 +71,14 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       await apiPatch(`/api/v1/payments/${entry.id}/due-date`, { due_date: date || null })
       close()
     })
-  const cancel = ({ id, direction, amount }: LendingEntry, reason: string, key: string, otherWay: boolean) =>
+  const cancel = (
+    { id, direction, amount }: LendingEntry,
+    reason: string,
+    saving: Entry,
+    otherWay: boolean,
+  ) =>
     work.mutate(async () => {
-      await apiPost(`/api/v1/payments/${id}/void`, { reason }, { idempotencyKey: key })
+      await postEntry(saving, `/api/v1/payments/${id}/void`, { reason })
       setSheet(otherWay ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined)
     })
 

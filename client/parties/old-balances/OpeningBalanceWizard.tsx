@@ -1,6 +1,5 @@
 import { type ComponentProps, useRef, useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, localDate } from '../../foundation/format/index.ts'
 import {
@@ -45,10 +44,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const [draft, setDraft] = useState(noGoods)
   const [rest, setRest] = useState(nothingMore)
 
-  const [key] = useState(newUuid)
-  const book = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`, {
-    key: () => key,
-  })
+  const book = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`)
   const save = () => {
     const memo = rest.notes.trim()
     const dealing = {

@@ -2,7 +2,6 @@ import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction, PaymentResult } from '../../../contract/payments.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -86,10 +85,7 @@ export function PaymentForm({
   const isIn = direction === 'in'
   const texts = (lending ? lendingTexts : khataTexts)[direction]
 
-  // One key per opened form: a second tap, or a retry after a lost answer, must not move the money twice.
-  const [key] = useState(newUuid)
   const payment = useShopMutation('POST', () => '/api/v1/payments', {
-    key: () => key,
     queue: {
       kind: 'payment',
       label: (request) => `${pick(texts.action)} · ${party.name} · ${formatMoney(Number(request.amount))}`,

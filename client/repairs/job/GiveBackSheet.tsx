@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
@@ -35,8 +34,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   const [outside, setOutside] = useState('')
   // A job that is open again keeps what was promised.
   const [warranty, setWarranty] = useState(job.warranty_days ? String(job.warranty_days) : '')
-  const [key] = useState(newUuid)
-  const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`, { key: () => key })
+  const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`)
   const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
   const paid = isOwn ? 0 : Number(taken)
   const tooMuch = above(job.advance + job.khata + paid, job.total)

@@ -2,7 +2,6 @@ import { Microscope } from 'lucide-react'
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { LabTrip } from '../../../contract/repairs/labs.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
 import { formatWhole, localDate } from '../../foundation/format/index.ts'
@@ -104,8 +103,7 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
   const [charge, setCharge] = useState(trip.quoted_cost ? String(trip.quoted_cost) : '')
   const [paid, setPaid] = useState('')
   const [note, setNote] = useState('')
-  const [key] = useState(newUuid)
-  const back = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab/${trip.id}/back`, { key: () => key })
+  const back = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab/${trip.id}/back`)
   const money = { final_cost: Number(charge), paid_now: Number(paid) }
   const rest = money.final_cost - money.paid_now
   return (

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { deviceCategories, takesImei } from '../../../contract/stock/values.ts'
 import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
-import { clearDrafts, useDraftState } from '../../foundation/drafts.ts'
+import { useClearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
 import { Form, type Write } from '../../foundation/kit/index.ts'
 import { PriceHintCard } from '../units/PriceHintCard.tsx'
@@ -59,6 +59,7 @@ export function DeviceForm({
 }: Props) {
   const [line, setLine] = useDraftState(draftKey ? `${draftKey}.${initial.key}` : null, initial)
   const change: LineProps['change'] = (changes) => setLine((line) => ({ ...line, ...changes }))
+  const clearDrafts = useClearDrafts(draftKey)
   const fields = { line, change }
   const [focus] = useState(!initial.imei1)
 
@@ -84,7 +85,7 @@ export function DeviceForm({
   })
   function save() {
     if (obstacles.length) return
-    if (draftKey) clearDrafts(draftKey)
+    clearDrafts()
     onSave({ ...line, imei1: takesImei(line) ? digitsOnly(line.imei1) : '', extra_ids: pieces.numbers })
   }
 

@@ -2,8 +2,8 @@ import { Bookmark } from 'lucide-react'
 import { type ComponentProps, useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
+import { postEntry } from '../../foundation/connection/entries.ts'
 import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
-import { sendRequest } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -144,8 +144,8 @@ function ReserveButton({ path, ...pieces }: ReserveProps) {
         {...pieces}
         open={open}
         onClose={() => setOpen(false)}
-        onSave={async (reservation, idempotencyKey) => {
-          await sendRequest('POST', path, reservation, { idempotencyKey })
+        onSave={async (reservation, entry) => {
+          await postEntry(entry, path, reservation)
           await refreshed()
         }}
       />

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Reservation } from '../../../contract/stock/reservations.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
+import { type Entry, useEntry } from '../../foundation/connection/entries.ts'
 import { formatNumber, localDate } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
@@ -22,8 +22,8 @@ interface Props {
   withQty?: boolean
   /** How many are free. The server has the last word on it. */
   max?: number
-  /** Makes the request, under the one key of this opening. What it fails with is shown, and the sheet stays. */
-  onSave: (reservation: Reservation & { qty?: number }, key: string) => Promise<unknown>
+  /** Makes the request. What it fails with is shown, and the sheet stays. */
+  onSave: (reservation: Reservation & { qty?: number }, entry: Entry) => Promise<unknown>
 }
 
 export const ReserveDialog = ({ open, ...sheet }: Props) => (open ? <ReserveSheet {...sheet} /> : null)
@@ -37,7 +37,7 @@ const hintOfPieces = {
 }
 
 function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'open'>) {
-  const [key] = useState(newUuid)
+  const entry = useEntry()
   const [customer, setCustomer] = useState<Party | null>(null)
   const [qty, setQty] = useState('1')
   const [until, setUntil] = useState('')
@@ -51,7 +51,7 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
           note: note.trim() || null,
           ...(withQty && { qty: Number(qty) }),
         },
-        key,
+        entry,
       ),
     onSuccess: onClose,
   })

@@ -7,7 +7,6 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Branch } from '../../../contract/stock/transfers.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { onShelf, useItemQuery } from '../../accessories/record.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
@@ -90,8 +89,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   const [items, setItems] = useState(() => withItem([], firstItem))
   const [note, setNote] = useState('')
   const [picker, setPicker] = useState<'units' | 'items' | null>(null)
-  const [key] = useState(newUuid)
-  const sending = useShopMutation('POST', () => '/api/v1/transfers', { key: () => key })
+  const sending = useShopMutation('POST', () => '/api/v1/transfers')
   const maySeeCost = useIsOwnerOrManager()
   // A shop of accessories alone would be asked for its items twice.
   const showsUnits = useTradeLines().devices || firstUnit !== undefined

@@ -2,7 +2,6 @@ import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { ReturnSettlement } from '../../../contract/trade/returns.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RefusalBlockers } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -82,15 +81,13 @@ const settlements = [
 
 /** Takes lines back at once, without the return wizard's preview. */
 export function QuickReturnSheet({ sale, onClose }: Props) {
-  // One key per opened sheet: after a lost answer the money must not be handed back twice.
-  const [key] = useState(newUuid)
   const stillOut = sale.lines.filter((line) => !line.returned_at)
   // Null: untouched, and so all that can come back.
   const [chosen, setChosen] = useState<string[] | null>(null)
   const ticked = chosen ?? stillOut.map(({ id }) => id)
   const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
   const [reason, setReason] = useState('')
-  const takeBack = useShopMutation('POST', () => '/api/v1/returns/sale', { key: () => key })
+  const takeBack = useShopMutation('POST', () => '/api/v1/returns/sale')
   const confirm = () =>
     takeBack.mutate({
       invoice_id: sale.id,

@@ -3,9 +3,8 @@ import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
-import { clearDrafts, useDraftFields, useVisit } from '../../foundation/drafts.ts'
+import { useDraftedEntry, useDraftFields, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
 import {
   BottomBar,
@@ -42,14 +41,13 @@ const newExchange = () => ({
   phone: null as Device | null,
   price: '',
   money: untouchedMoney(),
-  /** One for all tries, also when a step back has changed it. */
-  saveKey: newUuid(),
 })
 
 function Wizard({ onNext }: { onNext: () => void }) {
   const [draft, setDraft] = useDraftFields('exchange.', newExchange)
+  const entry = useDraftedEntry('exchange.')
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
-  const { step, party, old, price, money, saveKey } = draft
+  const { step, party, old, price, money } = draft
   // Its ID check may be done by now.
   const phone = useDeviceQuery(draft.phone?.id).data ?? draft.phone
   const [saved, setSaved] = useState<SavedExchange>()
@@ -74,7 +72,6 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const pickPhone = (phone: Device) =>
     set({ phone, price: phone.asking_price ? String(Math.round(phone.asking_price)) : '' })
   function showSaved(exchange: SavedExchange) {
-    clearDrafts('exchange.')
     setSaved(exchange)
     finish(done)
     window.scrollTo(0, 0)
@@ -120,7 +117,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
               price={toNumber(price)}
               money={money}
               onMoney={(money) => set({ money })}
-              saveKey={saveKey}
+              entry={entry}
               onSaved={showSaved}
             />
           ) : (

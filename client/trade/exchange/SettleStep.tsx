@@ -2,6 +2,7 @@ import { toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
+import { type Entry, useRejoined } from '../../foundation/connection/entries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
 import { atMost } from '../../foundation/kit/fieldMessages.ts'
@@ -65,7 +66,7 @@ interface Props {
   price: number
   money: TypedMoney
   onMoney: (money: TypedMoney) => void
-  saveKey: string
+  entry: Entry
   onSaved: (exchange: SavedExchange) => void
 }
 
@@ -81,9 +82,9 @@ const notPaidNow = {
   ur: '{{n}} ابھی ادا نہیں ہو رہے، {{name}} کے کھاتے میں جائیں گے',
 }
 
-export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, onSaved }: Props) {
+export function SettleStep({ party, old, phone, price, money, onMoney, entry, onSaved }: Props) {
   const { pick } = useUiLanguage()
-  const write = useShopMutation('POST', () => '/api/v1/exchanges', { key: () => saveKey })
+  const write = useShopMutation('POST', () => '/api/v1/exchanges', { entry })
   const previous = party.balance
   const { difference, paid, refund, balance } = exchangeMoney(price, toNumber(old.cost), previous, money)
   const moves = paid + refund > 0
@@ -101,6 +102,8 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
       },
       { onSuccess: onSaved },
     )
+
+  useRejoined(entry, save)
 
   const size = formatMoney(Math.abs(difference))
   const onKhata = toRupees(toPaisa(balance) - toPaisa(previous))

@@ -3,11 +3,11 @@ import { Pencil, ScanLine } from 'lucide-react'
 import { type ComponentProps, useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
+import { type Entry, useRejoined } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
-import { clearDrafts, useDraftState, useVisit } from '../../foundation/drafts.ts'
+import { useClearDrafts, useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
@@ -49,12 +49,7 @@ const joinsLater = {
 export function PurchaseWizard() {
   const visit = useVisit()
   const [purchases, setPurchases] = useState(0)
-  function startAnew() {
-    clearDrafts('purchase.')
-    clearDrafts('bought')
-    setPurchases(purchases + 1)
-  }
-  return <Wizard key={`${visit} ${purchases}`} onNext={startAnew} />
+  return <Wizard key={`${visit} ${purchases}`} onNext={() => setPurchases(purchases + 1)} />
 }
 
 function Wizard({ onNext }: { onNext: () => void }) {
@@ -64,10 +59,15 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const { draft, set } = form
   // Kept for the way back from the ID checks and the pages that it leads to.
   const [saved, setSaved] = useDraftState<Purchase | null>('bought', null)
+  const forgetSaved = useClearDrafts('bought')
+  const entry = useDraftedEntry('purchase.')
   const step = saved ? done : draft.step
   const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
   const loading = useSavedBill(replace, form, () => go(1))
-  useNextOnNewVisit(Boolean(saved), onNext)
+  useNextOnNewVisit(Boolean(saved), () => {
+    forgetSaved()
+    onNext()
+  })
   // Who has the box in his hand scans it first.
   const [early, setEarly] = useState<string>()
   const takeEarly = (code: string) => {
@@ -117,6 +117,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
               opensWith={code}
               early={early}
               onEarly={() => setEarly(undefined)}
+              entry={entry}
               onSaved={showSaved}
             />
           )}
@@ -179,13 +180,14 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
 }
 
 interface GoodsProps extends ComponentProps<typeof ItemLines> {
+  entry: Entry
   onSaved: (purchase: Purchase) => void
 }
 
-function GoodsStep({ opensWith, early, onEarly, onSaved, ...form }: GoodsProps) {
+function GoodsStep({ opensWith, early, onEarly, entry, onSaved, ...form }: GoodsProps) {
   const { draft } = form
   const [isReviewing, setReviewing] = useState(false)
-  const save = useSave(form, onSaved)
+  const save = useSave(form, entry, onSaved)
   // A queued purchase stays on view until the home screen has loaded: a second tap would queue it again.
   const isBusy = save.isPending || save.isSuccess
   const obstacles = listObstacles(draft)
@@ -229,27 +231,22 @@ function GoodsStep({ opensWith, early, onEarly, onSaved, ...form }: GoodsProps) 
 }
 
 /** Runs to its end before the next step shows: the bill, then the skips that were chosen with it. */
-function useSave({ draft, set }: DraftProps, onSaved: (purchase: Purchase) => void) {
+function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: Purchase) => void) {
   const navigate = useNavigate()
   const skip = useSkipChecks(set)
   const create = useShopMutation('POST', () => '/api/v1/purchases', {
+    entry,
     queue: {
       kind: 'purchase',
       label: ({ paid }) => `${currentTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
     },
   })
-  // One key per opened form: after a lost answer, the next try learns that the bill has been replaced.
-  const [key] = useState(newUuid)
-  const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, {
-    key: () => key,
-  })
-  return useMutation({
+  const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, { entry })
+  const save = useMutation({
     async mutationFn() {
       const answer = await (draft.replaces
         ? replace.mutateAsync(replacementRequest(draft))
         : create.mutateAsync(purchaseRequest(draft)))
-      // At once: a reload during the skips must not offer the same goods again.
-      clearDrafts('purchase.')
       if (isQueued(answer)) return navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
         // The purchase stands. A unit that was not skipped keeps its buttons.
@@ -261,4 +258,6 @@ function useSave({ draft, set }: DraftProps, onSaved: (purchase: Purchase) => vo
       onSaved(answer)
     },
   })
+  useRejoined(entry, save.mutate)
+  return save
 }

@@ -28,7 +28,7 @@ import { currentTranslator, fill, nameOf } from '../../foundation/text/translato
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { LinesBox } from '../LinesBox.tsx'
 import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
-import { CheckBeforeSaving, LineToTick, mainAccount, useReturnKey } from './pieces.tsx'
+import { CheckBeforeSaving, LineToTick, mainAccount } from './pieces.tsx'
 import { MissedLine, TickAll, useLineScans, withTick } from './scannedLines.tsx'
 
 interface Props {
@@ -66,8 +66,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const [received, setReceived] = useState<string | null>(null)
   const [tapped, setTapped] = useState<string>()
   const [checking, setChecking] = useState<PurchaseReturnRequest>()
-  const { key, renew } = useReturnKey()
-  const write = useShopMutation('POST', () => '/api/v1/returns/purchase', { key })
+  const write = useShopMutation('POST', () => '/api/v1/returns/purchase')
   const preview = useLoadChangePreview({
     enabled: Boolean(checking),
     method: 'POST',
@@ -94,7 +93,6 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         preview={preview}
         write={write}
         save={save}
-        onStale={renew}
         onBack={() => setChecking(undefined)}
       />
     )

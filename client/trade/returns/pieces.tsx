@@ -3,7 +3,6 @@ import { type ReactNode, useState } from 'react'
 import type { CashAccount } from '../../../contract/accounts.ts'
 import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { ReturnReason } from '../../../contract/trade/returns.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { ChangePreviewPanel, isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -76,12 +75,6 @@ export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue
   return ofUnits ? key : neutralWords(key)
 }
 
-/** One key for all tries of a form, so that a lost answer does not return the goods twice. */
-export function useReturnKey() {
-  const [key, setKey] = useState(newUuid)
-  return { key: () => key, renew: () => setKey(newUuid()) }
-}
-
 const takeBack = {
   en: 'Take back from the customer',
   roman: 'Gahak se wapas lein',
@@ -113,21 +106,19 @@ interface CheckProps {
   write: Write
   /** Saves with the token of the preview on screen. */
   save: (token: string | undefined) => Promise<unknown>
-  onStale: () => void
   onBack: () => void
   /** Nothing is offered to confirm while the preview lists blockers. */
   onlyWhenPossible?: boolean
 }
 
 /** The server's own account of what will happen. When the records change under it, it is shown anew and asked again. */
-export function CheckBeforeSaving({ preview, write, save, onStale, onBack, onlyWhenPossible }: CheckProps) {
+export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
   const [changed, setChanged] = useState(false)
   const { data, error, loading, again } = preview
   const confirm = () =>
     save(data?.token).catch((failure) => {
       if (!isPreviewStale(failure)) return
       setChanged(true)
-      onStale()
       again()
       void refreshShop()
     })

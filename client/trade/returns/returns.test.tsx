@@ -169,7 +169,7 @@ test.each([
   expect(sellerReturnMoney({ lines: [40_000], ...terms })).toMatchObject(falls)
 })
 
-test('a lost answer is tried again under its key, a stale preview under a new one', async () => {
+test('a lost answer is tried again under its key, and so is what was saved from an old preview', async () => {
   let previews = 0
   const answers = [noAnswer, () => refusal(409, 'preview_stale'), () => made]
   const requests = serve({
@@ -191,7 +191,7 @@ test('a lost answer is tried again under its key, a stale preview under a new on
 
   const tries = sentTo(requests, 'POST /returns/sale')
   const [first, second, third] = tries.map(({ headers }) => headers['Idempotency-Key'])
-  expect([second === first, third === first]).toEqual([true, false])
+  expect([second, third]).toEqual([first, first])
   expect(tries[2]!.body).toMatchObject({
     line_ids: ['phone'],
     item_condition: 'ok',

@@ -2,9 +2,10 @@ import { Pencil } from 'lucide-react'
 import { useLayoutEffect, useState } from 'react'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
+import { useRejoined } from '../../foundation/connection/entries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
-import { clearDrafts, keepNextDrafts, useDraftState, useVisit } from '../../foundation/drafts.ts'
+import { useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import {
   Alert,
   BottomSheet,
@@ -55,6 +56,7 @@ function Counter() {
   const [step, setStep] = useDraftState('sale.step', whichPhone)
   const wizard = useWizardStep(step, setStep, done)
   const [bill, change] = useBill()
+  const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
   const [notice, setNotice] = useState<{ isHeld?: boolean; gone?: number; areSold?: boolean }>({})
   const [saved, setSaved] = useState<SavedSale>()
@@ -62,7 +64,7 @@ function Counter() {
 
   const loading = useOpening(bill, change, () => wizard.go(howMuch))
   const edit = bill.replaces
-  const sending = useSaleSending(bill, shop)
+  const sending = useSaleSending(bill, shop, entry)
   const search = useStockSearch()
   const cart = useCart(bill, change, sellsPastZero, () => {
     closeSheet()
@@ -92,14 +94,13 @@ function Counter() {
   function send(pin?: string) {
     if (isBusy) return
     sending.submitSale(saleRequestOf(bill, figures, pin)).then(
-      (sale) => {
-        clearDrafts('sale.')
-        startAnew(sale)
-      },
+      startAnew,
       // A bill of items goes without the sheet, but the owner's PIN has its place there.
       (error) => wantsApproval(error) && setSheet('confirm'),
     )
   }
+
+  useRejoined(entry, send)
 
   /** Empties the counter; with a sale, its receipts come first. */
   function startAnew(sale?: SavedSale) {
@@ -111,11 +112,11 @@ function Counter() {
     search.clear()
     sending.forgetError()
     wizard.finish(sale ? done : whichPhone)
-    if (!sale) keepNextDrafts('sale.')
+    if (!sale) entry.begin()
   }
 
   function held() {
-    clearDrafts('sale.')
+    entry.end()
     startAnew()
     setNotice({ isHeld: true })
   }

@@ -78,8 +78,6 @@ export interface Bill {
 export interface SaleEdit {
   id: string
   no: string
-  /** One for all tries: after a lost answer the bill is not replaced twice. */
-  key: string
 }
 
 export const newBill = (): Bill => ({

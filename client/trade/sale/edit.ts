@@ -40,7 +40,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     dueDate: sale.due_date ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),
-    replaces: { id, no: sale.no, key: newUuid() },
+    replaces: { id, no: sale.no },
   }
 }
 

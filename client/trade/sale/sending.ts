@@ -1,6 +1,7 @@
 import { useRef } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
+import type { Entry } from '../../foundation/connection/entries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -26,7 +27,7 @@ const pinLater = () =>
   )
 
 /** A new sale waits on the device while there is no connection. An edit never does: its bill may have changed by then. */
-export function useSaleSending(bill: Bill, shop: ShopSettings | undefined) {
+export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry: Entry) {
   const { replaces, reason } = bill
   const mayManage = useIsOwnerOrManager()
   const knowsOfPin = useRef(false)
@@ -41,15 +42,14 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined) {
   }
 
   const create = useShopMutation('POST', () => '/api/v1/sales', {
+    entry,
     queue: {
       kind: 'sale',
       label: ({ paid }) => `${currentTranslator()('counter.sell')} · ${formatMoney(paid)}`,
       objection,
     },
   })
-  const replace = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, {
-    key: () => replaces!.key,
-  })
+  const replace = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, { entry })
   const { isPending, error, reset } = replaces ? replace : create
   return {
     isPending,

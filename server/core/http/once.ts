@@ -47,8 +47,14 @@ export const keepAnswer = (tx: Transaction, { shop, key, fingerprint }: Key, ans
 export async function findFirstAnswer(tx: Transaction, { shop, key, fingerprint }: Key) {
   const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
-  if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused')
+  if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused', {}, nameOf(first.answer))
   return first && { answer: first.answer ?? undefined }
+}
+
+/** What the form needs to lead to the record: the answer itself may hold what not everybody may see. */
+function nameOf(answer: unknown) {
+  const { id, no } = (answer ?? {}) as { id?: unknown; no?: unknown }
+  return { id, no }
 }
 
 /** No device repeats a request after months. A thousand at a time: the tills have their turn in between. */

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { SaleReturnRequest, SavedReturn } from '../../../../contract/trade/returns.ts'
 import type { Sale } from '../../../../contract/trade/sales.ts'
 import { returnReasons } from '../../../../contract/trade/values.ts'
+import { useEntry } from '../../../foundation/connection/entries.ts'
 import { useCashAccountsQuery, usePartyQuery, useSaleQuery } from '../../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { isPreviewStale, useLoadChangePreview } from '../../../foundation/corrections/index.ts'
@@ -33,7 +34,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 import { NamedParty } from '../../../parties/partyFacts.tsx'
 import { LinesBox } from '../../LinesBox.tsx'
-import { CheckBeforeSaving, LineToTick, mainAccount, ReasonChips, useReturnKey } from '../pieces.tsx'
+import { CheckBeforeSaving, LineToTick, mainAccount, ReasonChips } from '../pieces.tsx'
 import { MissedLine, TickAll, useLineScans, withTick } from '../scannedLines.tsx'
 import { type DraftProps, returnRequest, type WorkedOut, withTicks, workOut } from './draft.ts'
 import { MoneyFields } from './MoneyFields.tsx'
@@ -173,11 +174,11 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
 
 /** A new return and a correction are previewed and saved alike, at two addresses. */
 function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
-  const { key, renew } = useReturnKey()
+  const entry = useEntry()
   const old = draft.correcting?.id
   const reason = draft.correction.trim()
-  const create = useShopMutation('POST', () => '/api/v1/returns/sale', { key })
-  const replace = useShopMutation('POST', () => `/api/v1/returns/${old}/replace`, { key })
+  const create = useShopMutation('POST', () => '/api/v1/returns/sale', { entry })
+  const replace = useShopMutation('POST', () => `/api/v1/returns/${old}/replace`, { entry })
   const ofNew = useLoadChangePreview({
     enabled: Boolean(sale && !old),
     method: 'POST',
@@ -197,7 +198,6 @@ function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
       old
         ? replace.mutateAsync({ reason, preview_token, sale: sale! })
         : create.mutateAsync({ ...sale!, preview_token }),
-    onStale: renew,
   }
 }
 

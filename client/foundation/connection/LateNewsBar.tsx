@@ -1,0 +1,72 @@
+import { Check, ChevronRight, CircleAlert, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useNavigate } from 'react-router'
+import { BottomSheet, CardList, IconButton, ListRow } from '../kit/index.ts'
+import { speak } from '../text/spoken.ts'
+import { fill } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { forgetLateNews, type LateNews, pageOf, useLateNews } from './lateNews.ts'
+
+/** In milliseconds: the customer may still wait for his receipt. A refusal stays until it is read. */
+const longEnough = 120_000
+
+/** Tells what became of entries whose forms were closed by then, and leads to them. */
+export function LateNewsBar() {
+  const { pick, cls, dir, ur } = useUiLanguage()
+  const navigate = useNavigate()
+  const { news } = useLateNews()
+  const [isOpen, setOpen] = useState(false)
+  const isRefused = news.some(({ error }) => error)
+  const wordsOf = ({ label, saved, error }: LateNews) =>
+    error
+      ? fill(pick('offline.refusedLate'), { what: label, why: ur ? error.messageUr : error.messageEn })
+      : fill(pick('offline.savedLate'), { what: [label, saved?.no].filter(Boolean).join(' · ') })
+  const only = news.length === 1 ? news[0] : undefined
+  const first = news.find(({ error }) => error) ?? only
+  const text = first ? wordsOf(first) : fill(pick('offline.savedLateN'), { n: news.length })
+
+  useEffect(() => {
+    if (!news.length) return
+    speak({ en: text })
+    if (isRefused) return
+    const timer = setTimeout(forgetLateNews, longEnough)
+    return () => clearTimeout(timer)
+  }, [news, text, isRefused])
+
+  function open({ path, saved }: LateNews) {
+    const page = saved && pageOf(path, saved)
+    setOpen(false)
+    forgetLateNews()
+    if (page) navigate(page)
+  }
+  if (!news.length) return null
+  const Icon = isRefused ? CircleAlert : Check
+  return (
+    <div
+      dir={dir}
+      className={`no-print border-b border-line font-semibold ${cls('sm')} ${
+        isRefused ? 'bg-payable-tint text-payable' : 'bg-emerald-tint text-emerald-deep'
+      }`}
+    >
+      <div className="mx-auto flex min-h-11 max-w-md items-center gap-1 ps-4 wide:max-w-[1360px] wide:px-6">
+        <button
+          type="button"
+          onClick={() => (only ? open(only) : setOpen(true))}
+          className="flex min-w-0 flex-1 items-center gap-3 py-1.5 text-start"
+        >
+          <Icon size={18} className="shrink-0" />
+          <span className="min-w-0 flex-1">{text}</span>
+          {!isRefused && <ChevronRight size={18} className="shrink-0 rtl:rotate-180" />}
+        </button>
+        <IconButton icon={<X size={18} />} label="common.close" onClick={forgetLateNews} />
+      </div>
+      <BottomSheet open={isOpen} onClose={() => setOpen(false)} title="settings.saved">
+        <CardList>
+          {news.map((one) => (
+            <ListRow key={one.key} whole title={wordsOf(one)} onClick={() => open(one)} />
+          ))}
+        </CardList>
+      </BottomSheet>
+    </div>
+  )
+}

@@ -1,0 +1,163 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ExpenseRequest } from '../../../contract/expenses.ts'
+import { Address } from '../../testing/screen.tsx'
+import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { ErrorNote } from '../kit/index.ts'
+import { LateNewsBar } from './LateNewsBar.tsx'
+import { forgetLateNews } from './lateNews.ts'
+import { useOutbox } from './outbox.ts'
+import { useShopMutation } from './shopMutation.ts'
+
+const cache = new QueryClient()
+const queue = { kind: 'expense' as const, label: ({ amount }: ExpenseRequest) => `Tea · Rs. ${amount}` }
+const tea = (amount: number) => ({ category_id: 'tea', amount })
+const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
+
+beforeEach(() => {
+  useOutbox.setState({ queue: [], sending: false, online: true, lastQueuedAt: null })
+  forgetLateNews()
+  signIn()
+})
+afterEach(() => vi.useRealTimers())
+
+/** A form whose write may wait, unless told otherwise; `save` presses its button, `close` leaves it. */
+function openForm(options: object = { queue }) {
+  const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/expenses', options), {
+    wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+  })
+  const send = (expense: ExpenseRequest): Promise<unknown> => result.current.mutateAsync(expense)
+  return {
+    send,
+    close: unmount,
+    save: (expense: ExpenseRequest) => act(() => send(expense).catch((error) => error)),
+  }
+}
+
+/** The server answers when `answer` is called. */
+function serveSlowly() {
+  const answers: (() => void)[] = []
+  const requests = serve({}, () => new Promise((given) => answers.push(() => given(undefined))))
+  const answer = async (at: number) => {
+    await vi.waitFor(() => expect(answers.length).toBeGreaterThan(at))
+    answers[at]!()
+  }
+  return { requests, answer }
+}
+
+test('whoever fills a form in anew while its answer is on the way waits for that answer', async () => {
+  const { requests, answer } = serveSlowly()
+  const [first, again, next] = [openForm(), openForm(), openForm()]
+  await act(async () => {
+    const slow = [first.send(tea(500)), again.send(tea(500))]
+    await answer(0)
+    await Promise.all(slow)
+    // Now it is saved: the same amount again is meant.
+    const more = next.send(tea(500))
+    await answer(1)
+    await more
+  })
+  expect(requests).toHaveLength(2)
+  expect(new Set(requests.map(keyOf)).size).toBe(2)
+})
+
+test('the same amount from the next user is a write of its own, while the last one’s still has no answer', async () => {
+  const { requests, answer } = serveSlowly()
+  const [last, next] = [openForm(), openForm()]
+  await act(async () => {
+    const slow = last.send(tea(500))
+    await vi.waitFor(() => expect(requests).toHaveLength(1))
+    signIn({ id: 'hamza' })
+    const other = next.send(tea(500))
+    await answer(0)
+    await answer(1)
+    await Promise.all([slow, other])
+  })
+  expect(new Set(requests.map(keyOf)).size).toBe(2)
+})
+
+test('a form sends under one key until an answer has come, also when it was changed in between', async () => {
+  const answers = [refusal(502), refusal(409, 'in_progress'), refusal(422, 'day_closed')]
+  const requests = serve({}, () => answers.shift())
+  const { save } = openForm({})
+  for (const amount of [500, 600, 600, 500, 500]) await save(tea(amount))
+  const [first, ...others] = requests.map(keyOf)
+  const next = others.pop()
+  expect(others).toEqual([first, first, first])
+  expect(next).not.toBe(first)
+})
+
+test.each([
+  { typed: 'the same', amount: 500, minutes: 5, isSame: true },
+  { typed: 'another amount', amount: 600, minutes: 5, isSame: false },
+  { typed: 'the same, much later,', amount: 500, minutes: 31, isSame: false },
+])('$typed in a new form after a lost answer is the same entry: $isSame', async (again) => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const requests = serve({}, () => refusal(502))
+  const lost = openForm({})
+  await lost.save({ ...tea(500), approval_pin: '9876' } as ExpenseRequest)
+  lost.close()
+  // Nothing of it can be read on the device.
+  expect(JSON.stringify(localStorage)).not.toMatch(/9876|"tea"/)
+  vi.setSystemTime(Date.now() + again.minutes * 60_000)
+  await openForm({}).save(tea(again.amount))
+  expect(keyOf(requests[1]!) === keyOf(requests[0]!)).toBe(again.isSame)
+})
+
+test('what was saved before it was changed is named, and only the user says that the form holds another entry', async () => {
+  const answers = [refusal(502), refusal(409, 'key_reused', { id: 'a', no: 'INV-7' })]
+  const requests = serve({}, () => answers.shift())
+  const { save } = openForm({})
+  await save(tea(500))
+  const error = await save(tea(600))
+  render(
+    <MemoryRouter>
+      <ErrorNote error={error} />
+      <Address />
+    </MemoryRouter>,
+  )
+  fireEvent.click(screen.getByText('No, this is another entry'))
+  await save(tea(600))
+  const [first, changed, another] = requests.map(keyOf)
+  expect(changed).toBe(first)
+  expect(another).not.toBe(first)
+  fireEvent.click(screen.queryByText('INV-7') ?? document.body)
+})
+
+test.each([
+  { came: 'that it was saved', otherwise: () => undefined, words: /^Saved: Tea · Rs. 500/ },
+  {
+    came: 'a refusal',
+    otherwise: () => refusal(422, 'day_closed'),
+    words: 'Not saved: Tea · Rs. 500. English day_closed',
+  },
+])('who has closed his form reads $came', async ({ otherwise, words }) => {
+  const answers: (() => void)[] = []
+  serve({}, () => new Promise((given) => answers.push(() => given(otherwise()))))
+  const form = openForm()
+  const sent = form.send(tea(500)).catch(() => {})
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  form.close()
+  answers[0]!()
+  await act(() => sent)
+  render(
+    <MemoryRouter>
+      <LateNewsBar />
+    </MemoryRouter>,
+  )
+  screen.getByText(words)
+  fireEvent.click(screen.getByLabelText('Close'))
+  expect(screen.queryByText(words)).toBeNull()
+})
+
+test('who waits for his answer reads it in his form alone', async () => {
+  serve({})
+  await openForm().save(tea(500))
+  serve({}, noAnswer)
+  await openForm().save(tea(500))
+  cleanup()
+  const { container } = render(<LateNewsBar />, { wrapper: MemoryRouter })
+  expect(container.textContent).toBe('')
+})

@@ -1,0 +1,222 @@
+import { useEffect, useRef, useState } from 'react'
+import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
+import { keepRecord, readRecord } from './device.ts'
+import { newUuid } from './keys.ts'
+import { type LateNews, type SavedRecord, tellLate } from './lateNews.ts'
+import { ApiError, sendRequest } from './requests.ts'
+import { useSession } from './session.ts'
+
+/*
+ * An entry counts once, however often it is sent: the server knows it by its key. The key lives as long as the form, or its
+ * draft. Where the form was lost before anybody read what became of its entry, the same typed anew is the same entry.
+ */
+
+/** What a form is about to save. */
+export interface Entry {
+  /** One for all tries, also when something was changed in between. */
+  key: string
+  /** It is saved, or waits on this device: what the form sends next is another one. */
+  end: () => void
+  /** Its draft keeps the key, and finds it again after a reload. */
+  isDraft?: true
+}
+
+function newEntry(): Entry {
+  return {
+    key: newUuid(),
+    end() {
+      this.key = newUuid()
+    },
+  }
+}
+
+/** Of a form that can save at several addresses. */
+export const useEntry = () => useState(newEntry)[0]
+
+/** Where one screen saves different things: an entry for each, by whatever tells them apart. */
+export function useEntries() {
+  const entries = useRef(new Map<string, Entry>())
+  return (name: string) => {
+    const entry = entries.current.get(name) ?? newEntry()
+    entries.current.set(name, entry)
+    return entry
+  }
+}
+
+interface Write {
+  method: string
+  path: string
+  body?: unknown
+  shopId: string | null
+  patience?: number | undefined
+}
+
+/** Who waits for an answer. */
+export interface Reader {
+  isOpen: boolean
+}
+
+export function useReader(): Reader {
+  const [reader] = useState<Reader>({ isOpen: true })
+  useEffect(() => {
+    reader.isOpen = true
+    return () => {
+      reader.isOpen = false
+    }
+  }, [reader])
+  return reader
+}
+
+interface Ways<Answer> {
+  reader?: Reader
+  /** Names it to the user where all its forms are closed by the time of the answer. */
+  label?: string
+  /** What else can become of a write that failed, such as a place in the waiting list. */
+  orElse?: (error: unknown, key: string) => Promise<Answer>
+}
+
+interface UnderWay {
+  content: string
+  answer: Promise<unknown>
+  readers: Set<Reader>
+}
+/** By key: who comes back to his form, or fills it in anew, waits for the same answer. */
+const underWay = new Map<string, UnderWay>()
+
+/** Who left his form while it was being saved, and comes back, waits there for the answer. */
+export function useRejoined(entry: Entry, send: () => void) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
+  useEffect(() => {
+    if (underWay.has(entry.key)) send()
+  }, [])
+}
+
+/** Sends an entry, or waits for the answer to the same one that is on its way. */
+export async function sendEntry<Answer>(
+  entry: Entry,
+  write: Write,
+  { reader = { isOpen: true }, label, orElse }: Ways<Answer> = {},
+): Promise<Answer> {
+  const content = contentOf(write)
+  const key = findUnanswered(content, entry) ?? entry.key
+  // Also where it is the same: a draft that is being sent is no old one.
+  entry.key = key
+
+  function start(): UnderWay {
+    const { method, path, body, ...options } = write
+    const readers = new Set<Reader>()
+    const tellUnread = (news: Pick<LateNews, 'saved' | 'error'>) => {
+      const isRead = [...readers].some(({ isOpen }) => isOpen)
+      if (label && !isRead) tellLate({ key, label, path, ...news })
+    }
+    async function send() {
+      if (!entry.isDraft) keepUnanswered(content, key)
+      try {
+        const saved = await sendRequest<Answer>(method, path, body, { ...options, idempotencyKey: key })
+        tellUnread({ saved: saved as SavedRecord })
+        return saved
+      } catch (error) {
+        if (orElse) return await orElse(error, key)
+        throw error
+      }
+    }
+    const answer = send().then(
+      (answer) => {
+        forgetUnanswered(key)
+        return answer
+      },
+      (error) => {
+        if (!isUndecided(error)) forgetUnanswered(key)
+        if (error instanceof ApiError) tellUnread({ error })
+        throw error
+      },
+    )
+    const sent = { content, readers, answer: answer.finally(() => underWay.delete(key)) }
+    underWay.set(key, sent)
+    return sent
+  }
+  const sent = underWay.get(key) ?? start()
+  sent.readers.add(reader)
+  try {
+    const answer = (await sent.answer) as Answer
+    entry.end()
+    return answer
+  } catch (error) {
+    throw isKeyReused(error) ? new SavedBefore(error, write.path, entry) : error
+  }
+}
+
+/** For a form that does more than one thing at a time. Every other one has `useShopMutation`. */
+export const postEntry = <Path extends string>(
+  entry: Entry,
+  path: KnownPath<'POST', Path>,
+  body?: BodyAt<'POST', NoInfer<Path>>,
+) =>
+  sendEntry<AnswerAt<'POST', Path>>(entry, {
+    method: 'POST',
+    path,
+    body,
+    shopId: useSession.getState().activeShopId,
+  })
+
+/** The server has not judged the write itself: no answer, an ended sign-in, too many at once, a server in trouble. */
+export const isUndecided = (error: unknown) =>
+  error instanceof ApiError &&
+  ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
+
+const isKeyReused = (error: unknown): error is ApiError =>
+  error instanceof ApiError && error.code === 'key_reused'
+
+/** An earlier try was saved after all, and the form has been changed since. */
+export class SavedBefore extends ApiError {
+  readonly saved: SavedRecord
+  readonly path: string
+  /** The user says that what stands in the form is another entry. */
+  readonly isAnother: () => void
+  constructor({ status, code, messageEn, messageUr, details }: ApiError, path: string, entry: Entry) {
+    super(status, code, messageEn, messageUr, details)
+    this.saved = (details as SavedRecord | undefined) ?? {}
+    this.path = path
+    this.isAnother = () => {
+      entry.key = newUuid()
+    }
+  }
+}
+
+/* Entries without an answer, by what they hold: the page may be gone before it comes. */
+
+interface Unanswered {
+  content: string
+  key: string
+  at: number
+}
+const place = 'veltora.unanswered'
+/** In milliseconds. After that the same amount again is meant. */
+const longestDoubt = 30 * 60_000
+
+const listUnanswered = () =>
+  (readRecord<Unanswered[]>(place) ?? []).filter(({ at }) => Date.now() - at < longestDoubt)
+const withoutKey = (key: string) => listUnanswered().filter((one) => one.key !== key)
+const keepUnanswered = (content: string, key: string) =>
+  keepRecord(place, [...withoutKey(key), { content, key, at: Date.now() }])
+const forgetUnanswered = (key: string) => keepRecord(place, withoutKey(key))
+
+function findUnanswered(content: string, { isDraft }: Entry): string | undefined {
+  const isSame = (one: { content: string }) => one.content === content
+  const [sent] = [...underWay].find(([, one]) => isSame(one)) ?? []
+  return sent ?? (isDraft ? undefined : listUnanswered().find(isSame)?.key)
+}
+
+/** Tells two entries apart, and holds neither names nor costs. A PIN is no part of it: few digits are soon found. */
+function contentOf({ method, path, body, shopId }: Write): string {
+  const user = useSession.getState().me?.user.id
+  const text = JSON.stringify([user, shopId, method, path, body], (name, value) =>
+    ['approval_pin', 'pin', 'password'].includes(name) ? undefined : value,
+  )
+  let [one, other] = [0x811c9dc5, 0x41c6ce57]
+  for (let at = 0; at < text.length; at++) {
+    one = Math.imul(one ^ text.charCodeAt(at), 0x01000193)
+    other = Math.imul(other ^ text.charCodeAt(at), 0x85ebca6b)
+  }
+  return `${text.length}.${one >>> 0}.${other >>> 0}`
+}
