@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { file, moment, money, record } from './answers.ts'
 import { ExportQuery } from './documents.ts'
-import { queryFlag } from './fields.ts'
+import { queryFlag, seenToken } from './fields.ts'
 
 export const BulkKind = z.enum(['stock', 'people', 'items', 'sales', 'expenses'])
 export type BulkKind = z.output<typeof BulkKind>
@@ -36,6 +36,8 @@ export const BulkPreview = record({
   tabs: z.array(z.string()),
   counts,
   already_imported_at: moment.nullable(),
+  /** Sent back with the import: another may have brought the same file in since. */
+  import_token: z.string(),
   /** What its purchase bills will add to what the shop has to give. */
   unpaid: money,
   rows: z.array(BulkPreviewRow),
@@ -86,7 +88,11 @@ export const bulkApi = {
     answer: file,
   },
   'POST /bulk/preview/:kind': { query, body: BulkOptions, answer: BulkPreview },
-  'POST /bulk/import/:kind': { query, body: BulkOptions, answer: BulkImportResult },
+  'POST /bulk/import/:kind': {
+    query,
+    body: BulkOptions.extend({ import_token: seenToken }),
+    answer: BulkImportResult,
+  },
   'GET /bulk/progress': { answer: BulkProgress.nullable() },
   'GET /bulk/imports': { answer: z.array(BulkImportRecord) },
   'POST /bulk/imports/:id/undo': { query, answer: BulkTakenBack },

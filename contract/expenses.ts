@@ -11,6 +11,7 @@ import {
   pastDay,
   rupees,
   rupeesAboveZero,
+  seenToken,
   text,
 } from './fields.ts'
 
@@ -79,6 +80,8 @@ const Drawer = record({
   opening: money,
   cash_in: money,
   cash_out: money,
+  /** Lay in the drawer that was counted at night, and is of the next day. Below 0: more went out. */
+  since_midnight: money,
   expected: money,
   /** What the counts before this day were over or short by, since when, while nobody has put it right: it comes back in each count. */
   old_difference: record({ amount: money, since: date }).nullable(),
@@ -96,13 +99,17 @@ export type DayClose = z.output<typeof DayClose>
 
 /** The cash drawer today. */
 export const DayClosePreview = Drawer.extend({
+  /** Until the night ends, the evening before. */
+  date: date,
+  /** Sent back with the count. */
+  drawer_token: z.string(),
   closed: z.boolean(),
   /** How it was closed. */
   close: DayClose.nullable(),
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
-export const DayCloseRequest = z.object({ counted: rupees })
+export const DayCloseRequest = z.object({ counted: rupees, drawer_token: seenToken })
 
 export const expensesApi = {
   'GET /expenses': {

@@ -67,6 +67,24 @@ export const pin = z.string().regex(/^\d{4,6}$/, 'pin')
 export const password = z.string().min(6).max(200)
 export const reason = text(2000, 3)
 
+/**
+ * The fields of a new record as those of a change: what is not sent stays. `.partial()` would still fill in what a new one gets for
+ * a missing field, and so empty it.
+ */
+export const ifSent = <Shape extends z.ZodRawShape>(shape: Shape) =>
+  Object.fromEntries(
+    Object.entries(shape).map(([name, field]) => [
+      name,
+      z
+        .custom()
+        .pipe(field as z.ZodType)
+        .optional(),
+    ]),
+  ) as unknown as { [Name in keyof Shape]: z.ZodOptional<Shape[Name]> }
+
+/** Of the state that the user has looked at: when it is another by now, his write is refused as `preview_stale`. */
+export const seenToken = z.string().max(100).nullish()
+
 /** The query of a long list (`long-lists.ts`). With filters: `LongListQuery.extend({ … })`. */
 export const LongListQuery = z.object({ before: id.optional() })
 

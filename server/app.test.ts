@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
+import { z } from 'zod'
+import type { Address } from '../contract/answers.ts'
 import { api } from '../contract/api.ts'
+import { seenIn } from '../contract/looks.ts'
 import { listEndpoints } from './app.ts'
 import { openFileStore } from './core/files.ts'
 import type { AnyRoute } from './core/http/requests.ts'
@@ -37,6 +40,37 @@ test('what is saved again after a lost answer is saved once', async () => {
     ({ method, route }) => method === 'POST' && route.who.needs === 'shop' && !route.preview && !route.once,
   )
   expect(unkeyed.map(({ path }) => path).sort()).toEqual(repeatable.sort())
+})
+
+/** Writes that change a saved record and need no look at it: they name what becomes of it. */
+const named = Object.values({
+  'only what is sent changes': `
+    PATCH /accessories/:id PATCH /admin/shops/:id/deployment PATCH /admin/shops/:id/modules PATCH /barcodes/settings
+    PATCH /devices/:id PATCH /ledger/accounts/:id PATCH /parties/:id PATCH /repairs/:id PATCH /shops/current
+    PATCH /staff/:id PUT /security/rules`,
+  'there is one thing to change': `
+    PATCH /catalogue/brands/:id PATCH /catalogue/colours/:id PATCH /catalogue/models/:id PATCH /catalogue/storages/:id
+    PATCH /expenses/categories/:id PATCH /payments/:id/due-date PATCH /returns/:id PUT /attendance/:user_id/:day
+    PUT /me/password PUT /me/pin`,
+  'only one person has the form': 'PUT /fbr/settings PUT /notifications/settings',
+  'the old entry is crossed out, and can be replaced once': 'PUT /expenses/:id PUT /payments/:id',
+  'the newest check counts, and the history keeps each': 'PUT /devices/:id/verification',
+}).flatMap((list) => list.trim().split(/\s+(?=P)/))
+
+test('whoever changes a saved record has seen it as it is, or names what he changes', () => {
+  const changes = Object.keys(api).filter((address) => /^(PUT|PATCH) |\/replace$/.test(address))
+  expect(changes.filter((address) => !(address in seenIn)).sort()).toEqual(named.sort())
+  for (const [address, field] of Object.entries(seenIn)) {
+    const { body, query }: Address = api[address as keyof typeof api]
+    const takes = [body, query].some(
+      (schema) =>
+        schema &&
+        JSON.stringify(z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' })).includes(
+          `"${field}"`,
+        ),
+    )
+    expect(takes, address).toBe(true)
+  }
 })
 
 test('every request is open to those for whom it is written down, and to nobody else', async () => {

@@ -19,6 +19,7 @@ import {
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { touched } from '../foundation/touched.ts'
 import { CnicPhotoReader, useIsReadingCnic } from './cnic/CnicPhotoReader.tsx'
 import { type CnicReading, cnicNoteLine } from './cnic/parseCnicText.ts'
 import { KindChoice } from './KindChoice.tsx'
@@ -44,6 +45,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }:
     ...fieldsOf(party, defaultKinds),
     ...typed,
   }))
+  const [opened] = useState(() => recordOf(fields))
   const [detailed, setDetailed] = useState(hasDetails(fields))
   const add = useCreateParty()
   const edit = useUpdateParty()
@@ -68,16 +70,9 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }:
 
   const isReading = useIsReadingCnic()
   const save = () => {
-    const record = {
-      ...fields,
-      phone: fields.phone || null,
-      cnic: fields.cnic || null,
-      city: fields.city || null,
-      address: fields.address || null,
-      notes: fields.notes || null,
-    }
+    const record = recordOf(fields)
     const onSuccess = (saved: Party) => onDone(saved)
-    if (party) edit.mutate({ id: party.id, ...record }, { onSuccess })
+    if (party) edit.mutate({ id: party.id, ...touched(record, opened) }, { onSuccess })
     else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
 
@@ -144,6 +139,15 @@ const fieldsOf = (party: Party | undefined, defaultKinds: PartyKind[]) => ({
   wholesale: party?.wholesale ?? false,
 })
 type Fields = ReturnType<typeof fieldsOf>
+
+const recordOf = (fields: Fields) => ({
+  ...fields,
+  phone: fields.phone || null,
+  cnic: fields.cnic || null,
+  city: fields.city || null,
+  address: fields.address || null,
+  notes: fields.notes || null,
+})
 
 const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
   Boolean(cnic || city || address || notes || wholesale)

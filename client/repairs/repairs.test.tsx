@@ -110,7 +110,7 @@ test.each([
   if (typed) type(screen.getByLabelText('Taken now'), typed)
   within(screen.getByRole('dialog')).getByText(says)
   await tap(button(giveBack))
-  expect(writes(requests).map(({ body }) => body)).toEqual([{ paid }])
+  expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
 })
 
 test('who repairs it can be chosen until it is ready', async () => {

@@ -3,6 +3,7 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { z } from 'zod'
 import { type Address, file } from '../../contract/answers.ts'
 import { type Api, api } from '../../contract/api.ts'
+import { seenIn } from '../../contract/looks.ts'
 import type { Me } from '../../contract/users/users.ts'
 import { useOutbox } from '../foundation/connection/outbox.ts'
 import { useSession } from '../foundation/connection/session.ts'
@@ -53,6 +54,9 @@ export function serve(
       return new Response(null, { status: 404 })
     }
     requests.push(asked)
+    const seen = seenIn[asked.address as keyof typeof seenIn]
+    if (seen && !(seen in { ...asked.query, ...asked.body }) && !(asked.body instanceof FormData))
+      faults.push(`${asked.address} doesn't say what its user has seen (${seen})`)
     const given = answers[asked.address] ?? otherwise
     const reply = typeof given === 'function' ? await given(asked) : given
     if (reply instanceof Refused) return new Response(JSON.stringify(reply.body), { status: reply.status })

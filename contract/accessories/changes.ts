@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, moment, money, record, secret } from '../answers.ts'
 import { mostPieces, mostRupees, optionalText, reason, rupees, text } from '../fields.ts'
-import { AccessoryItem, ItemRequest } from './items.ts'
+import { AccessoryItem, ItemChanges } from './items.ts'
 import { bulkPriceFields, packUnits } from './values.ts'
 
 /* Changing an item's details, count and prices, and the history of it all. */
@@ -73,7 +73,7 @@ const BulkPriceRequest = z.object({
 })
 
 export const itemChangesApi = {
-  'PATCH /accessories/:id': { body: ItemRequest, answer: AccessoryItem },
+  'PATCH /accessories/:id': { body: ItemChanges, answer: AccessoryItem },
   'DELETE /accessories/:id': {},
   'POST /accessories/:id/adjust': { body: AdjustRequest, answer: AccessoryItem },
   'POST /accessories/:id/movements/:movement_id/undo': { body: z.object({ reason }), answer: AccessoryItem },

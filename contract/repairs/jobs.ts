@@ -2,7 +2,17 @@ import { z } from 'zod'
 import { date, file, moment, money, record } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PageQuery, PeriodExportQuery, StickerQuery } from '../documents.ts'
-import { day, id, LongListQuery, optionalText, pieces, queryFlag, rupees, text } from '../fields.ts'
+import {
+  day,
+  id,
+  LongListQuery,
+  optionalText,
+  pieces,
+  queryFlag,
+  rupees,
+  seenToken,
+  text,
+} from '../fields.ts'
 import { PublicBill } from '../trade/bills.ts'
 import { LabTrip } from './labs.ts'
 import { receivedItems, repairStatuses } from './values.ts'
@@ -54,6 +64,8 @@ export const RepairJob = RepairRow.extend({
   parts: z.array(RepairPart),
   /** Sent back with the bill: parts that another has saved meanwhile are refused as `preview_stale`, not overwritten. */
   parts_token: z.string(),
+  /** Sent back when the phone is given to its owner: he pays the bill that was on the screen. */
+  bill_token: z.string(),
   labour: money,
   advance: money,
   /** All that was taken: the advance, at the giving back, and later on the khata. */
@@ -167,6 +179,7 @@ export const repairsApi = {
       paid: rupees.default(0),
       warranty_days: z.number().int().min(0).max(3650).nullish(),
       outside_cost: rupees.nullish(),
+      bill_token: seenToken,
       /** The owner's, where the bill is lower than a salesman may make it. */
       approval_pin: optionalText(20),
     }),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { optionalText, reason, rupees, text } from '../fields.ts'
+import { ifSent, optionalText, reason, rupees, text } from '../fields.ts'
 import { Device, DeviceDetails } from './devices.ts'
 
 /** What "Edit details" may change. The rest has a way of its own, which leaves a line in the unit's history. */
@@ -31,20 +31,9 @@ const editable = DeviceDetails.pick({
 export type EditableDetail = keyof typeof editable
 export const editableDetails = Object.keys(editable) as EditableDetail[]
 
-// `.partial()` would still fill in what a new unit gets for a missing field, and so empty it.
-const ifSent = Object.fromEntries(
-  editableDetails.map((name) => [
-    name,
-    z
-      .custom()
-      .pipe(editable[name] as z.ZodType)
-      .optional(),
-  ]),
-) as unknown as { [Name in EditableDetail]: z.ZodOptional<(typeof editable)[Name]> }
-
 /** Only what is sent changes. */
 export const DeviceChanges = z.object({
-  ...ifSent,
+  ...ifSent(editable),
   /** 0 takes it away. */
   asking_price: rupees.optional(),
   asking_reason: optionalText(200),

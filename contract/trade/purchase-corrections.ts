@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { money, record } from '../answers.ts'
-import { day, id, reason, rupees, text } from '../fields.ts'
+import { day, id, reason, rupees, seenToken, text } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
 import { Purchase, PurchaseRequest } from './purchases.ts'
 
@@ -10,6 +10,7 @@ const keptText = (most: number) => text(most, 0).nullish()
 /** The bill as it should have been. Of its notes and days, what is left out stays as it was; null takes it away. */
 export const PurchaseReplacement = PurchaseRequest.extend({
   reason,
+  bill_token: seenToken,
   reference: keptText(120),
   supplier_invoice_no: keptText(40),
   extra_costs_note: keptText(120),

@@ -90,6 +90,8 @@ export type PurchaseRow = z.output<typeof PurchaseRow>
 /** A salesman sees the prices of a purchase that he entered himself; of the others only what moved a khata. */
 export const Purchase = openTo(
   PurchaseRow.extend({
+    /** Sent back with an edit: what has changed since is not undone by it. */
+    bill_token: z.string(),
     purchased_at: moment,
     created_by: z.string(),
     created_by_name: z.string(),

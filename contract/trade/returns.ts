@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, money, noSecret, record, secret } from '../answers.ts'
 import { ChangePreview, DeleteCheck, VoidRequest } from '../corrections.ts'
-import { id, optionalText, rupees, text } from '../fields.ts'
+import { id, optionalText, rupees, seenToken, text } from '../fields.ts'
 import { AuditQuery, PeriodQuery } from '../reports/periods.ts'
 import { deviceStatuses } from '../stock/values.ts'
 import { returnReasons } from './values.ts'
@@ -9,7 +9,6 @@ import { returnReasons } from './values.ts'
 const word = z.string().nullable()
 const lineIds = z.array(id).min(1).max(2500)
 /** Of the preview that the user saw. Without one nothing is compared. */
-const previewToken = z.string().max(100).nullish()
 
 /** What becomes of the money that was paid: it is handed back, kept by the shop, or stays on the khata. */
 export const ReturnSettlement = z.enum(['refund', 'income', 'credit'])
@@ -35,7 +34,7 @@ export const SaleReturnRequest = z.object({
   item_condition: ItemCondition.nullish(),
   /** The undone return that it corrects. */
   replaces_id: id.nullish(),
-  preview_token: previewToken,
+  preview_token: seenToken,
 })
 export type SaleReturnRequest = z.input<typeof SaleReturnRequest>
 
@@ -49,11 +48,11 @@ export const PurchaseReturnRequest = z.object({
   cash_account_id: id.nullish(),
   reason: optionalText(300),
   reason_code: z.enum(returnReasons.purchase).nullish(),
-  preview_token: previewToken,
+  preview_token: seenToken,
 })
 export type PurchaseReturnRequest = z.input<typeof PurchaseReturnRequest>
 
-const Replacement = z.object({ reason: text(300, 2), sale: SaleReturnRequest, preview_token: previewToken })
+const Replacement = z.object({ reason: text(300, 2), sale: SaleReturnRequest, preview_token: seenToken })
 
 /** A sold unit, or without `device_id` a bill. */
 export const SoldGoods = record({

@@ -10,6 +10,7 @@ import {
   reason,
   rupees,
   rupeesAboveZero,
+  seenToken,
   text,
 } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
@@ -123,6 +124,8 @@ export const SaleRow = record({
 export type SaleRow = z.output<typeof SaleRow>
 
 export const Sale = SaleRow.extend({
+  /** Sent back with an edit: what has changed since is not undone by it. */
+  bill_token: z.string(),
   at: moment,
   /** Who sold. An edit leaves him, and names who edited it last. */
   created_by_name: z.string(),
@@ -162,7 +165,10 @@ export const salesApi = {
   },
   'GET /sales/:id': { answer: Sale },
   'POST /sales': { body: SaleRequest, answer: SavedSale },
-  'POST /sales/:id/replace': { body: SaleRequest.extend({ reason }), answer: SavedSale },
+  'POST /sales/:id/replace': {
+    body: SaleRequest.extend({ reason, bill_token: seenToken }),
+    answer: SavedSale,
+  },
   'POST /sales/:id/void': { body: VoidRequest },
   'GET /delete-check/sale/:id': { query: EditCheckQuery, answer: DeleteCheck },
 } as const

@@ -1,8 +1,10 @@
+import { ItemRequest } from '../../contract/accessories/items.ts'
 import { mostRupees } from '../../contract/fields.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { assignments, noSql, rawSql, removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import { fitInto } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
@@ -17,9 +19,14 @@ export const edits = subject((on) => {
   on.post('/accessories/bulk-price', { who: ownerOrManager, once: true }, changePrices)
 })
 
-async function editItem(tx: Transaction, asker: Asker, request: RequestTo<'PATCH /accessories/:id'>) {
+async function editItem(
+  tx: Transaction,
+  asker: Asker,
+  { id, ...changes }: RequestTo<'PATCH /accessories/:id'>,
+) {
   const { shop } = asker
-  const { id, name, avg_cost_paisa } = await readListedItem(tx, shop, request.id)
+  const { name, avg_cost_paisa } = await readListedItem(tx, shop, id)
+  const request = fitInto(ItemRequest, { ...(await readItem(tx, shop, id)), ...changes })
   const columns = await itemColumns(tx, shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa)
     columns.price_paisa = priceByMarkup(avg_cost_paisa, columns.markup_pct)

@@ -12,6 +12,7 @@ import { moneyText } from '../core/documents/format.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject, type Upload } from '../core/http/requests.ts'
+import { refuseUnseen, tokenOf } from '../core/seen.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { bookInPieces, findProgress, nothing, type Piece, type Step } from './pieces.ts'
 import type { Row } from './row.ts'
@@ -36,15 +37,16 @@ export const imports = subject((on) => {
   on.post('/bulk/import/:kind', { ...upload, once: true }, importSheet)
   on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
   on.get('/bulk/imports', { who: ownerOrManager }, async (tx, asker) => {
-    const all = await tx.list<BulkImportRecord>(sql`
-      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_whole as is_cut_off,
+    const all = await tx.list<BulkImportRecord & { is_under_way: boolean }>(sql`
+      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_whole as is_cut_off, not is_whole and run is not null and moved_at > now() - interval '1 minute' as is_under_way,
         moment(taken_back_at) as taken_back_at, exists (
           select from bulk_import_record record
           where record.shop_id = bulk_import.shop_id and import_id = bulk_import.id and record.kind <> 'known_party'
         ) as can_take_back
       from bulk_import join app_user on app_user.id = user_id
       where shop_id = ${asker.shop} order by bulk_import.at desc`)
-    return all.filter(({ is_cut_off }) => !is_cut_off || !findProgress(asker.shop))
+    // Also on another server.
+    return all.flatMap(({ is_under_way, ...one }) => (is_under_way ? [] : [one]))
   })
 })
 
@@ -55,19 +57,20 @@ export const imports = subject((on) => {
 async function importSheet(database: Database, asker: Asker, request: Request, tables: Table[]) {
   const sheet = await readRows(database, asker, request, tables)
   const { steps, earlier } = sheet
+  refuseUnseen(request.import_token, sheet.import_token)
   await bookInPieces(database, { asker, options: request, steps })
   const check = checkOf(sheet, request)
   if (!check.can_import)
     throw check.counts.error ? new Refusal('bulk_has_errors', {}, check) : new Refusal('bulk_empty')
 
-  const run = await database.transaction((tx) => beginRun(tx, asker, request, earlier))
+  const run = await database.transaction((tx) => beginRun(tx, asker, request, sheet))
   let result: BulkImportResult | undefined
   const keep = async ({ tx, created, made }: Piece, rows: Row[], isLast: boolean) => {
     const sound = rows.filter((row) => row.isSound).map((row) => row.place)
     const all = { ...created }
     for (const name of createdNames) all[name] += earlier?.created[name] ?? 0
     const isMine = await tx.run(sql`
-      update bulk_import set rows_in = rows_in || ${sound}::int[], rows_ok = rows_ok + ${sound.length}, is_whole = ${isLast},
+      update bulk_import set rows_in = rows_in || ${sound}::int[], rows_ok = rows_ok + ${sound.length}, moved_at = now(), is_whole = ${isLast},
         created = ${JSON.stringify(all)}, at = ${asker.at}
       where shop_id = ${asker.shop} and run = ${run}`)
     if (!isMine) throw new Refusal('in_progress')
@@ -83,14 +86,23 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
     result = { created: all, counts: { ...counts, ok: counts.ok + before, skip: counts.skip - before } }
     await asker.keepAnswer?.(tx, result)
   }
-  await bookInPieces(database, { asker, options: request, steps, keep })
+  try {
+    await bookInPieces(database, { asker, options: request, steps, keep })
+  } catch (error) {
+    await database.transaction((tx) =>
+      tx.run(sql`update bulk_import set run = null where shop_id = ${asker.shop} and run = ${run}`),
+    )
+    throw error
+  }
   return result!
 }
 
 /** Opens the import's record, or takes over that of one that was cut off. */
-async function beginRun(tx: Transaction, asker: Asker, request: Request, earlier: CutOff | undefined) {
+async function beginRun(tx: Transaction, asker: Asker, request: Request, { earlier, import_token }: Earlier) {
   const run = randomUUID()
   const name = fileNameOf(request)
+  // Somebody may have brought the same file in meanwhile, or be at it on another server: his rows aren't in this plan.
+  refuseUnseen(import_token, (await findEarlier(tx, asker, request)).import_token)
   if (earlier)
     await tx.run(
       sql`update bulk_import set run = ${run} where shop_id = ${asker.shop} and id = ${earlier.id} and not is_whole`,
@@ -110,13 +122,33 @@ interface CutOff {
   created: BulkImportResult['created']
 }
 
-interface ReadSheet {
+/** What the shop has of the same file. */
+interface Earlier {
+  /** An import of it that was cut off. */
+  earlier: CutOff | undefined
+  already_imported_at: string | null
+  import_token: string
+}
+
+async function findEarlier(
+  tx: Transaction,
+  { shop }: Asker,
+  { kind, file }: Pick<Request, 'kind' | 'file'>,
+): Promise<Earlier> {
+  const which = sql`shop_id = ${shop} and kind = ${kind} and digest = ${digestOf(file)}`
+  const { at } = await tx.one<{ at: string | null }>(
+    sql`select moment(max(at)) as at from bulk_import where ${which} and is_whole and taken_back_at is null`,
+  )
+  const earlier = await tx.find<CutOff>(
+    sql`select id, rows_in, created from bulk_import where ${which} and not is_whole`,
+  )
+  return { earlier, already_imported_at: at, import_token: tokenOf(at, earlier?.rows_in) }
+}
+
+interface ReadSheet extends Earlier {
   rows: Row[]
   steps: Step[]
   tabs: string[]
-  /** An import of the same file that was cut off. */
-  earlier: CutOff | undefined
-  already_imported_at: string | null
 }
 
 async function readRows(
@@ -128,17 +160,12 @@ async function readRows(
   // Nobody wants two thousand WhatsApp messages about last year's bills.
   asker.tellsNobody = true
   const sheet = readSheet(request.kind)
-  const which = sql`shop_id = ${asker.shop} and kind = ${request.kind} and digest = ${digestOf(request.file)}`
-  const { lists, currency, at, earlier } = await database.transaction(async (tx) => ({
+  const { lists, currency, ...before } = await database.transaction(async (tx) => ({
     lists: await sheet.listChoices(tx, asker.shop),
     currency: (await readShopSettings(tx, asker.shop)).currency,
-    ...(await tx.one<{ at: string | null }>(
-      sql`select moment(max(at)) as at from bulk_import where ${which} and is_whole and taken_back_at is null`,
-    )),
-    earlier: await tx.find<CutOff>(
-      sql`select id, rows_in, created from bulk_import where ${which} and not is_whole`,
-    ),
+    ...(await findEarlier(tx, asker, request)),
   }))
+  const { earlier } = before
   const rows = await toRows(sheet, tables, lists)
   const areIn = new Set(earlier?.rows_in)
   for (const row of rows)
@@ -161,13 +188,15 @@ async function readRows(
     rows,
     steps,
     tabs: tables.map(({ name }) => name).filter(Boolean),
-    earlier,
-    already_imported_at: at,
+    ...before,
   }
 }
 
 /** What became of each row. */
-function checkOf({ rows, tabs, already_imported_at }: ReadSheet, request: Request): BulkPreview {
+function checkOf(
+  { rows, tabs, already_imported_at, import_token }: ReadSheet,
+  request: Request,
+): BulkPreview {
   const { lang } = request
   const counts = { ok: 0, warn: 0, error: 0, skip: 0 }
   for (const { status } of rows) counts[status]++
@@ -176,6 +205,7 @@ function checkOf({ rows, tabs, already_imported_at }: ReadSheet, request: Reques
     tabs,
     counts,
     already_imported_at,
+    import_token,
     unpaid: toRupees(sumOf(rows, (row) => (row.isSound ? row.unpaid_paisa : 0))),
     rows: rows.map((row) => ({
       row: row.no,

@@ -57,6 +57,9 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     lending_we_owe_due: 0,
   })
   expect(await drawer()).toEqual({
+    date: '2026-03-02',
+    drawer_token: expect.any(String),
+    since_midnight: 0,
     opening: 100_000,
     cash_in: 8_000,
     cash_out: 43_000,
@@ -77,6 +80,9 @@ test('three days of money come out to the rupee, and earlier days stay as they s
   const tea = await spend('tea', 500)
   await owner.post(`/expenses/${tea}/void`, { reason: 'entered twice' })
   expect(await drawer()).toEqual({
+    date: '2026-03-03',
+    drawer_token: expect.any(String),
+    since_midnight: 0,
     opening: 65_000,
     // Entered and deleted on the same day: neither came in nor went out.
     cash_in: 0,

@@ -102,6 +102,7 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
     cash_in,
     cash_out,
     expected: before.opening + cash_in - cash_out,
+    drawer_token: expect.any(String),
   })
   const { rows } = await saved<AuditSecurity>(owner.get('/shop-audit/security?preset=today'))
   expect(rows.map(({ before, after }) => [before, after])).toEqual([moved.told])
@@ -191,6 +192,37 @@ test('a corrected record keeps its own day, and none lies before any shop', asyn
   expect((await manager.put(`/payments/${payment.id}`, { amount: 1, reason })).body.date).toBe(days[0])
   expect((await replaceSale(morning, { ...morning.goods, paid: 0 })).body.date).toBe(days[0])
   expect((await spend(morning, { date: '1900-01-01' })).status).toBe(422)
+})
+
+test('a drawer that is counted after midnight closes the evening before, and the next evening has a count of its own', async () => {
+  await goTo(days[0], '20:00')
+  const { id, owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const cable = await enterItem(owner)
+  const sellFor = (paid: number) => sell(owner, { misc: [piecesOf(cable, 1, paid)], paid })
+  const look = () => saved<DayClosePreview>(salesman.get('/expenses/day-close/preview'))
+  const close = (counted: number, drawer_token?: string) =>
+    salesman.post('/expenses/day-close', { counted, drawer_token })
+
+  await sellFor(1000)
+  await goTo(days[1], '00:20')
+  await sellFor(300)
+  const night = await look()
+  expect(night).toMatchObject({ date: days[0], cash_in: 1000, since_midnight: 300, expected: 1300 })
+
+  // Another till sells while he counts.
+  await sellFor(50)
+  expect((await close(1300, night.drawer_token)).code).toBe('preview_stale')
+  const monday = { date: days[0], counted: 1350, difference: 0 }
+  expect((await close(1350, (await look()).drawer_token)).body).toMatchObject(monday)
+  expect(await look()).toMatchObject({ closed: true, close: monday })
+
+  await goTo(days[1], '23:40')
+  const evening = await look()
+  expect(evening).toMatchObject({ date: days[1], closed: false, opening: 1000, cash_in: 350, expected: 1350 })
+  expect((await close(1250, evening.drawer_token)).body).toMatchObject({ date: days[1], difference: -100 })
+  await proveClosedDays(id)
+  await checkBooks(id)
 })
 
 test('a difference of the drawer is told again each evening, with its first day, until somebody puts it right', async () => {

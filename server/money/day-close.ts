@@ -1,4 +1,4 @@
-import type { Day } from '../../contract/days.ts'
+import { type Day, eveningOf } from '../../contract/days.ts'
 import type { DayClose, DayClosePreview } from '../../contract/expenses.ts'
 import { toPaisa, toRupees } from '../../contract/money.ts'
 import { sumMoney } from '../books/cash-accounts.ts'
@@ -6,33 +6,37 @@ import { logActivity } from '../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { refuseUnseen, tokenOf } from '../core/seen.ts'
 
 /** At closing time the cash in the drawers is counted and kept beside what the books expect. Nothing is booked. */
 export const dayClose = subject((on) => {
   on.get('/expenses/day-close/preview', { who: shopStaff }, async (tx, asker): Promise<DayClosePreview> => {
-    const close = await findDayClose(tx, asker.shop, asker.day)
     const drawers = await readDrawers(tx, asker)
+    const close = await findDayClose(tx, asker.shop, drawers.day)
     return {
+      date: drawers.day,
       opening: toRupees(drawers.opening_paisa),
       cash_in: toRupees(drawers.in_paisa),
       cash_out: toRupees(drawers.out_paisa),
+      since_midnight: toRupees(drawers.later_paisa),
       expected: toRupees(drawers.balance_paisa),
-      old_difference: (await findOldDifference(tx, asker.shop, asker.day)) ?? null,
+      old_difference: (await findOldDifference(tx, asker.shop, drawers.day)) ?? null,
       closed: Boolean(close),
       close: close ?? null,
+      drawer_token: tokenOf(drawers),
     }
   })
   on.post('/expenses/day-close', { who: shopStaff, once: true }, closeDay)
 })
 
 /** What was counted beyond what the books expected then. Below 0: cash was missing. */
-export const drawerDifferencePaisa = '(counted_paisa - opening_paisa - in_paisa + out_paisa)'
+export const drawerDifferencePaisa = '(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)'
 
 /** How a day was closed: every screen and report that tells of it asks here. */
 export async function findDayClose(tx: Transaction, shop: string, day: Day): Promise<DayClose | undefined> {
   const close = await tx.find<Omit<DayClose, 'old_difference'>>(sql`
     select day as date, rupees(opening_paisa) as opening, rupees(in_paisa) as cash_in, rupees(out_paisa) as cash_out,
-      rupees(opening_paisa + in_paisa - out_paisa) as expected, rupees(counted_paisa) as counted,
+      rupees(later_paisa) as since_midnight, rupees(opening_paisa + in_paisa - out_paisa + later_paisa) as expected, rupees(counted_paisa) as counted,
       rupees(${rawSql(drawerDifferencePaisa)}) as difference, (select name from app_user where id = user_id) as user_name
     from day_close where shop_id = ${shop} and day = ${day}`)
   return close && { ...close, old_difference: (await findOldDifference(tx, shop, day)) ?? null }
@@ -65,10 +69,23 @@ const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
     select rupees(paisa) as amount, min(day) as since from compared
     where day > coalesce((select max(day) from compared where not has_it), '-infinity') group by paisa`)
 
+/**
+ * The drawers of the day that is to be closed. After midnight that is the evening before: what has moved since lies in them, too,
+ * and is no part of that day.
+ */
 async function readDrawers(tx: Transaction, asker: Asker) {
-  const drawers = (await sumMoney(tx, asker.shop, asker.day)).find(({ kind }) => kind === 'cash')
-  const { balance_paisa, in_paisa, out_paisa } = drawers ?? { balance_paisa: 0, in_paisa: 0, out_paisa: 0 }
-  return { balance_paisa, in_paisa, out_paisa, opening_paisa: balance_paisa - in_paisa + out_paisa }
+  const day = eveningOf(asker.at)
+  const cashOf = async (day: Day) =>
+    (await sumMoney(tx, asker.shop, day)).find(({ kind }) => kind === 'cash') ?? {
+      balance_paisa: 0,
+      in_paisa: 0,
+      out_paisa: 0,
+    }
+  const { balance_paisa, in_paisa, out_paisa } = await cashOf(day)
+  const night = day === asker.day ? undefined : await cashOf(asker.day)
+  const later_paisa = night ? night.in_paisa - night.out_paisa : 0
+  const opening_paisa = balance_paisa - later_paisa - in_paisa + out_paisa
+  return { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa }
 }
 
 async function closeDay(
@@ -76,18 +93,20 @@ async function closeDay(
   asker: Asker,
   request: RequestTo<'POST /expenses/day-close'>,
 ): Promise<DayClose> {
-  const { opening_paisa, in_paisa, out_paisa } = await readDrawers(tx, asker)
+  const drawers = await readDrawers(tx, asker)
+  const { day, opening_paisa, in_paisa, out_paisa, later_paisa } = drawers
+  if (await findDayClose(tx, asker.shop, day)) throw new Refusal('day_closed')
+  // What was sold since he looked may lie in the drawer that he counted, or not: only he knows.
+  refuseUnseen(request.drawer_token, tokenOf(drawers))
   const counted = toPaisa(request.counted)
-  const saved = await tx.run(sql`
-    insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, counted_paisa, user_id)
-    values (${asker.shop}, ${asker.day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${counted}, ${asker.user.id})
-    on conflict do nothing`)
-  if (!saved) throw new Refusal('day_closed')
+  await tx.run(sql`
+    insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, later_paisa, counted_paisa, user_id)
+    values (${asker.shop}, ${day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${later_paisa}, ${counted}, ${asker.user.id})`)
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'day_close',
-    ref: asker.day,
+    ref: day,
     amount_paisa: counted,
   })
-  return (await findDayClose(tx, asker.shop, asker.day))!
+  return (await findDayClose(tx, asker.shop, day))!
 }

@@ -4,6 +4,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { refuseUnseen } from '../core/seen.ts'
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
 import { refuseNoTechnician } from './jobs.ts'
@@ -71,7 +72,7 @@ async function saveParts(
 ) {
   const { shop } = asker
   const job = await readOpenJob(tx, shop, id)
-  if (parts_token && parts_token !== job.parts_token) throw new Refusal('preview_stale')
+  refuseUnseen(parts_token, job.parts_token)
   const items = [...new Set(parts.flatMap((part) => part.accessory_id ?? []))]
   const known = await tx.list(sql`
     select id from item where shop_id = ${shop} and id = any(${items}::uuid[]) and hidden_at is null`)

@@ -7,6 +7,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { refuseUnseen } from '../core/seen.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { openDebt } from '../money/debts.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
@@ -45,6 +46,7 @@ async function giveBack(
 ) {
   if (asker.user.role === 'technician') throw new Refusal('technician_gives_back')
   refuseAtLab(job)
+  refuseUnseen(handover.bill_token, job.bill_token)
   if (stageOf(job.status) !== 'ready') throw new Refusal('repair_not_ready', { no: job.no })
 
   const { party_id: party } = job

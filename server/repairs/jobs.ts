@@ -17,6 +17,7 @@ import {
   isLate,
   isOverdue,
   jobsWithKhata,
+  jobToken,
   ofJob,
   paidInAll,
   partsOfJob,
@@ -90,7 +91,7 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
         from repair_job earlier
         where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null
           and earlier.created_at < repair_job.created_at
-      ) as promised_paisa, ${partsOfJob} as parts, ${partsToken} as parts_token, (
+      ) as promised_paisa, ${partsOfJob} as parts, ${partsToken} as parts_token, ${jobToken} as bill_token, (
         select coalesce(json_agg(its), '[]')
         from (select ${tripColumns(day)} from ${tripsWithLab} where ${ofJob('trip')} order by trip.created_at) its
       ) as trips, (

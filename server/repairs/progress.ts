@@ -8,7 +8,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, writeMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
-import { labCharges, ofJob, partsToken, tripsWithLab } from './job-sql.ts'
+import { jobToken, labCharges, ofJob, partsToken, tripsWithLab } from './job-sql.ts'
 
 /** A job as the rules that change it need it. It has a customer or a unit. */
 export interface Job {
@@ -24,6 +24,7 @@ export interface Job {
   advance_paisa: Paisa
   labour_paisa: Paisa
   parts_token: string
+  bill_token: string
   total_paisa: Paisa
   lab_charges_paisa: Paisa
   /** The name of the lab that has the phone now. */
@@ -34,7 +35,7 @@ export async function readJob(tx: Transaction, shop: string, id: string): Promis
   const job = await tx.find<Job>(sql`
     select id, no, status, party_id, device_id, device_desc, unfixed_on is not null as unfixed,
       moment(created_at) as created_at, advance_paisa, labour_paisa, total_paisa,
-      ${partsToken} as parts_token,
+      ${partsToken} as parts_token, ${jobToken} as bill_token,
       ${labCharges} as lab_charges_paisa,
       (select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status = 'at_lab') as at_lab
     from repair_job where shop_id = ${shop} and id = ${id}`)

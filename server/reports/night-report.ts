@@ -1,4 +1,4 @@
-import { addDays, type Day, nightEnds, shopDay } from '../../contract/days.ts'
+import { addDays, type Day, eveningOf, nightEnds, shopDay } from '../../contract/days.ts'
 import { nameDevices } from '../../contract/goods-words.ts'
 import { toPaisa } from '../../contract/money.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
@@ -56,8 +56,9 @@ async function writeReportNow(tx: Transaction, asker: Asker) {
   await lockBusiness(tx, asker.business)
   const addresses = ownerAddresses(await readNotificationSettings(tx, asker.shop), true)
   if (!addresses.length) throw new Refusal('no_owner_address')
-  await logActivity(tx, asker, { action: 'send', entity: 'day_report', ref: dayText(asker.day) })
-  const topic = `asked_report ${asker.day}`
+  await logActivity(tx, asker, { action: 'send', entity: 'day_report', ref: dayText(eveningOf(asker.at)) })
+  const day = eveningOf(asker.at)
+  const topic = `asked_report ${day}`
   // A second tap sends nothing twice.
   const justSent = await listMessages(
     tx,
@@ -65,7 +66,7 @@ async function writeReportNow(tx: Transaction, asker: Asker) {
       and recipient = any(${addresses.map(({ recipient }) => recipient)})`,
   )
   const open = addresses.filter((to) => !justSent.some(({ recipient }) => recipient === to.recipient))
-  return [...justSent, ...(await writeReport(tx, asker.shop, topic, asker.day, open))]
+  return [...justSent, ...(await writeReport(tx, asker.shop, topic, day, open))]
 }
 
 /** Of the WhatsApp message, where there is one: only that can be sent by hand. */

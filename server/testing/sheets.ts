@@ -8,7 +8,7 @@ export async function send(
   { owner }: Pick<TestShop, 'owner'>,
   path: string,
   bytes: Uint8Array,
-  options: Partial<BulkOptions> = {},
+  options: Partial<BulkOptions> & { import_token?: string } = {},
   key?: string,
 ) {
   const [form, headers] = await formWith(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })

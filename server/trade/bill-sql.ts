@@ -1,5 +1,6 @@
 import { noSql, rawSql, sql } from '../core/database/database.ts'
 import { type Period, within } from '../core/periods.ts'
+import { tokenInSql } from '../core/seen.ts'
 
 /* What every list and report must say alike of a row of `sale` or `purchase`, joined to its debt by `withDebt`. */
 
@@ -14,6 +15,23 @@ export const isLive = (bill: Bill) => rawSql(`${bill}.voided_at is null`)
 export const withDebt = (bill: Bill, period?: Period) =>
   sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id
     ${period ? sql`and ${within(period, 'debt.day')}` : noSql}`
+
+/**
+ * The state that an edit of the bill has seen: who it is on, what was corrected, what came back. A payment or a print is no change
+ * of it. An edited purchase takes its units in anew, so what is known of them counts, too.
+ */
+export const billToken = (bill: Bill) =>
+  tokenInSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
+    (select count(*) from journal_entry where shop_id = ${rawSql(bill)}.shop_id and document_id = ${rawSql(bill)}.id),
+    (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id)
+    ${
+      bill === 'purchase'
+        ? sql`, (
+          select sum(last_seq) from purchase_line line join device on device.shop_id = line.shop_id and device.id = device_id
+          where line.shop_id = purchase.shop_id and purchase_id = purchase.id
+        )`
+        : noSql
+    })`)
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 

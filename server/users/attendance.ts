@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { addDays, nightEnds, shopClock, startOfDay } from '../../contract/days.ts'
+import { eveningOf, startOfDay } from '../../contract/days.ts'
 import { pastDay } from '../../contract/fields.ts'
 import type { AttendanceDay, AttendanceSummaryRow } from '../../contract/users/attendance.ts'
 import { logActivity } from '../core/activity.ts'
@@ -31,10 +31,9 @@ const selectDays = sql`
  * he has left, or a second tap would check him in for tomorrow. Who comes in the morning begins a new day.
  */
 function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
-  const since = shopClock(at) < nightEnds ? addDays(day, -1) : day
   return tx.find<AttendanceDay & { in_at: string }>(sql`
     ${selectDays}
-    where shop_id = ${shop} and user_id = ${user.id} and day between ${since} and ${day}
+    where shop_id = ${shop} and user_id = ${user.id} and day between ${eveningOf(at)} and ${day}
       and in_at is not null and (day = ${day} or out_at is null or out_at >= ${startOfDay(day)})
     order by day desc limit 1`)
 }

@@ -10,8 +10,27 @@ const patience = {
   pin: { hours: 30 * 24, longestWait: 12 * 60 },
 }
 
+/** Whose password or PIN it was when it was compared. */
+export interface ProvenSecret {
+  user: string
+  kind: 'password' | 'pin'
+  hash: string
+}
+
 /**
- * The id of the user whose password or PIN this is. Ten wrong ones, and the next must wait; the message says how long.
+ * The user, in the transaction that lets him in. Comparing takes long on purpose: a secret that was changed meanwhile opens nothing,
+ * and one that is being changed now waits for this, and ends the sign-in with all others.
+ */
+export async function readProven(tx: Transaction, { user, kind, hash }: ProvenSecret): Promise<string> {
+  const held = await tx.find(sql`
+    select id from app_user
+    where id = ${user} and ${kind === 'pin' ? sql`pin_hash` : sql`password_hash`} = ${hash} for no key update`)
+  if (!held) throw new Refusal('bad_credentials')
+  return user
+}
+
+/**
+ * The user whose password or PIN this is. Ten wrong ones, and the next must wait; the message says how long.
  *
  * A device on which this user signed in before has a count of its own: whoever guesses elsewhere at an owner's
  * password slows down his own guessing, and does not lock the owner out of his shop. And while PINs must wait, the
@@ -27,7 +46,7 @@ export async function proveUser(
   phone: string,
   kind: 'password' | 'pin',
   secret: string,
-): Promise<string> {
+): Promise<ProvenSecret> {
   const user = await database.transaction((tx) =>
     tx.find<{ id: string; hash: string | null; knows_device: boolean; is_vouched: boolean }>(sql`
       select id, case ${kind} when 'pin' then pin_hash else password_hash end as hash,
@@ -49,7 +68,7 @@ export async function proveUser(
   if (!(await matchesSecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
   // Wrong PINs stay counted: on a shared till the owner's own sign-in would give his staff ten new guesses each day.
   await database.transaction((tx) => forgive(tx, counted, kind === 'password' ? guessed : undefined))
-  return user.id
+  return { user: user.id, kind, hash: user.hash! }
 }
 
 /** Whoever has a new password or PIN starts counting afresh: he must not wait for his slips with the forgotten one. */

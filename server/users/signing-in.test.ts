@@ -128,6 +128,24 @@ test('on a shared till the owner’s right PIN buys no new guesses at it', async
   expect([(await tryPin('0000')).code, (await tryPin('0000')).code]).toEqual(['bad_credentials', 'slow_down'])
 })
 
+test('an old password lets nobody in who comes while the new one is set', async () => {
+  const { phone, tokens } = await signUp()
+  let [current, next] = [password, 'naya-password']
+  for (let round = 0; round < 4; round++) {
+    const change = { current_password: current, new_password: next }
+    const [changed, late] = await Promise.all([
+      knock('/me/password', change, { method: 'PUT', token: tokens.access_token }),
+      logIn(phone, current, { device: randomUUID() }),
+    ])
+    expect(changed.status).toBe(204)
+    const stays =
+      late.status === 200 &&
+      (await knock('/me', undefined, { method: 'GET', token: late.body.tokens.access_token }))
+    expect(stays ? stays.status : 401).toBe(401)
+    ;[current, next] = [next, current]
+  }
+})
+
 test('a changed password ends every other sign-in of its user, and his fingerprint keys', async () => {
   const { phone, tokens } = await signUp()
   const other = (await logIn(phone)).body.tokens

@@ -6,7 +6,7 @@ import { countAttempt } from './attempts.ts'
 import { openBusiness } from './businesses.ts'
 import { logCredential } from './credentials.ts'
 import { takeProof } from './one-time-codes.ts'
-import { proveUser } from './proof.ts'
+import { proveUser, readProven } from './proof.ts'
 import { hashSecret, hashToken } from './secrets.ts'
 import { refresh, signIn } from './sign-ins.ts'
 
@@ -16,13 +16,13 @@ const door = { who: anonymous, quiet: true, ownTransactions: true } as const
 export const signingIn = (environment: Environment) =>
   subject((on) => {
     on.post('/auth/login', door, async (database, visitor, { phone, password }) => {
-      const user = await proveUser(database, visitor.browser, phone, 'password', password)
-      return database.transaction((tx) => signIn(tx, user, 'password', visitor))
+      const proof = await proveUser(database, visitor.browser, phone, 'password', password)
+      return database.transaction(async (tx) => signIn(tx, await readProven(tx, proof), 'password', visitor))
     })
 
     on.post('/auth/pin-login', door, async (database, visitor, { phone, pin }) => {
-      const user = await proveUser(database, visitor.browser, phone, 'pin', pin)
-      return database.transaction((tx) => signIn(tx, user, 'pin', visitor))
+      const proof = await proveUser(database, visitor.browser, phone, 'pin', pin)
+      return database.transaction(async (tx) => signIn(tx, await readProven(tx, proof), 'pin', visitor))
     })
 
     on.post('/auth/signup', door, async (database, visitor, request) => {

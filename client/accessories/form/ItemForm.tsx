@@ -21,6 +21,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { touched } from '../../foundation/touched.ts'
 import { itemKindLabel } from '../record.ts'
 import { ItemKindChips } from './ItemKindChips.tsx'
 import { BrandAndQuality, MoreDetails, Pairs } from './MoreDetails.tsx'
@@ -62,6 +63,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
     if (code) start.supplier_skus = [{ key: newUuid(), party_id: null, sku: code }]
     return from ? filledFrom(start, from) : start
   })
+  const [opened] = useState(() => itemPayload(itemFormValues(item)))
   const [hit, setHit] = useState(from)
   const [changesKind, setChangesKind] = useState(false)
   const [by, setBy] = useState<VariantWay>(from?.variant_by ?? 'color')
@@ -79,7 +81,8 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
   const write = item ? edit : variants.length ? createMany : create
 
   function save() {
-    if (item) return edit.mutate(itemPayload(values), { onSuccess: (saved) => onDone(saved) })
+    if (item)
+      return edit.mutate(touched(itemPayload(values), opened), { onSuccess: (saved) => onDone(saved) })
     const { opening_qty: qty, opening_cost: cost } = values
     const request = {
       ...itemPayload(values),

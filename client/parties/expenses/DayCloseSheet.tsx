@@ -1,7 +1,9 @@
 import type { UseQueryResult } from '@tanstack/react-query'
+import { useState } from 'react'
 import type { DayClose, DayClosePreview } from '../../../contract/expenses.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatDate, formatMoney } from '../../foundation/format/index.ts'
+import { isPreviewStale } from '../../foundation/corrections/index.ts'
+import { formatDate, formatMoney, localDate } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -10,6 +12,7 @@ import {
   KeyValueRow,
   LoadState,
   MoneyAmount,
+  Notice,
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
@@ -33,14 +36,36 @@ export function DayCloseSheet({
   onClosed,
   onClose,
 }: Props) {
+  const { pick } = useUiLanguage()
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
+  /** What the drawer should have held when a count was refused, since other tills have sold meanwhile. */
+  const [before, setBefore] = useState<number>()
   // A closed day stays as it was counted. What came in since belongs to the drawer, and is on the page.
   const kept = drawer?.close ?? drawer
+  function save() {
+    const { expected, drawer_token } = drawer!
+    setBefore(undefined)
+    closeDay.mutate(
+      { counted: Number(counted), drawer_token },
+      {
+        onSuccess: onClosed,
+        onError(failure) {
+          if (!isPreviewStale(failure)) return
+          setBefore(expected)
+          void refetch()
+        },
+      },
+    )
+  }
+  const moved = before === undefined || !drawer ? 0 : drawer.expected - before
   return (
     <BottomSheet open onClose={onClose} title="expense.dayClose">
+      {kept && kept.date !== localDate() && (
+        <Text text={{ en: formatDate(kept.date) }} bold className="mb-3" />
+      )}
       {!kept && <LoadState error={error} retry={refetch} />}
       {kept && (
-        <Form onSubmit={() => closeDay.mutate({ counted: Number(counted) }, { onSuccess: onClosed })}>
+        <Form onSubmit={save}>
           <div className="rounded-card border border-line bg-ground px-4 py-2">
             {(
               [
@@ -51,6 +76,12 @@ export function DayCloseSheet({
             ).map(([text, amount]) => (
               <KeyValueRow key={text} k={text} help={text} v={<MoneyAmount value={amount} tone="ink" />} />
             ))}
+            {kept.since_midnight !== 0 && (
+              <KeyValueRow
+                k={words.sinceMidnight}
+                v={<MoneyAmount value={kept.since_midnight} tone="ink" />}
+              />
+            )}
             <div className="border-t border-line">
               <KeyValueRow
                 k="expense.expected"
@@ -92,6 +123,15 @@ export function DayCloseSheet({
                 />
                 <OldDifference day={kept} difference={Number(counted) - kept.expected} />
               </div>
+              {moved !== 0 && (
+                <Notice
+                  title={{
+                    en: fill(pick(words[moved > 0 ? 'cameIn' : 'wentOut']), {
+                      n: formatMoney(Math.abs(moved)),
+                    }),
+                  }}
+                />
+              )}
               <SaveButton write={closeDay} text="expense.dayClose" disabled={!counted} />
             </>
           )}
@@ -104,6 +144,17 @@ export function DayCloseSheet({
 const closedBy = { en: 'Closed by', roman: 'Kis ne band kiya', ur: 'کس نے بند کیا' }
 
 const words = {
+  sinceMidnight: { en: 'Since midnight', roman: 'Raat 12 baje ke baad', ur: 'رات 12 بجے کے بعد' },
+  cameIn: {
+    en: '{{n}} came into the drawer since you looked. Count it in, and close again.',
+    roman: 'Aap ke dekhne ke baad gallay mein {{n}} aaye. Inhein bhi ginein, aur dobara band karein.',
+    ur: 'آپ کے دیکھنے کے بعد گلے میں {{n}} آئے۔ انہیں بھی گنیں، اور دوبارہ بند کریں۔',
+  },
+  wentOut: {
+    en: '{{n}} went out of the drawer since you looked. Take it off your count, and close again.',
+    roman: 'Aap ke dekhne ke baad gallay se {{n}} gaye. Ginti se nikaal dein, aur dobara band karein.',
+    ur: 'آپ کے دیکھنے کے بعد گلے سے {{n}} گئے۔ گنتی سے نکال دیں، اور دوبارہ بند کریں۔',
+  },
   short: { en: 'short', roman: 'kam', ur: 'کم' },
   over: { en: 'over', roman: 'zyada', ur: 'زیادہ' },
   since: {

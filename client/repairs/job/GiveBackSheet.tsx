@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import { refreshShop } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -44,9 +46,14 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
         paid,
         ...(warranty && { warranty_days: Number(warranty) }),
         ...(outside && { outside_cost: Number(outside) }),
+        bill_token: job.bill_token,
         ...approval,
       },
-      { onSuccess: onClose },
+      {
+        onSuccess: onClose,
+        // The technician has saved another bill meanwhile: the customer pays that one.
+        onError: (error) => isPreviewStale(error) && void refreshShop(),
+      },
     )
   return (
     <BottomSheet open onClose={onClose} title={handOverText(job)}>

@@ -6,6 +6,7 @@ import { uploadFailed } from '../../foundation/connection/files.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { refreshed, refreshShop } from '../../foundation/connection/queries.ts'
 import { ApiError, fetchWithSession } from '../../foundation/connection/requests.ts'
+import { isPreviewStale } from '../../foundation/corrections/index.ts'
 
 interface Sending {
   kind: BulkKind
@@ -22,9 +23,10 @@ export async function bulkUpload<Step extends keyof Answers>(
   step: Step,
   file: File,
   { kind, lang, options }: Sending,
-  idempotencyKey?: string,
+  { idempotencyKey, import_token }: { idempotencyKey?: string; import_token?: string | undefined } = {},
 ): Promise<Answers[Step]> {
   const body = new FormData()
+  if (import_token) body.append('import_token', import_token)
   for (const [name, isOn] of Object.entries(options)) body.append(name, String(isOn))
   body.append('file', file, file.name)
   const path = `/api/v1/bulk/${step}/${kind}?lang=${lang}`
@@ -62,7 +64,13 @@ export function useBulkFile() {
     tell({ busy: step, error: undefined })
     try {
       if (step === 'preview') return tell({ check: await bulkUpload(step, file, sending), result: undefined })
-      tell({ result: await bulkUpload(step, file, sending, sentKey), check: undefined })
+      tell({
+        result: await bulkUpload(step, file, sending, {
+          idempotencyKey: sentKey,
+          import_token: chosen.check?.import_token,
+        }),
+        check: undefined,
+      })
       // What was left out may be brought in after it, with other options.
       if (key.current === sentKey) key.current = newUuid()
       await refreshed()
@@ -72,6 +80,8 @@ export function useBulkFile() {
         error.code === 'bulk_has_errors' &&
         (error.details as BulkPreview | undefined)
       tell({ error, ...(check && { check }) })
+      // The check that he confirmed is out of date: the new one says who was faster.
+      if (isPreviewStale(error)) tell({ check: await bulkUpload('preview', file, sending), error })
       // It may have been cut off with some rows in.
       if (step === 'import' && !check) await refreshShop()
     }

@@ -6,6 +6,7 @@ import { readOwnRecordAgain } from '../../foundation/connection/ownRecord.ts'
 import { refreshed, shopKey } from '../../foundation/connection/queries.ts'
 import { sendRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
+import { touched } from '../../foundation/touched.ts'
 
 /** What the page hands each of its cards. */
 export interface ShopProps {
@@ -24,17 +25,19 @@ export function useCardForm<Fields extends object>(
   const write = useMutation({
     mutationFn: save,
     // What was typed while the save was under way is still to be saved.
-    onSuccess: (_, sent) => setChanges((now) => differing(now, sent)),
+    onSuccess: (_, sent) => setChanges((now) => touched(now, sent)),
   })
   const fields: Fields = { ...stored, ...changes }
 
   function change(more: Partial<Fields>) {
     if (write.isSuccess) write.reset()
     // Put back as it was, a field follows the answers again; but not while a save is about to change the answer.
-    setChanges((now) => (write.isPending ? { ...now, ...more } : differing({ ...now, ...more }, stored)))
+    setChanges((now) =>
+      write.isPending ? { ...now, ...more } : touched<Partial<Fields>>({ ...now, ...more }, stored),
+    )
   }
 
-  const isChanged = Object.keys(differing(changes, stored)).length > 0
+  const isChanged = Object.keys(touched<Partial<Fields>>(changes, stored)).length > 0
   return {
     fields,
     change,
@@ -51,12 +54,6 @@ export function useCardForm<Fields extends object>(
 }
 
 export type CardForm<Fields extends object> = ReturnType<typeof useCardForm<Fields>>
-
-function differing<Fields extends object>(some: Partial<Fields>, others: Partial<Fields>) {
-  const differs = ([name, value]: [string, unknown]) =>
-    JSON.stringify(value) !== JSON.stringify(others[name as keyof Fields])
-  return Object.fromEntries(Object.entries(some).filter(differs)) as Partial<Fields>
-}
 
 /** A card over its slice of the shop's record: `fieldsOf` reads the slice, `bodyOf` writes it. */
 export function useShopCard<Fields extends object>(

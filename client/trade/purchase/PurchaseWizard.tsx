@@ -6,7 +6,7 @@ import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { type Entry, useRejoined } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { DeleteBlockers } from '../../foundation/corrections/index.ts'
+import { DeleteBlockers, isPreviewStale } from '../../foundation/corrections/index.ts'
 import { useClearDrafts, useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -27,6 +27,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { StillWanted } from '../../stock/form/Details.tsx'
 import { isImei, lineOfCode } from '../../stock/form/line.ts'
+import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
 import { DeviceLines } from './DeviceLines.tsx'
 import { DoneStep, useSkipChecks } from './DoneStep.tsx'
 import { type DraftProps, usePurchaseDraft } from './draft.ts'
@@ -35,7 +36,7 @@ import { PaymentFields } from './PaymentFields.tsx'
 import { ReviewSheet } from './ReviewSheet.tsx'
 import { billedLines, listObstacles, purchaseRequest, replacementRequest } from './request.ts'
 import { SellerStep } from './SellerStep.tsx'
-import { loadPurchase } from './savedPurchase.ts'
+import { loadPurchase, reloadEdited } from './savedPurchase.ts'
 
 const done = 2
 
@@ -187,7 +188,21 @@ interface GoodsProps extends ComponentProps<typeof ItemLines> {
 function GoodsStep({ opensWith, early, onEarly, entry, onSaved, ...form }: GoodsProps) {
   const { draft } = form
   const [isReviewing, setReviewing] = useState(false)
+  const [gone, setGone] = useState<string[]>()
   const save = useSave(form, entry, onSaved)
+  async function confirm() {
+    try {
+      await save.mutateAsync()
+    } catch (error) {
+      const now = isPreviewStale(error) && (await reloadEdited(draft))
+      if (!now) return
+      form.set(now.draft)
+      setGone(now.gone)
+      save.reset()
+      setReviewing(false)
+      window.scrollTo(0, 0)
+    }
+  }
   // A queued purchase stays on view until the home screen has loaded: a second tap would queue it again.
   const isBusy = save.isPending || save.isSuccess
   const obstacles = listObstacles(draft)
@@ -195,6 +210,7 @@ function GoodsStep({ opensWith, early, onEarly, entry, onSaved, ...form }: Goods
   return (
     <Columns>
       <Column>
+        {gone && <ChangedMeanwhile gone={gone} />}
         <DeviceLines {...form} />
         <ItemLines {...form} opensWith={opensWith} early={early} onEarly={onEarly} />
       </Column>
@@ -222,7 +238,7 @@ function GoodsStep({ opensWith, early, onEarly, entry, onSaved, ...form }: Goods
         <ReviewSheet
           {...form}
           write={{ error: save.error, isPending: isBusy }}
-          onSave={() => save.mutate()}
+          onSave={() => void confirm()}
           onClose={() => isBusy || setReviewing(false)}
         />
       )}

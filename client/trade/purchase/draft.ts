@@ -47,8 +47,13 @@ export interface PurchaseDraft {
   extraCosts: string
   extraNote: string
   /** The saved bill that is being edited, once all of it has been loaded. */
-  replaces: Pick<Purchase, 'id' | 'no' | 'purchased_at'> | null
+  replaces: PurchaseEdit | null
   reason: string
+}
+
+export interface PurchaseEdit extends Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> {
+  /** As it was loaded: only what was changed since is the editor's. */
+  loaded: Omit<PurchaseDraft, 'replaces'>
 }
 
 export interface DraftProps {

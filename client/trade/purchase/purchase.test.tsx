@@ -33,6 +33,13 @@ const aDraft = (changes: Partial<PurchaseDraft>) => ({
   devices: [phone],
   ...changes,
 })
+const edited = (purchased_at = '') => ({
+  id: 'bill',
+  no: 'PUR-7',
+  purchased_at,
+  bill_token: 'seen',
+  loaded: newPurchaseDraft(),
+})
 
 describe('the request', () => {
   test.each<[string, Partial<PurchaseDraft>, object]>([
@@ -68,11 +75,11 @@ describe('the request', () => {
     ['no bank', { payment: newPaymentDraft('online') }],
     ['no time', { earlier: true, when: '' }],
     ['a time to come', { earlier: true, when: '2999-01-01T10:00' }],
-    ['an edit without its reason', { replaces: { id: '1', no: '1', purchased_at: '' }, reason: ' ab ' }],
+    ['an edit without its reason', { replaces: edited(), reason: ' ab ' }],
   ])('waits with %s', (_, changes) => expect(listObstacles(aDraft(changes))).toHaveLength(1))
 
   test('of an edit names what was emptied', () => {
-    const replaces = { id: '1', no: '1', purchased_at: '2025-01-01T10:00:30.000Z' }
+    const replaces = edited('2025-01-01T10:00:30.000Z')
     expect(replacementRequest(aDraft({ replaces, dueDate: '2030-01-01' }))).toMatchObject({
       reference: null,
       due_date: null,
@@ -306,7 +313,7 @@ describe('the wizard', () => {
 
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {
     serve()
-    presetDrafts('purchase.', aDraft({ step: 1, replaces: { id: 'bill', no: 'PUR-7', purchased_at: '' } }))
+    presetDrafts('purchase.', aDraft({ step: 1, replaces: edited() }))
     await openScreen(
       <>
         <Link to="/purchase/new">Menu</Link>

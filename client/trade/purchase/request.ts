@@ -90,5 +90,6 @@ export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
     ...request,
     ...(!isSameTime && { purchased_at }),
     reason: draft.reason.trim(),
+    bill_token: draft.replaces!.bill_token,
   }
 }

@@ -2,8 +2,9 @@ import { type Rupees, sumOf, toPaisa, toRupees } from '../../../contract/money.t
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
+import { laidOver, rowsLaidOver } from '../../foundation/touched.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
-import { deviceLineOf } from '../../stock/form/line.ts'
+import { type DeviceFormLine, deviceLineOf } from '../../stock/form/line.ts'
 import { readBillUnits } from '../billUnits.ts'
 import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
@@ -38,9 +39,8 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     extraCosts: typed(toRupees(landed - net)),
     extraNote: typed(bill.extra_costs_note),
   }
-  return {
+  const { replaces: _, ...loaded }: PurchaseDraft = {
     ...newPurchaseDraft(),
-    replaces: { id: bill.id, no: bill.no, purchased_at: bill.purchased_at },
     kind: bill.kind,
     chosen: true,
     party,
@@ -54,6 +54,27 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     when: localDateTime(new Date(bill.purchased_at)),
     ...extras,
     more: Object.values(extras).some(Boolean),
+  }
+  const { no, purchased_at, bill_token } = bill
+  return { ...loaded, replaces: { id, no, purchased_at, bill_token, loaded } }
+}
+
+/** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what went back. */
+export async function reloadEdited(
+  draft: PurchaseDraft,
+): Promise<{ draft: PurchaseDraft; gone: string[] } | null> {
+  const { id, loaded } = draft.replaces!
+  const now = await loadPurchase(id)
+  if (!now) return null
+  const unitOf = ({ unit_id, key }: DeviceFormLine) => unit_id ?? key
+  const isGone = (line: DeviceFormLine) => !now.devices.some((one) => unitOf(one) === unitOf(line))
+  return {
+    draft: {
+      ...laidOver(draft, { ...loaded, replaces: draft.replaces }, now),
+      devices: rowsLaidOver(draft.devices, loaded.devices, now.devices, unitOf),
+      misc: rowsLaidOver(draft.misc, loaded.misc, now.misc, ({ key }) => key),
+    },
+    gone: loaded.devices.filter(isGone).map((line) => `${line.brand_name} ${line.model_name}`.trim()),
   }
 }
 

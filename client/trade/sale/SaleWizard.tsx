@@ -4,7 +4,7 @@ import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { useRejoined } from '../../foundation/connection/entries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { DeleteBlockers } from '../../foundation/corrections/index.ts'
+import { DeleteBlockers, isPreviewStale } from '../../foundation/corrections/index.ts'
 import { useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import {
   Alert,
@@ -21,6 +21,7 @@ import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
+import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
 import { BillForm } from './BillForm.tsx'
 import { hasLines, newBill, useBill } from './bill.ts'
 import { CartLines } from './cart/CartLines.tsx'
@@ -29,6 +30,7 @@ import { StockList, StockSearchBox, useStockSearch } from './cart/StockList.tsx'
 import { ScanNote, useCartScans } from './cart/scanning.tsx'
 import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
+import { reloadEdited } from './edit.ts'
 import { billFigures } from './figures.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
@@ -58,7 +60,12 @@ function Counter() {
   const [bill, change] = useBill()
   const entry = useDraftedEntry('sale.')
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
-  const [notice, setNotice] = useState<{ isHeld?: boolean; gone?: number; areSold?: boolean }>({})
+  const [notice, setNotice] = useState<{
+    isHeld?: boolean
+    gone?: number
+    areSold?: boolean
+    changed?: string[]
+  }>({})
   const [saved, setSaved] = useState<SavedSale>()
   const closeSheet = () => setSheet(undefined)
 
@@ -96,8 +103,20 @@ function Counter() {
     sending.submitSale(saleRequestOf(bill, figures, pin)).then(
       startAnew,
       // A bill of items goes without the sheet, but the owner's PIN has its place there.
-      (error) => wantsApproval(error) && setSheet('confirm'),
+      (error) => {
+        if (wantsApproval(error)) setSheet('confirm')
+        if (isPreviewStale(error)) void showChanged()
+      },
     )
+  }
+
+  async function showChanged() {
+    const now = await reloadEdited(bill)
+    change(now.bill)
+    setNotice({ changed: now.gone })
+    sending.forgetError()
+    closeSheet()
+    window.scrollTo(0, 0)
   }
 
   useRejoined(entry, send)
@@ -215,6 +234,7 @@ function Counter() {
       )}
       {/* Said before the work, not after it. */}
       {edit && <DeleteBlockers open toEdit kind="sale" id={edit.id} />}
+      {notice.changed && <ChangedMeanwhile gone={notice.changed} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}
       {scans.missed && <ScanNote missed={scans.missed} />}
       {notice.gone ? (

@@ -78,6 +78,9 @@ export interface Bill {
 export interface SaleEdit {
   id: string
   no: string
+  bill_token: string
+  /** As it was loaded: only what was changed since is the editor's. */
+  loaded: Omit<Bill, 'replaces'>
 }
 
 export const newBill = (): Bill => ({

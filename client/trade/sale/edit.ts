@@ -1,9 +1,10 @@
 import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SaleLine } from '../../../contract/trade/sales.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
+import { laidOver, rowsLaidOver } from '../../foundation/touched.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
@@ -27,7 +28,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   // Its share of what came back is for the user to say.
   if (isFromAbroad && live.length < sale.lines.length) paidBy.foreign = ''
   const isUdhaar = !isFromAbroad && toPaisa(sale.paid_for_rest) < worth
-  return {
+  const { replaces: _, ...loaded }: Bill = {
     ...newBill(),
     lines,
     misc,
@@ -40,7 +41,24 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     dueDate: sale.due_date ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),
-    replaces: { id, no: sale.no },
+  }
+  return { ...loaded, replaces: { id, no: sale.no, bill_token: sale.bill_token, loaded } }
+}
+
+/** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what came back. */
+export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {
+  const { id, loaded } = bill.replaces!
+  const now = await loadSaleForEdit(id)
+  const unitOf = ({ device }: CartLine) => device.id
+  const keyOf = ({ key }: CartItemLine) => key
+  const isGone = ({ id }: { id: string }) => !now.lines.some(({ device }) => device.id === id)
+  return {
+    bill: {
+      ...laidOver(bill, { ...loaded, replaces: bill.replaces }, now),
+      lines: rowsLaidOver(bill.lines, loaded.lines, now.lines, unitOf),
+      misc: rowsLaidOver(bill.misc, loaded.misc, now.misc, keyOf),
+    },
+    gone: loaded.lines.flatMap(({ device }) => (isGone(device) ? [deviceTitle(device)] : [])),
   }
 }
 
@@ -55,13 +73,14 @@ function unitLineOf(sold: SaleLine, unit: Device): CartLine {
 
 /** Without the item's stock: the pieces of the old bill come back before the new one takes any. */
 async function loadOtherLine({
+  id,
   description,
   qty,
   unit_price,
   accessory_id,
 }: SaleLine): Promise<CartItemLine> {
   const line = {
-    key: newUuid(),
+    key: id,
     description: description ?? '',
     qty: String(qty),
     unit_price: String(unit_price),

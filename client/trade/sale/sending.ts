@@ -61,7 +61,8 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
     },
     /** Answers the saved sale, or nothing when it waits. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
-      if (replaces) return replace.mutateAsync({ ...request, reason: reason.trim() })
+      if (replaces)
+        return replace.mutateAsync({ ...request, reason: reason.trim(), bill_token: replaces.bill_token })
       const answer = await create.mutateAsync(request)
       return isQueued(answer) ? undefined : answer
     },

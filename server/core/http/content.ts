@@ -1,4 +1,5 @@
 import type { FastifyRequest } from 'fastify'
+import type { z } from 'zod'
 import type { Address } from '../../../contract/answers.ts'
 import { refusalFor } from './problems.ts'
 import { Refusal } from './refusal.ts'
@@ -12,12 +13,8 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
     if (!isId(value)) throw new Refusal('not_found')
     values[name] = value.toLowerCase()
   }
-  const read = (schema: Address['body'], sent: unknown) => {
-    if (!schema) return {}
-    const result = schema.safeParse(cleanTexts(sent ?? {}), { reportInput: true })
-    if (!result.success) throw refusalFor(result.error)
-    return result.data as object
-  }
+  const read = (schema: Address['body'], sent: unknown) =>
+    schema ? (fitInto(schema, cleanTexts(sent ?? {})) as object) : {}
   // What the path names comes last: a body can't point the request at another record.
   return {
     ...read(address.query, request.query),
@@ -25,6 +22,13 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
     ...(upload && { file: upload }),
     ...values,
   }
+}
+
+/** The content as its schema has it. A rule asks this too, for a record that was put together from a saved one and its changes. */
+export function fitInto<Schema extends z.ZodType>(schema: Schema, content: unknown): z.output<Schema> {
+  const { data, error } = schema.safeParse(content, { reportInput: true })
+  if (error) throw refusalFor(error)
+  return data as z.output<Schema>
 }
 
 export const isId = (text: string) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(text)

@@ -13,6 +13,7 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { refuseUnseen } from '../../core/seen.ts'
 import { changeDebt, findDebt, moveDebt } from '../../money/debts.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { listUnits, nameOf, readUnit, type Unit, wordsFor } from '../../stock/units.ts'
@@ -48,9 +49,10 @@ export const purchaseCorrections = subject((on) => {
 async function replacePurchase(
   tx: Transaction,
   asker: Asker,
-  { id, reason, ...sent }: RequestTo<'POST /purchases/:id/replace'>,
+  { id, reason, bill_token, ...sent }: RequestTo<'POST /purchases/:id/replace'>,
 ) {
   const old = await readPurchase(tx, asker.shop, id)
+  refuseUnseen(bill_token, old.bill_token)
   const kept = (field: 'reference' | 'supplier_invoice_no' | 'extra_costs_note' | 'due_date') =>
     sent[field] === undefined ? old[field] : sent[field] || null
   const request = {

@@ -5,7 +5,15 @@ import { JsonAnswer } from '../../core/http/answers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { nextRows } from '../../core/long-lists.ts'
-import { duePaisa, paidForRestPaisa, paidPaisa, returnedAt, sentBy, withDebt } from '../bill-sql.ts'
+import {
+  billToken,
+  duePaisa,
+  paidForRestPaisa,
+  paidPaisa,
+  returnedAt,
+  sentBy,
+  withDebt,
+} from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
 import { bookPurchase } from './book.ts'
 import { listPurchaseBlockers, takeBackPurchase } from './void.ts'
@@ -59,7 +67,7 @@ async function listPurchases(tx: Transaction, { shop }: Asker, { before }: Reque
 
 export async function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
   const purchase = await tx.find<Purchase>(sql`
-    select ${rowColumns}, moment(at) as purchased_at, user_id as created_by,
+    select ${rowColumns}, ${billToken('purchase')} as bill_token, moment(at) as purchased_at, user_id as created_by,
       (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('purchase')} as sent_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,

@@ -37,7 +37,7 @@ async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', b
   } = await get(`/${kind}s/${bill}`)
   const { items, ...day } = await get('/reports/day')
   return {
-    figures: { ...figures, party_id: null, created_by: null },
+    figures: { ...figures, party_id: null, created_by: null, bill_token: null },
     ledger: await readLedger(id),
     khata: (await get(`/parties/${figures.party_id}`)).balance,
     accounts: (await get('/ledger/accounts')).map((account: { balance: number }) => account.balance),

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
@@ -6,8 +5,9 @@ import type { ReturnKind } from '../../../contract/trade/returns.ts'
 import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { refuseUnseen, tokenOf } from '../../core/seen.ts'
 import { listUnits } from '../../stock/units.ts'
-import { withDebt } from '../bill-sql.ts'
+import { billToken, withDebt } from '../bill-sql.ts'
 import { readReturnRecord } from './records.ts'
 import type { LiveReturn } from './rows.ts'
 import { knowsPrices } from './to-seller.ts'
@@ -29,7 +29,7 @@ export async function confirm<Made extends { id: string }>(
   change: Change<Made>,
   token: string | null | undefined,
 ) {
-  if (token && token !== (await tokenOf(tx, shop, change))) throw new Refusal('preview_stale')
+  if (token) refuseUnseen(token, await seenBy(tx, shop, change))
   return change.make()
 }
 
@@ -38,7 +38,7 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
   const { shop } = asker
   const { kind, old, terms } = change
   const about = { kind, undo: !terms, replaces: Boolean(old && terms) }
-  const token = await tokenOf(tx, shop, change)
+  const token = await seenBy(tx, shop, change)
   const unitsOfBills = sql`id = any(array(
     select device_id from ${rawSql(kind)}_line where shop_id = ${shop} and ${rawSql(kind)}_id = any(${billsOf(change)}::uuid[])
   ))`
@@ -113,24 +113,21 @@ function blockersOf(error: unknown): DeleteBlocker[] {
 const billsOf = ({ bill_id, old }: Change) => (old ? [bill_id, old.bill_id] : [bill_id])
 
 /**
- * A digest of what was asked and of all that its outcome depends on: the bill, its units and its party's khata. Not of the
- * drawer, or a busy shop would never get past it; and of no cost, which could be found from it by trying.
+ * What was asked and all that its outcome depends on: the bill, its units and its party's khata. Not the drawer, or a busy shop
+ * would never get past it.
  */
-async function tokenOf(tx: Transaction, shop: string, change: Change) {
+async function seenBy(tx: Transaction, shop: string, change: Change) {
   const bill = rawSql(change.kind)
   const state = await tx.list(sql`
-    select ${bill}.id, ${bill}.party_id, ${bill}.voided_at, debt.amount_paisa, debt.settled_paisa, debt.covered_paisa,
+    select ${bill}.id, ${billToken(change.kind)} as token, debt.amount_paisa, debt.settled_paisa, debt.covered_paisa,
       (select balance_paisa from party where shop_id = ${shop} and id = ${bill}.party_id),
-      (select count(*) from journal_entry where shop_id = ${shop} and document_id = ${bill}.id) as entries,
-      (select count(*) + count(voided_at) from bill_return where shop_id = ${shop} and ${bill}_id = ${bill}.id) as returns, (
+      (
         select sum((select last_seq from device where shop_id = ${shop} and id = line.device_id))
         from ${bill}_line line where line.shop_id = ${shop} and ${bill}_id = ${bill}.id
       ) as events
     from ${bill} ${withDebt(change.kind)}
     where ${bill}.shop_id = ${shop} and ${bill}.id = any(${billsOf(change)}::uuid[]) order by ${bill}.id`)
-  return createHash('sha256')
-    .update(JSON.stringify([change.old?.id, change.terms, state]))
-    .digest('base64url')
+  return tokenOf(change.old?.id, change.terms, state)
 }
 
 interface Posted {

@@ -72,3 +72,26 @@ test('an edit that is refused, early or halfway, leaves the old bill whole and u
   )
   await checkBooks(shop.id)
 })
+
+test('an edit is refused once the bill has changed since it was opened, and goes through after a payment or another bill', async () => {
+  const { shop, owner, phone, cable, ali, sale, edit, path } = await startWithSale()
+  const seen = async () => (await saved<SavedSale>(owner.get(`/sales/${sale.id}`))).bill_token
+  const bill_token = await seen()
+  await saved(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000, allocations: [] }))
+  await sell(owner, { party_id: ali.id, misc: [{ description: 'A case', qty: 1, unit_price: 200 }] })
+  expect(await seen()).toBe(bill_token)
+
+  const [line] = sale.lines.filter(({ device_id }) => device_id)
+  const back = { invoice_id: sale.id, line_ids: [line!.id], settlement: 'refund' }
+  await saved(owner.post('/returns/sale', { ...back, item_condition: 'ok' }))
+  const before = await readLedger(shop.id)
+  expect((await owner.post(path, { ...edit, bill_token })).code).toBe('preview_stale')
+  expect(await readLedger(shop.id)).toEqual(before)
+  expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
+
+  const misc = [piecesOf(cable, 10, 250)]
+  await saved(
+    owner.post(path, { ...edit, devices: [], misc, discount: 0, paid: 0, bill_token: await seen() }),
+  )
+  await checkBooks(shop.id)
+})

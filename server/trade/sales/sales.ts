@@ -8,10 +8,12 @@ import { JsonAnswer } from '../../core/http/answers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { nextRows } from '../../core/long-lists.ts'
+import { refuseUnseen } from '../../core/seen.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
 import {
+  billToken,
   duePaisa,
   paidForRestPaisa,
   paidPaisa,
@@ -56,8 +58,9 @@ export async function voidSale(
 async function replaceSale(
   tx: Transaction,
   asker: Asker,
-  { id, reason, ...request }: RequestTo<'POST /sales/:id/replace'>,
+  { id, reason, bill_token, ...request }: RequestTo<'POST /sales/:id/replace'>,
 ) {
+  refuseUnseen(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
   const document = { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
   // Taking the bill back puts a unit on amanat again that was sold from there.
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
@@ -103,7 +106,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
 
 export async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
   const sale = await tx.find<Sale>(sql`
-    select ${rowColumns}, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
+    select ${rowColumns}, ${billToken('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('sale')} as sent_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
       rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('sale')}) as paid_for_rest, debt.due_date, void_reason,

@@ -4,6 +4,7 @@ import type { Device } from '../../../../contract/stock/devices.ts'
 import { takesImei } from '../../../../contract/stock/values.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { BottomSheet } from '../../../foundation/kit/index.ts'
+import { touched } from '../../../foundation/touched.ts'
 import { DeviceForm } from '../../form/DeviceForm.tsx'
 import { type DeviceFormLine, deviceLineOf, deviceLinePayload } from '../../form/line.ts'
 import type { SheetProps } from '../actions.ts'
@@ -11,7 +12,8 @@ import type { SheetProps } from '../actions.ts'
 export function EditSheet({ d, onClose }: SheetProps) {
   const [line] = useState(() => deviceToFormLine(d))
   const change = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
-  const saveDeviceEdit = (edited: DeviceFormLine) => change.mutate(editBody(edited), { onSuccess: onClose })
+  const saveDeviceEdit = (edited: DeviceFormLine) =>
+    change.mutate(touched(editBody(edited), editBody(line)), { onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title="crud.editDetails">
       <DeviceForm edit initial={line} write={change} onSave={saveDeviceEdit} />

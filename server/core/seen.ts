@@ -1,0 +1,18 @@
+import { createHash } from 'node:crypto'
+import { type Sql, sql } from './database/database.ts'
+import { Refusal } from './http/refusal.ts'
+
+/*
+ * A write that follows from a look says which state it has seen. An answer gives the state of its record as a token, the write
+ * brings it back, and is refused once the record has changed. No cost may be in it: it could be found by trying.
+ */
+
+export const tokenOf = (...state: unknown[]) =>
+  createHash('sha256').update(JSON.stringify(state)).digest('base64url')
+
+/** The same of what the database holds: any `json_build_array(…)`. */
+export const tokenInSql = (state: Sql) => sql`md5(${state}::text)`
+
+export function refuseUnseen(seen: string | null | undefined, now: string) {
+  if (seen && seen !== now) throw new Refusal('preview_stale')
+}
