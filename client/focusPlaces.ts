@@ -54,10 +54,9 @@ export function useFocusPlaces() {
       const way = (target as Element).closest(ways)
       if (way?.closest('main')) places.set(key, placeOf(way))
     }
-    for (const event of events) document.addEventListener(event, note, true)
-    return () => {
-      for (const event of events) document.removeEventListener(event, note, true)
-    }
+    const done = new AbortController()
+    for (const event of events) document.addEventListener(event, note, { capture: true, signal: done.signal })
+    return () => done.abort()
   }, [key])
 }
 

@@ -203,13 +203,13 @@ function AuthRouteGuard() {
 
 /** The screens behind the sign-in arrive while he types. */
 function loadAtFirstTouch() {
-  const stop = new AbortController()
+  const done = new AbortController()
   const load = () => {
-    stop.abort()
+    done.abort()
     void loadEverything()
   }
-  for (const event of ['pointerdown', 'input']) window.addEventListener(event, load, stop)
-  return () => stop.abort()
+  for (const event of ['pointerdown', 'input']) window.addEventListener(event, load, { signal: done.signal })
+  return () => done.abort()
 }
 
 /** The control room remembers where it was opened before it asked for a sign-in. */

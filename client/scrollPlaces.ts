@@ -24,7 +24,8 @@ export function useScrollPlaces() {
   useLayoutEffect(() => {
     history.scrollRestoration = 'manual'
     const note = () => places.set(key, window.scrollY)
-    window.addEventListener('scroll', note, { passive: true })
-    return () => window.removeEventListener('scroll', note)
+    const done = new AbortController()
+    window.addEventListener('scroll', note, { passive: true, signal: done.signal })
+    return () => done.abort()
   }, [key])
 }

@@ -57,8 +57,9 @@ export function PublicLink<Answer extends { shop: PublicShop }>({
   // Whoever comes back to the page, perhaps days later, finds how things stand now. Until then the last answer stays.
   useEffect(() => {
     const readAgain = () => document.visibilityState === 'visible' && setTries((count) => count + 1)
-    document.addEventListener('visibilitychange', readAgain)
-    return () => document.removeEventListener('visibilitychange', readAgain)
+    const done = new AbortController()
+    document.addEventListener('visibilitychange', readAgain, { signal: done.signal })
+    return () => done.abort()
   }, [])
   usePageTitle(title, answer ? nameOf(answer.shop) : 'app.name')
   const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)

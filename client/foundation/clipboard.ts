@@ -13,8 +13,9 @@ function copyTheOldWay(text: string) {
     event.clipboardData?.setData('text/plain', text)
     event.preventDefault()
   }
-  window.addEventListener('copy', give)
+  const done = new AbortController()
+  window.addEventListener('copy', give, { signal: done.signal })
   const isCopied = document.execCommand?.('copy') ?? false
-  window.removeEventListener('copy', give)
+  done.abort()
   return isCopied
 }

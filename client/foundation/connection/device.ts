@@ -66,6 +66,7 @@ export function onOtherTab(place: string, follow: () => void) {
   const hear = (event: StorageEvent) => {
     if (event.key === place) follow()
   }
-  window.addEventListener('storage', hear)
-  return () => window.removeEventListener('storage', hear)
+  const done = new AbortController()
+  window.addEventListener('storage', hear, { signal: done.signal })
+  return () => done.abort()
 }

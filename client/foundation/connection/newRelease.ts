@@ -5,6 +5,7 @@ export const useIsOutdated = create(() => false)
 
 /** A file that can't be loaded may be missing for good, or only for lack of a connection: the server's page tells. */
 export function heedNewRelease() {
+  // biome-ignore lint/plugin: for as long as the page is open
   addEventListener('vite:preloadError', async () => {
     const own = document.querySelector('script[type=module]')?.getAttribute('src')
     const page = await fetch('/', { cache: 'no-store' })

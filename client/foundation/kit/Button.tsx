@@ -130,8 +130,9 @@ function useKeptFocus(loading: boolean) {
     const heedBlur = () => {
       hasLostIt.current = button.disabled
     }
-    button.addEventListener('blur', heedBlur)
-    return () => button.removeEventListener('blur', heedBlur)
+    const done = new AbortController()
+    button.addEventListener('blur', heedBlur, { signal: done.signal })
+    return () => done.abort()
   }, [])
   return ref
 }

@@ -71,11 +71,12 @@ function useRoomFor(bar: RefObject<HTMLElement | null>) {
     }
     const size = new ResizeObserver(measure)
     size.observe(box)
-    screen.addEventListener('resize', measure)
+    const done = new AbortController()
+    screen.addEventListener('resize', measure, { signal: done.signal })
     return () => {
       size.disconnect()
       if (isOfPage) style.removeProperty('--foot')
-      screen.removeEventListener('resize', measure)
+      done.abort()
     }
   }, [bar])
   return hasRoom

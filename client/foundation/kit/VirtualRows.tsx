@@ -81,8 +81,9 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
         Math.max(1, Math.min(mostAcross, Math.floor((box.current!.clientWidth + gap) / (width + gap)))),
       )
     measure()
-    window.addEventListener('resize', measure)
-    return () => window.removeEventListener('resize', measure)
+    const done = new AbortController()
+    window.addEventListener('resize', measure, { signal: done.signal })
+    return () => done.abort()
   }, [width, mostAcross])
   const lines = useMemo(
     () =>

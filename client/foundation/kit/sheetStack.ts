@@ -9,6 +9,8 @@ interface Sheet {
 
 const sheets: Sheet[] = []
 let page: Element[] = []
+/** Ends with the last sheet. */
+let listening = new AbortController()
 
 /** While a sheet is open, the page's own keys rest. */
 export const isSheetOpen = () => sheets.length > 0
@@ -19,7 +21,8 @@ export function stackSheet(sheet: Sheet) {
     page = [...document.body.children].filter(
       (element) => element !== sheet.layer && !element.matches('[data-sheet], [inert], [role=status]'),
     )
-    window.addEventListener('keydown', heedEscape)
+    listening = new AbortController()
+    window.addEventListener('keydown', heedEscape, { signal: listening.signal })
     holdPage(true)
     markHistory()
   }
@@ -33,7 +36,7 @@ export function stackSheet(sheet: Sheet) {
     settle()
     heedBackKey()
     if (sheets.length) return
-    window.removeEventListener('keydown', heedEscape)
+    listening.abort()
     holdPage(false)
   }
 }
@@ -104,6 +107,7 @@ function markHistory() {
  */
 export function heedBrowserBack(isOwnStep: () => boolean) {
   let isReturning = false
+  // biome-ignore lint/plugin: for as long as the page is open
   window.addEventListener('popstate', (event) => {
     const stepsBack = openedAt - (event.state?.idx ?? openedAt)
     if (isReturning) {

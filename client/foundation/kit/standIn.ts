@@ -44,6 +44,7 @@ const pause = 100
 export function heedLostFocus() {
   let focused: Element | undefined
   let moveOn = standInFor(null)
+  // biome-ignore lint/plugin: for as long as the page is open
   document.addEventListener('focusin', ({ target }) => {
     focused = target as Element
     moveOn = standInFor(focused)

@@ -54,8 +54,9 @@ useAppearance.subscribe((look) => void keepRecord(place, look))
 
 const darkDevice = globalThis.matchMedia?.('(prefers-color-scheme: dark)')
 const watchDevice = (listener: () => void) => {
-  darkDevice?.addEventListener('change', listener)
-  return () => darkDevice?.removeEventListener('change', listener)
+  const done = new AbortController()
+  darkDevice?.addEventListener('change', listener, { signal: done.signal })
+  return () => done.abort()
 }
 
 const isDark = (theme: Look['theme']) =>

@@ -4,8 +4,9 @@ import { useSyncExternalStore } from 'react'
 export const isWideScreen = () => window.innerWidth >= 1024
 
 function subscribe(tell: () => void) {
-  window.addEventListener('resize', tell)
-  return () => window.removeEventListener('resize', tell)
+  const done = new AbortController()
+  window.addEventListener('resize', tell, { signal: done.signal })
+  return () => done.abort()
 }
 
 /** For screens that are put together differently at a desk. Where classes are enough, take `wide:`. */

@@ -46,9 +46,10 @@ let installed = false
 export function installScanListener(): () => void {
   if (installed) return () => {}
   installed = true
-  window.addEventListener('keydown', listen, true)
+  const done = new AbortController()
+  window.addEventListener('keydown', listen, { capture: true, signal: done.signal })
   return () => {
-    window.removeEventListener('keydown', listen, true)
+    done.abort()
     installed = false
   }
 }

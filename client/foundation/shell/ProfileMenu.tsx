@@ -167,10 +167,10 @@ function useMenu(open: boolean, place: RefObject<HTMLElement | null>, close: () 
   useEffect(() => {
     if (!open) return
     entriesOf(place)[0]?.focus()
-    const stop = new AbortController()
-    document.addEventListener('pointerdown', (event) => press(event), stop)
-    document.addEventListener('keydown', (event) => key(event), stop)
-    return () => stop.abort()
+    const done = new AbortController()
+    document.addEventListener('pointerdown', (event) => press(event), { signal: done.signal })
+    document.addEventListener('keydown', (event) => key(event), { signal: done.signal })
+    return () => done.abort()
   }, [open, place])
 }
 

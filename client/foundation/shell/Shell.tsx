@@ -68,8 +68,9 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   })
   useEffect(() => {
     const listen = (event: KeyboardEvent) => press(event)
-    window.addEventListener('keydown', listen)
-    return () => window.removeEventListener('keydown', listen)
+    const done = new AbortController()
+    window.addEventListener('keydown', listen, { signal: done.signal })
+    return () => done.abort()
   }, [])
 }
 

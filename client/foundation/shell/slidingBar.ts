@@ -32,10 +32,11 @@ export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
     }
     const size = new ResizeObserver(show)
     size.observe(box)
-    window.addEventListener('scroll', follow, { passive: true })
+    const done = new AbortController()
+    window.addEventListener('scroll', follow, { passive: true, signal: done.signal })
     return () => {
       size.disconnect()
-      window.removeEventListener('scroll', follow)
+      done.abort()
       style.removeProperty('--bar')
       style.removeProperty('--head')
     }

@@ -56,9 +56,10 @@ export function typeAhead(main: HTMLElement, to: string) {
   }
   const watching = new MutationObserver(arrive)
   watching.observe(main, { childList: true, subtree: true })
-  window.addEventListener('keydown', keep)
+  const done = new AbortController()
+  window.addEventListener('keydown', keep, { signal: done.signal })
   // A scanner types too, and its code has gone its own way.
-  window.addEventListener('scan', forget)
+  window.addEventListener('scan', forget, { signal: done.signal })
   const tired = setTimeout(() => giveUp(), patience)
   function giveUp() {
     stop()
@@ -67,8 +68,7 @@ export function typeAhead(main: HTMLElement, to: string) {
   function stop() {
     clearTimeout(tired)
     watching.disconnect()
-    window.removeEventListener('keydown', keep)
-    window.removeEventListener('scan', forget)
+    done.abort()
   }
   stopEarlier = stop
 }

@@ -14,6 +14,7 @@ export function openRegion() {
     region = document.createElement('div')
     region.className = 'sr-only'
     region.setAttribute('role', 'status')
+    // biome-ignore lint/plugin: for as long as the page is open
     window.addEventListener('scan', () => {
       scan = { at: Date.now(), page: location.pathname }
     })

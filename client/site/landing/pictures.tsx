@@ -146,9 +146,10 @@ export function ZoomDialog({ src, onClose }: { src: string; onClose: () => void 
       event.preventDefault()
       closeButton.current?.focus()
     }
-    document.addEventListener('keydown', onKey)
+    const done = new AbortController()
+    document.addEventListener('keydown', onKey, { signal: done.signal })
     return () => {
-      document.removeEventListener('keydown', onKey)
+      done.abort()
       document.body.style.overflow = overflow
       opener?.focus({ preventScroll: true })
     }
