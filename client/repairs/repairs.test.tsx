@@ -175,16 +175,21 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
   await tap(button(/^It is fixed/))
   // Both put another price on the glass. At the other bench the panel is taken off, a flex put on, and the work costs more.
   type(screen.getAllByLabelText('Price')[0]!, '50')
-  await tap(button('+ Part'))
-  type(screen.getAllByLabelText('Part').at(-1)!, 'mic')
+  for (const names of [['mic'], ['mic', 'Cleaning']]) {
+    await tap(button('+ Part'))
+    for (const name of names) type(screen.getAllByLabelText('Part').at(-1)!, name)
+  }
   await tap(button('Save'))
-  const typed = { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 }
+  const typed = [
+    { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },
+    { description: 'Cleaning', accessory_id: null, qty: 1, unit_price: 0 },
+  ]
   await vi.waitFor(() =>
     expect(
       writes(requests)
         .slice(-2)
         .map(({ body }) => body),
-    ).toEqual([[{ ...glass, unit_price: 50 }, typed, flex], { labour: 800, labour_before: 800 }]),
+    ).toEqual([[{ ...glass, unit_price: 50 }, ...typed, flex], { labour: 800, labour_before: 800 }]),
   )
 })
 

@@ -97,7 +97,9 @@ test('an expense is corrected in its place, and a category in use can not be del
   const expense = (
     await salesman.post('/expenses', { category_id: rent.id, amount: 900, description: 'March' })
   ).body
+  const { id: party_id } = (await owner.post('/parties', { name: 'Ali', kinds: ['supplier'] })).body
   const change = {
+    party_id,
     category_id: bills.id,
     amount: 1_000.5,
     cash_account_id: expense.cash_account_id,
@@ -116,6 +118,7 @@ test('an expense is corrected in its place, and a category in use can not be del
     amount: 1_000.5,
     description: null,
     staff_name: 'technician',
+    party_name: 'Ali',
     user_name: 'salesman',
   })
   expect((await owner.get('/ledger/accounts')).body[0].balance).toBe(-1_000.5)

@@ -124,6 +124,10 @@ test.each([
     expect([(await ali.pay(direction, 450)).unallocated, await open()]).toEqual([50, [0, 0]])
     await shop.owner.post(`/payments/${first.id}/void`, { reason })
     expect(await open()).toEqual([50, 500])
+    // They were somebody else's, whom his money doesn't help.
+    const sana = await meet()
+    for (const document of documents.toReversed()) await document.move(sana.id)
+    expect(await open()).toEqual([500, 500])
   },
 )
 

@@ -22,6 +22,8 @@ interface Paper {
   type: DocumentType | 'old'
   amount: number
   close: () => Promise<unknown>
+  /** To another khata. */
+  move?: (to: string) => Promise<unknown>
 }
 type Thing = Money | Paper
 
@@ -73,10 +75,13 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
   const { owner } = shop
   const { database } = await testApp()
   const reason = 'a mistake'
+  const meet = async (name: string): Promise<string> =>
+    (await owner.post('/parties', { name, kinds: ['customer'] })).body.id
+  const sana = await meet('Sana')
 
   // Many short khatas: on a long one every loan is soon closed, rightly or not.
   for (let people = 0; people < 30; people++) {
-    const party_id = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
+    const party_id = await meet('Ali')
     const table: Thing[] = []
     const story: string[] = []
     const readLending = async () => (await owner.get(`/payments/lending/${party_id}`)).body
@@ -97,6 +102,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         'edit',
         'edit',
         'void',
+        'wrong person',
         'adjust',
       ])
       story.push(`${act} ${way} ${amount} (${thing && table.indexOf(thing)})`)
@@ -121,8 +127,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const type = (
           { bill: { in: 'invoice', out: 'purchase' }, charge: { in: 'repair', out: 'lab' } } as const
         )[act][way]
-        const { id, close } = await addDocument(shop, type, party_id, amount)
-        table.push({ id, way, type, amount, close })
+        table.push({ way, type, amount, ...(await addDocument(shop, type, party_id, amount)) })
       } else if (act === 'edit' && thing && isMoney(thing)) {
         thing.id = (await owner.put(`/payments/${thing.id}`, { amount, reason })).body.id
         const kept = thing.rupees.filter((on) => on !== null)
@@ -131,8 +136,9 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const added = thing.isLoan ? 0 : Math.max(0, amount - thing.rupees.length)
         const next = [...ofBefore, ...open.filter((paper) => !kept.includes(paper))].slice(0, added)
         thing.rupees = onBills(amount, [...kept, ...next])
-      } else if (act === 'void' && thing) {
-        await (isMoney(thing) ? owner.post(`/payments/${thing.id}/void`, { reason }) : thing.close())
+      } else if (thing && (act === 'void' || (act === 'wrong person' && !isMoney(thing) && thing.move))) {
+        if (isMoney(thing)) await owner.post(`/payments/${thing.id}/void`, { reason })
+        else await (act === 'void' ? thing.close() : thing.move!(sana))
         table.splice(table.indexOf(thing), 1)
         for (const money of table.filter(isMoney))
           money.rupees = money.rupees.map((on) => (on === thing ? null : on))

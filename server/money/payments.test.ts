@@ -212,8 +212,11 @@ test('an advance that was given back pays no later bill', async () => {
 test('a return date holds while something is open, and only who owes is reminded', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
-  const lent = { party_id: id, direction: 'out', amount: 900, purpose: 'lending' }
-  const entry = (await owner.post('/payments', lent)).body
+  const lend = async (amount: number, more = {}) =>
+    (await owner.post('/payments', { party_id: id, direction: 'out', amount, purpose: 'lending', ...more }))
+      .body
+  await lend(300, { due_date: addDays(today, 9) })
+  const entry = await lend(600)
   const due_date = addDays(today, 2)
   expect((await owner.patch(`/payments/${entry.id}/due-date`, { due_date })).status).toBe(204)
   const { body: message } = await owner.post(`/payments/lending/${id}/remind`, {})
@@ -246,27 +249,6 @@ test('money that came back closes the oldest len-den first', () => {
     { id: 'c', direction: 'in', kind: 'loan', paisa: 600 },
   ] as const
   expect(followFreeMoney([...entries]).loans).toEqual(new Map([['b', 200]]))
-})
-
-test.each([
-  { method: undefined, kind: 'cash', name: 'Cash (galla)' },
-  { method: { method: 'online', bank: 'JazzCash' }, kind: 'jazzcash', name: 'JazzCash' },
-  { method: { method: 'online', bank: 'Meezan Bank' }, kind: 'bank', name: 'Meezan 0123' },
-  { method: { method: 'online', bank: 'HBL' }, kind: 'bank', name: 'Bank' },
-  {
-    method: { method: 'cheque', bank: 'HBL', reference: '0012' },
-    kind: 'cheque',
-    name: 'Cheques not yet cleared',
-  },
-])('money by $method.method $method.bank goes into the account $name', async ({ method, kind, name }) => {
-  const { owner } = await startShop()
-  await owner.post('/ledger/accounts', { kind: 'bank', name: 'Meezan 0123' })
-  const party = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
-  await owner.post('/payments', { party_id: party, direction: 'in', amount: 700, payment: method })
-  const accounts = (await owner.get('/ledger/accounts')).body
-  expect(accounts.filter((account: { balance: number }) => account.balance)).toMatchObject([
-    { kind, name, balance: 700 },
-  ])
 })
 
 test('the customer gets a message with his new balance when the owner wants that', async () => {

@@ -15,9 +15,8 @@ import {
   sell,
   unitAt,
 } from '../testing/goods.ts'
-import { knock, startShop, testApp } from '../testing/shop.ts'
+import { givePin, knock, staffPin, startShop, testApp } from '../testing/shop.ts'
 import { days, goTo } from '../testing/worked-example.ts'
-import { hashSecret } from '../users/secrets.ts'
 
 async function openDesk() {
   const shop = await startShop()
@@ -320,13 +319,13 @@ test('a bill below the cost of its parts is given by the owner or a manager, who
 test('a part goes out under its lowest price no more than an item at the counter, and the owner allows it on the spot', async () => {
   const { owner, hire, take } = await openDesk()
   const salesman = await hire('salesman')
-  const panel = await enterItem(owner, { name: 'Panel', price: 7_000, min_price: 6_000, opening_cost: 400 })
+  const panel = await enterItem(owner, { name: 'Panel', price: 3_500, min_price: 3_000, opening_cost: 200 })
   await saved(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }),
   )
-  const ready = async (unit_price: number, labour: number) => {
+  const ready = async (parts: number, labour: number) => {
     const job = await take()
-    const part = { description: 'Panel', accessory_id: panel.id, qty: 1, unit_price }
+    const part = { description: 'Panel', accessory_id: panel.id, qty: 2, unit_price: parts / 2 }
     await saved(owner.put(`${job.at}/parts`, [part]))
     await saved(owner.patch(job.at, { labour }))
     await job.become('repaired')
@@ -334,12 +333,9 @@ test('a part goes out under its lowest price no more than an item at the counter
   }
   const giveBack = await ready(500, 0)
   expect((await giveBack()).code, 'nobody has a PIN yet').toBe('approval_required')
-  const hash = await hashSecret('4321')
-  await (await testApp()).database.transaction((tx) =>
-    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
-  )
+  await givePin(owner, '4321')
   expect((await giveBack()).code).toBe('pin_required')
-  expect((await giveBack({ approval_pin: '1234' })).code).toBe('pin_wrong')
+  expect((await giveBack({ approval_pin: staffPin })).code).toBe('pin_wrong')
   await saved(giveBack({ approval_pin: '4321' }))
   const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
   expect(logged).toMatchObject({ action: 'approve', entity: 'repair', amount: 500 })

@@ -2,11 +2,13 @@ import { expect, test } from 'vitest'
 import type { z } from 'zod'
 import type { Api } from '../../contract/api.ts'
 import { addDays, type Day } from '../../contract/days.ts'
+import type { ExpenseCategory } from '../../contract/expenses.ts'
 import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
 import { heldStatuses } from '../../contract/stock/values.ts'
 import { saved } from '../testing/goods.ts'
 import { type ByHand, readByHand } from '../testing/history/by-hand.ts'
 import { liveHistory } from '../testing/history/history.ts'
+import type { Branch } from '../testing/history/till.ts'
 import { startChance } from '../testing/random.ts'
 import type { TestUser } from '../testing/shop.ts'
 import { movementSigns } from './figures/khatas.ts'
@@ -15,7 +17,7 @@ import { dayBefore, lastDays, monthUpTo, oneDay, type Period } from './figures/p
 test('after days of everything, every report and export tells what the papers add up to', {
   timeout: 300_000,
 }, async () => {
-  const { branches, days } = await liveHistory({ seed: 2, days: 9, deedsADay: 45 })
+  const { branches, days } = await liveHistory({ seed: 2, days: 9, deedsADay: 45, eachEvening: payTax })
   const { pick } = startChance(2)
   const today = days.at(-1)!
   // Old balances and late purchases lie before the first day.
@@ -37,6 +39,15 @@ test('after days of everything, every report and export tells what the papers ad
     await proveReasons(openDesk(owner, byHand, lastDays(400, today)))
   }
 })
+
+/** Among a dozen kinds of expenses chance hardly ever comes to it. */
+async function payTax(_: Day, branches: Branch[]) {
+  for (const { owner } of branches) {
+    const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+    const category_id = categories.find(({ key }) => key === 'tax_payable')!.id
+    await saved(owner.post('/expenses', { category_id, amount: 1_250.5 }))
+  }
+}
 
 type Read = keyof Api extends infer Name ? (Name extends `GET ${infer Path}` ? Path : never) : never
 type AnswerOf<Path extends Read> = Api[`GET ${Path}`] extends { answer: infer Answer }

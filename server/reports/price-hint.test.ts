@@ -34,6 +34,7 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
   await sellOne(46_000, { storage_id: small }, 750)
   await sellOne(60_000, { storage_id: large })
   await sellOne(35_000, { storage_id: small, condition: 'used' })
+  await enterPhone(owner, { storage_id: small, condition: 'used' })
   const { bill } = await sellOne(99_000, { storage_id: small })
   await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'typed wrong' }))
   const { bill: regretted } = await sellOne(98_000, { storage_id: small })
@@ -60,7 +61,7 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
     basis: 'model',
     samples: 4,
     high: 60_000,
-    in_stock_same: 4,
+    in_stock_same: 5,
   })
 
   const told = await hint(alike, await shop.hire('salesman'))

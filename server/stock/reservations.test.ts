@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { addDays, shopDay } from '../../contract/days.ts'
 import { addParty, aSale, enterPhone, unitAt } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
@@ -8,11 +9,16 @@ test('a unit is kept for one customer, whichever till is first, until it is rele
   const path = `/devices/${phone.id}`
   const { id: party_id } = await addParty(owner)
   const tills = [owner, await hire('technician')]
+  const until = addDays(shopDay(new Date()), 3)
   const tries = await Promise.all(
-    tills.map((till) => till.post(`${path}/reserve`, { party_id, note: 'advance' })),
+    tills.map((till) => till.post(`${path}/reserve`, { party_id, until, note: 'advance' })),
   )
   expect(tries.map(({ code }) => code).sort()).toEqual(['unit_not_free', undefined])
-  expect((await owner.get(path)).body).toMatchObject({ reserved_party_name: 'Ali', reserved_note: 'advance' })
+  expect((await owner.get(path)).body).toMatchObject({
+    reserved_party_name: 'Ali',
+    reserved_until: until,
+    reserved_note: 'advance',
+  })
 
   const sellToAnybody = () => owner.post('/sales', aSale({ devices: [unitAt(phone, 45_000)] }))
   expect((await sellToAnybody()).body.error.message_en).toContain('reserved for Ali')

@@ -16,6 +16,13 @@ export async function checkBooks(shop: string) {
       left join journal_line on journal_line.shop_id = account.shop_id and cash_account_id = account.id
       where account.shop_id = ${shop} group by account.shop_id, account.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
+    // What had been there before is undone there, and nothing new comes in.
+    const deleted = await tx.list(sql`
+      select account.name, document_no from cash_account account
+      join journal_line line on line.shop_id = account.shop_id and cash_account_id = account.id
+      join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
+      where account.shop_id = ${shop} and hidden_at is not null
+      group by account.shop_id, account.id, document_id, document_no having min(written_at) > hidden_at`)
     const khatas = await tx.list(sql`
       select name, balance_paisa, coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as lines from party
       left join journal_line on journal_line.shop_id = party.shop_id and party_id = party.id
@@ -81,9 +88,10 @@ export async function checkBooks(shop: string) {
     expect(payments).toEqual([])
     expect(await listStockFaults(tx, shop)).toEqual([])
     expect(await listWrongLots(tx, shop)).toEqual([])
-    expect({ unbalanced, accounts, khatas, debts, parts }).toEqual({
+    expect({ unbalanced, accounts, deleted, khatas, debts, parts }).toEqual({
       unbalanced: [],
       accounts: [],
+      deleted: [],
       khatas: [],
       debts: [],
       parts: [],

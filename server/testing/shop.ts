@@ -18,6 +18,7 @@ import { readEnvironment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { openBusiness, openShop } from '../users/businesses.ts'
 import { saveProvider } from '../users/providers.ts'
+import { hashSecret } from '../users/secrets.ts'
 import { signIn } from '../users/sign-ins.ts'
 import { leftOpen } from './left-open.ts'
 import { copyModel } from './postgres.ts'
@@ -29,7 +30,7 @@ import { copyModel } from './postgres.ts'
 export interface TestShop {
   id: string
   owner: TestUser
-  /** A new member of the shop's staff, signed in. */
+  /** A new member of the shop's staff, signed in. He has a PIN of his own, which must open nothing that asks for the owner's. */
   hire(role: Role): Promise<TestUser>
   /** A further shop of the same business, and the same owner at work in it. */
   openBranch(name?: string): Promise<Pick<TestShop, 'id' | 'owner'>>
@@ -127,6 +128,16 @@ export async function emptyDatabaseUrl() {
   return `${url}?options=${encodeURIComponent(`-c search_path=${schema},public`)}`
 }
 
+export const staffPin = '1111'
+let staffPinHash: Promise<string> | undefined
+
+/** The owner of a new shop has none yet. */
+export async function givePin({ id }: Pick<TestUser, 'id'>, pin: string) {
+  const hash = await hashSecret(pin)
+  const { database } = await testApp()
+  await database.transaction((tx) => tx.run(sql`update app_user set pin_hash = ${hash} where id = ${id}`))
+}
+
 let phones = 0
 export const newPhone = () =>
   `03${String(Date.now() % 1000).padStart(3, '0')}${String(++phones).padStart(6, '0')}`
@@ -158,14 +169,17 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${id}, ${user})`)
         return { id, owner: talk(id, user, token) }
       }),
-    hire: (role) =>
-      database.transaction(async (tx) => {
+    async hire(role) {
+      staffPinHash ??= hashSecret(staffPin)
+      const pin = await staffPinHash
+      return database.transaction(async (tx) => {
         const hired = await tx.one<{ id: string }>(sql`
-          insert into app_user (business_id, name, phone, role, password_hash)
-          select business_id, ${role}, ${newPhone()}, ${role}, 'none' from shop where id = ${shop} returning id`)
+          insert into app_user (business_id, name, phone, role, password_hash, pin_hash)
+          select business_id, ${role}, ${newPhone()}, ${role}, 'none', ${pin} from shop where id = ${shop} returning id`)
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${hired.id})`)
         return talk(shop, hired.id, await enter(tx, hired.id))
-      }),
+      })
+    },
   }
 }
 

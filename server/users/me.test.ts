@@ -8,7 +8,7 @@ test('a signed-in user reads his own record, and only through a shop of his own'
 
   const { body } = await salesman.get('/me')
   expect(body).toMatchObject({
-    user: { id: salesman.id, role: 'salesman', has_pin: false, is_superuser: false },
+    user: { id: salesman.id, role: 'salesman', has_pin: true, is_superuser: false },
     shops: [
       {
         id: shop.id,

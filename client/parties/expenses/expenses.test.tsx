@@ -2,6 +2,7 @@ import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import { DayClose, DayClosePreview, type Expense, type ExpenseCategory } from '../../../contract/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, serve } from '../../testing/server.ts'
@@ -146,18 +147,24 @@ test('a salesman enters expenses and closes the day, but corrects nothing', asyn
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
 })
 
-test('a closed day keeps showing what was counted, whatever came in since', async () => {
+test.each([
+  { side: 'short', difference: -20_000, old: -5_000, advice: /enter it as an expense/ },
+  { side: 'over', difference: 300, old: 700, advice: /make a cash bill/ },
+])('a closed day keeps showing that it was $side, whatever came in since', async (day) => {
+  const { side, difference, old, advice } = day
+  const counted = 65_000 + difference
   const close = aRecord(DayClose, {
     expected: 65_000,
-    counted: 45_000,
-    difference: -20_000,
+    counted,
+    difference,
+    old_difference: { amount: old, since: '2025-05-01' },
     user_name: 'Hamza',
   })
   answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, { expected: 99, closed: true, close })
   await openScreen(<ExpensesPage />, 'manager')
   await press('Close the day')
   const sheet = within(screen.getByRole('dialog'))
-  for (const text of ['Rs. 65,000', 'Rs. 45,000', 'Hamza']) expect(sheet.getByText(text)).toBeTruthy()
-  expect(sheet.getByText(/short/).textContent).toMatch(/20,000 short/)
+  for (const text of ['Rs. 65,000', formatMoney(counted), 'Hamza', advice]) sheet.getByText(text)
+  expect(sheet.getByText(side).textContent).toBe(`${formatMoney(Math.abs(difference))} ${side}`)
   expect(sheet.queryByLabelText('Counted cash')).toBeNull()
 })

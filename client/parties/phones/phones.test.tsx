@@ -16,6 +16,7 @@ const models = [
   aRecord(PartyModel, { ...f19, role: 'bought_from', count: 1, agreed: undefined, open: undefined }),
 ]
 const sold = aRecord(PartyUnitRow, { ...a57, id: 'a', role: 'sold_to', label: 'Oppo A57', remaining: 5_000 })
+const returned = { ...sold, id: 'b', returned_at: '2026-01-02' }
 const bought = aRecord(PartyUnitRow, {
   ...{ ...f19, id: 'e', role: 'bought_from', label: 'Oppo F19' },
   ...{ agreed: undefined, paid: undefined, remaining: undefined },
@@ -25,7 +26,7 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
   const due = aRecord(PartyUnitDue, { document_type: 'invoice', document_id: 'march', remaining: 15_000 })
   const requests = serve({
     'GET /parties/:id/units': { models, receivable: 15_000, payable: null, other: null },
-    'GET /parties/:id/units/rows': ({ query }) => (query.model_id === 'f19' ? [bought] : [sold]),
+    'GET /parties/:id/units/rows': ({ query }) => (query.model_id === 'f19' ? [bought] : [sold, returned]),
     'GET /parties/:id/units/due': [due],
   })
   const ali = aParty()

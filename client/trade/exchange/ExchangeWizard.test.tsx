@@ -33,6 +33,7 @@ test('what is not paid now goes on the khata by name, and one tap on the differe
   const paid = screen.getByLabelText<HTMLInputElement>('Paid now')
   expect(paid.value).toBe('')
   screen.getByText('Rs. 25,000 is not paid now and goes on the khata of Ali')
+  expect(screen.getByTestId('balance-after').textContent).toMatch(/^To get from customer.*25,000$/)
   await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
   expect(paid.value).toBe('25,000')
   expect(screen.queryByText(/goes on the khata/)).toBeNull()

@@ -71,7 +71,11 @@ test('a line typed by hand is sold as the item of the shop that it names', async
 test('a scanned item grows up to its stock, and its price follows the customer until one is typed', async () => {
   serve({
     'GET /parties': [aParty({ wholesale: true })],
-    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /barcodes/lookup': ({ query }) =>
+      found({
+        item: query.code === 'CABLE-01' ? cable : { ...cable, id: 'cover', name: 'Cover' },
+        sellable: true,
+      }),
     'GET /accessories/:id/price': ({ query }) =>
       aRecord(ItemSalePrice, {
         qty: 2,
@@ -79,18 +83,19 @@ test('a scanned item grows up to its stock, and its price follows the customer u
       }),
   })
   await open()
+  await scan('COVER-01')
   for (let times = 3; times--; ) await scan('CABLE-01')
-  await waitFor(() => expect(total()).toBe('Rs. 600'))
+  await waitFor(() => expect(total()).toBe('Rs. 900'))
 
   // A white one is another item.
   screen.getByText('Cable · Black')
 
   await tap(button(/^Ali/))
-  await screen.findByText('Dealer price')
-  expect(total()).toBe('Rs. 500')
-  type(screen.getByLabelText('Unit price'), '280')
+  await screen.findAllByText('Dealer price')
+  expect(total()).toBe('Rs. 750')
+  type(screen.getAllByLabelText('Unit price').at(-1)!, '280')
   await tap(button('Change'))
-  expect(total()).toBe('Rs. 560')
+  expect(total()).toBe('Rs. 860')
 })
 
 test('of a lot each phone takes one row, which a tap opens; one without a price stays open', async () => {
@@ -176,11 +181,12 @@ test('a bill is not completed while the item that was just scanned is still on i
   expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 500 } }])
 })
 
-test('several phones are picked at once, and those of one model get one price', async () => {
+test('several phones are picked at once, and those that are alike get one price', async () => {
   const shelf = [
     aUnit(),
     aUnit({ id: 'b', imei1: '2' }),
     aUnit({ id: 'c', imei1: '3', model_name: 'Galaxy S24' }),
+    aUnit({ id: 'd', imei1: '4', storage_name: '256 GB' }),
   ]
   serve({
     'GET /devices': shelf,
@@ -189,11 +195,11 @@ test('several phones are picked at once, and those of one model get one price', 
   await open()
   await tap(screen.getByLabelText('Pick several'))
   for (const box of screen.getAllByLabelText(/^Samsung/).reverse()) await tap(box)
-  await tap(button('Add 3 to the bill'))
+  await tap(button('Add 4 to the bill'))
   screen.getByText('Samsung Galaxy A15 × 2')
   type(screen.getByLabelText('Price each'), '46000')
   await tap(button('Set for all 2'))
-  expect(values('Sold for (Rs)')).toEqual(['46,000', '46,000', '45,000'])
+  expect(values('Sold for (Rs)')).toEqual(['46,000', '46,000', '45,000', '45,000'])
 })
 
 test('skipping one phone’s ID check does not pass a flagged phone that comes later', async () => {

@@ -89,7 +89,8 @@ test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
   const { owner } = await startShop()
   for (const age of [61, 60, 31, 30, 16, 15]) {
     await goTo(addDays(today, -age), '00:30')
-    await enterPhone(owner, { cost_price: age * 100, asking_price: 10_000 })
+    const condition = ({ 60: 'used', 31: 'patched' } as const)[age] ?? 'box_pack'
+    await enterPhone(owner, { cost_price: age * 100, asking_price: 10_000, condition })
   }
   await goTo(today, '23:30')
   expect((await owner.get('/reports/stock-ageing')).body).toEqual([
@@ -99,7 +100,7 @@ test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
     { bucket: '60+', count: 1, value: 6_100 },
   ])
   expect((await owner.get('/reports/stock-by-type')).body).toMatchObject({
-    types: [{ category: 'phone', count: 6, slow_60d: 1 }],
+    types: [{ category: 'phone', count: 6, used: 2, slow_60d: 1 }],
     total: { count: 6, cost: 21_300, retail: 60_000 },
   })
 })

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   buy,
@@ -13,8 +12,7 @@ import {
   sell,
   unitAt,
 } from '../../testing/goods.ts'
-import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
-import { hashSecret } from '../../users/secrets.ts'
+import { givePin, staffPin, startShop, type TestUser } from '../../testing/shop.ts'
 
 const at = ({ id }: { id: string }, action = '') => `/devices/${id}${action && `/${action}`}`
 const historyOf = async (user: TestUser, unit: Device) => (await user.get(at(unit, 'history'))).body
@@ -128,11 +126,7 @@ test('the asking price follows the shop’s rule, and the history names who allo
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
-  const { database } = await testApp()
-  const hash = await hashSecret('4821')
-  await database.transaction((tx) =>
-    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
-  )
+  await givePin(owner, '4821')
   const rule = (asking_change: string) =>
     saved(owner.patch('/shops/current', { sale_rules: { asking_change, below_asking: 'manager' } }))
   const ask = (asking_price: number, more = {}) =>
@@ -140,7 +134,7 @@ test('the asking price follows the shop’s rule, and the history names who allo
 
   expect(await ask(44_000, { approval_pin: '4821' })).toBe('approval_required')
   await rule('pin')
-  expect([await ask(44_000), await ask(44_000, { approval_pin: '1111' })]).toEqual([
+  expect([await ask(44_000), await ask(44_000, { approval_pin: staffPin })]).toEqual([
     'pin_required',
     'pin_wrong',
   ])

@@ -115,6 +115,37 @@ const sendTo = (user: TestUser, to_shop_id: string, id: string) =>
 const unitThere = async (user: TestUser, transfer: { id: string }): Promise<string> =>
   (await user.get(`/transfers/${transfer.id}`)).body.lines[0].device_id
 
+/** Nothing of it is as the phone was bought. */
+const putRight = {
+  condition: 'patched',
+  patch_details: 'Battery',
+  grade: 'B',
+  battery_health: 81,
+  battery_cycles: 310,
+  ram_gb: 6,
+  pta_status: 'non_pta',
+  region_code: 'LL/A',
+  sim_type: 'eSIM',
+  sim_lock: 'locked',
+  sim_lock_carrier: 'Jazz',
+  sim_time_months: 3,
+  warranty_months: 2,
+  warranty_by: 'shop',
+  serial: 'R58M123ABC',
+  size_mm: 6,
+  specs: { tested: 'yes' },
+  asking_price: 39_500,
+}
+const ofItsShop = [
+  'id',
+  'brand_id',
+  'model_id',
+  'location',
+  'accessories',
+  'source_party_id',
+  'source_party_name',
+]
+
 test('a phone that comes back from a branch is in the round that it left, and goes back to its dealer', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
@@ -127,19 +158,21 @@ test('a phone that comes back from a branch is in the round that it left, and go
       settlement: 'refund',
     }),
   )
-  const imei1 = newImei()
-  await saved(branch.owner.post(`/devices/${there}/correct-imei`, { imei1, reason: 'One digit' }))
+  await saved(branch.owner.post(`/devices/${there}/correct-imei`, { imei1: newImei(), reason: 'One digit' }))
+  await saved(branch.owner.put(`/devices/${there}/verification`, { egadget_result: 'flagged' }))
+  const [storage] = (await branch.owner.get('/catalogue/storages')).body
+  const [colour] = (await branch.owner.get('/catalogue/colours')).body
+  const changes = { ...putRight, storage_id: storage.id, colour_id: colour.id }
+  await saved(branch.owner.patch(`/devices/${there}`, changes))
+  const { body: left } = await branch.owner.get(`/devices/${there}`)
+  expect(left).toMatchObject({ ...changes, verification_status: 'flagged' })
 
   const back = await sendTo(branch.owner, shop.id, there)
   expect(await unitThere(owner, back)).toBe(phone.id)
-  expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
-    ...{
-      status: 'in_stock',
-      source_party_name: 'Hamza',
-      imei1,
-      accessories: [{ kind: 'charger' }],
-    },
-  })
+  const { body: home } = await owner.get(`/devices/${phone.id}`)
+  expect(home).toMatchObject({ source_party_name: 'Hamza', accessories: [{ kind: 'charger' }] })
+  for (const name of [...ofItsShop, 'first_seen_at', 'last_event_at']) left[name] = home[name]
+  expect(home).toEqual(left)
   expect((await owner.get(`/devices/${phone.id}/money`)).body.purchase).toMatchObject({ no: bought.no })
 
   // The branch, too, has its old record of it; and undoing brings it home once more.

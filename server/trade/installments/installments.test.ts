@@ -73,7 +73,7 @@ test.each([
   ])
 })
 
-async function sellOnPlan() {
+async function sellOnPlan(first_due = shopDay(new Date())) {
   const shop = await startShop()
   const { owner } = shop
   const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
@@ -83,7 +83,7 @@ async function sellOnPlan() {
     party_id: ali.id,
     devices: [unitAt(await enterPhone(owner), 60_000)],
     paid: 10_000,
-    installments: { months: 6, first_due: shopDay(new Date()), guarantor_name: 'Kashif' },
+    installments: { months: 6, first_due, guarantor_name: 'Kashif' },
   })
   const path = `/installments/${sale.installment_plan_id}`
   const count = async (query: string) => (await saved<unknown[]>(owner.get(`/installments?${query}`))).length
@@ -91,7 +91,8 @@ async function sellOnPlan() {
 }
 
 test('an installment pays its own bill once, and a deleted payment opens the due again', async () => {
-  const { shop, owner, path, plan, count } = await sellOnPlan()
+  const { shop, owner, path, plan, count } = await sellOnPlan(addDays(shopDay(new Date()), -1))
+  expect([await count('view=today'), await count('view=overdue')]).toEqual([1, 1])
   expect((await plan()).schedule.map((due: { amount: number }) => due.amount)).toEqual([
     8334, 8334, 8334, 8334, 8334, 8330,
   ])

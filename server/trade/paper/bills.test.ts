@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addDays } from '../../../contract/days.ts'
+import { addDays, shopDay } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { checkBooks } from '../../testing/books.ts'
@@ -16,6 +16,7 @@ import {
   unitAt,
 } from '../../testing/goods.ts'
 import { knock, startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { goTo } from '../../testing/worked-example.ts'
 
 const cable = { description: 'Cable <b>', qty: 2, unit_price: 500 }
 const wordsOf = (page: string) =>
@@ -135,6 +136,7 @@ test.each([
 ])(
   'a bill of $was moves to the right khata without cash, and is still deleted cleanly',
   async ({ was, paid }) => {
+    await goTo('2026-03-01')
     const { id: shop, owner } = await startShop()
     const [ali, usman, phone] = [
       await addParty(owner),
@@ -148,6 +150,7 @@ test.each([
       paid,
     })
     const sold = await readLedger(shop)
+    await goTo('2026-03-02')
     const change = () => owner.post(`/sales/${id}/customer`, { party_id: usman.id, reason: 'ok' })
     const balances = () =>
       Promise.all([ali, usman].map(async ({ id }) => (await owner.get(`/parties/${id}`)).body.balance))
@@ -155,6 +158,8 @@ test.each([
     await saved(change())
     expect(await balances()).toEqual([0, 45_000 - paid])
     expect(await readLedger(shop)).toEqual(sold)
+    const { rows } = (await owner.get(`/ledger/parties/${usman.id}/statement`)).body
+    expect(shopDay(new Date(rows[0].at)), 'as if it had always stood there').toBe('2026-03-01')
     expect(JSON.stringify((await owner.get(`/devices/${phone.id}/history`)).body)).toContain(
       `"from":"${was}"`,
     )

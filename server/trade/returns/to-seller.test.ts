@@ -4,7 +4,7 @@ import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import { checkBooks } from '../../testing/books.ts'
 import { buy, enterItem, phoneLine, piecesOf, saved, sell, unitAt } from '../../testing/goods.ts'
-import { startShop } from '../../testing/shop.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
 import { readTradeState } from '../../testing/trade-state.ts'
 
 /** From Hamza, for 60,000: a phone of 40,000, a hundred cables of 190 and a typed line of 1,000. */
@@ -143,8 +143,11 @@ test('a salesman sends back what another bought without learning its price, and 
   ]
   expect(JSON.stringify(his)).not.toMatch(/:-?[246]0000\b/)
 
-  const own = await buy(salesman, { devices: [await phoneLine(9000)], paid: 9000 })
-  const terms = { purchase_id: own.id, line_ids: [own.lines[0]!.id], refund_amount: 8000 }
+  const sendBack = async (buyer: TestUser, kind: PurchaseRequest['kind'], paid = 9000) => {
+    const { id, lines } = await buy(buyer, { kind, devices: [await phoneLine(9000)], paid })
+    return { purchase_id: id, line_ids: [lines[0]!.id] }
+  }
+  const terms = { ...(await sendBack(salesman, 'supplier')), refund_amount: 8000 }
   expect((await salesman.post('/returns/purchase/preview', terms)).body).toMatchObject({
     original: { items: [{ sold_for: 9000, cost: null }] },
     cash: [{ change: 8000 }],
@@ -153,4 +156,10 @@ test('a salesman sends back what another bought without learning its price, and 
   expect((await salesman.post('/returns/purchase', { ...terms, cut_amount: 1000 })).code).toBe(
     'cut_needs_manager',
   )
+  // Who only sold his phone has no khata on which the rest of the price would come back.
+  for (const unpaid of [
+    await sendBack(shop.owner, 'walk_in', 0),
+    { ...(await sendBack(salesman, 'walk_in')), refund_amount: 8000 },
+  ])
+    expect((await salesman.post('/returns/purchase', unpaid)).code).toBe('unpaid_return_needs_manager')
 })

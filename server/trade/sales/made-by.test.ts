@@ -2,19 +2,13 @@ import { expect, test } from 'vitest'
 import type { AuditSecurity, AuditStaff, SecurityEvent } from '../../../contract/reports/audit-staff.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
-import { sql } from '../../core/database/database.ts'
 import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
-import { startShop, testApp } from '../../testing/shop.ts'
-import { hashSecret } from '../../users/secrets.ts'
+import { givePin, staffPin, startShop } from '../../testing/shop.ts'
 
 test('a sale that the owner sends for his salesman is judged and booked as the salesman’s', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
-  const { database } = await testApp()
-  const hash = await hashSecret('4321')
-  await database.transaction((tx) =>
-    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
-  )
+  await givePin(owner, '4321')
   const sale = aSale({ devices: [unitAt(await enterPhone(owner), 44_000)] })
   const made = { 'idempotency-key': 'a', 'x-made-by': salesman.id, 'x-made-at': new Date().toISOString() }
   const send = (pin?: string) => owner.post('/sales', { ...sale, ...(pin && { approval_pin: pin }) }, made)
@@ -23,7 +17,7 @@ test('a sale that the owner sends for his salesman is judged and booked as the s
   const sale_rules = { below_asking: 'pin', asking_change: 'manager' } as const
   await saved(owner.patch('/shops/current', { sale_rules }))
   expect((await send()).code).toBe('pin_required')
-  expect((await send('1111')).code).toBe('pin_wrong')
+  expect((await send(staffPin)).code).toBe('pin_wrong')
   // Dismissed since: what he sold is sold.
   await saved(owner.patch(`/staff/${salesman.id}`, { is_active: false }))
   const { body } = await send('4321')

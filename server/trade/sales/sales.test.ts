@@ -17,8 +17,7 @@ import {
   startStockedShop,
   unitAt,
 } from '../../testing/goods.ts'
-import { startProvider, startShop, testApp } from '../../testing/shop.ts'
-import { hashSecret } from '../../users/secrets.ts'
+import { givePin, startProvider, startShop, testApp } from '../../testing/shop.ts'
 
 const reason = { reason: 'A mistake' }
 
@@ -162,17 +161,14 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   )
   expect(await offer(44_000), 'no owner has a PIN').toBe('approval_required')
   const { database } = await testApp()
-  const hash = await hashSecret('4321')
-  const givePin = (user: string) =>
-    database.transaction((tx) => tx.run(sql`update app_user set pin_hash = ${hash} where id = ${user}`))
   const provider = await startProvider()
-  await givePin(provider.id)
+  await givePin(provider, '4321')
   await provider.post(`/admin/shops/${id}/enter`)
   expect(await offer(44_000, { approval_pin: '4321' }), 'a visiting provider is no owner').toBe('pin_wrong')
   await database.transaction((tx) =>
     tx.run(sql`delete from attempt where strpos(counted_for, ${salesman.id}) > 0`),
   )
-  await givePin(owner.id)
+  await givePin(owner, '4321')
 
   expect(await offer(44_000)).toBe('pin_required')
   expect(await offer(45_000, { misc: [piecesOf(cable, 1, 200)] })).toBe('pin_required')
@@ -219,11 +215,7 @@ test('a salesman who tries prices is not told by which goods he is refused, and 
   expect(answers[0]!.code).toBe('approval_required')
   expect(answers[1]!.body).toEqual(answers[0]!.body)
   await setRule('pin')
-  const { database } = await testApp()
-  const hash = await hashSecret('4321')
-  await database.transaction((tx) =>
-    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
-  )
+  await givePin(owner, '4321')
   expect([(await offer(39_999, 50_000)).code, (await offer(40_000, 50_000)).code]).toEqual([
     'pin_required',
     'pin_required',
