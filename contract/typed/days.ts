@@ -1,0 +1,66 @@
+import { type Day, utcDay } from '../days.ts'
+import { foldDigits } from '../search.ts'
+
+/*
+ * Days as people write them: 15/2/2027, 15th Feb, Feb 15 2027, 15 فروری, 15 tareekh. The day comes before the month: 12/31/2026
+ * is no day.
+ */
+
+const months = [
+  'jan|janu?a?ry|janwari|جنوری',
+  'feb|febr?u?a?ry|farwari|فروری',
+  'mar|march|مارچ',
+  'apr|april|aprail|اپریل',
+  'may|mai|مئی',
+  'jun|june|joon|جون',
+  'jul|july|julai|جولائی',
+  'aug|august|agast|اگست',
+  'sept?|september|sitambar|ستمبر',
+  'oct|october|[ao]ktoo?bar|اکتوبر',
+  'nov|november|nawambar|نومبر',
+  'dec|december|disambar|دسمبر',
+].map((words) => new RegExp(`^(?:${words})$`))
+
+/** 1 to 12, of a month's name as people write it. */
+export const monthNamed = (word: string): number | undefined =>
+  months.findIndex((words) => words.test(word)) + 1 || undefined
+
+const weekday =
+  /\b(mon|tues?|wed(nes)?|thu(rs)?|fri|sat(ur)?|sun)(day)?\b|(پیر|منگل|بدھ|جمعرات|جمعہ|ہفتہ|اتوار)(?!\p{L})/gu
+/** What makes a number the day of a month. */
+const ofMonth = /(\d)(?:st|nd|rd|th)\b|\b(?:ko|tak|tari[kq]h|tareekh|date)\b|(?:کو|تک|تاریخ)(?!\p{L})/gu
+
+/**
+ * The day that a text is, and nothing beside it. Without its year, or its month, it is the nearest one of that name: `from` a day
+ * on, or `until` a day. With neither it has to be written in full.
+ */
+export function readDay(text: string, near: { from?: Day; until?: Day } = {}): Day | undefined {
+  const line = foldDigits(text.toLowerCase()).replace(/\p{Cf}/gu, '')
+  const bare = line.replace(weekday, ' ').replace(ofMonth, '$1 ')
+  if (!/^[\s\d\p{L}/.,،-]+$/u.test(bare)) return
+  const parts = bare.match(/\d+|\p{L}+/gu) ?? []
+  const named = parts.findIndex((part) => monthNamed(part))
+  // Feb 15: a month in words may stand first.
+  if (named === 0) parts.splice(0, 2, parts[1] ?? '', parts[0]!)
+  const [date = '', month, year] = parts[0]?.length === 4 ? [...parts].reverse() : parts
+  if (parts.length > 3 || !/^\d\d?$/.test(date) || !/^((19|20)?\d\d)?$/.test(year ?? '')) return
+  // "15" alone may be as many days.
+  if (month === undefined && line.replace(weekday, ' ') === bare) return
+  const asked = month === undefined ? undefined : (monthNamed(month) ?? Number(month))
+  if (year) return dayOf(Number(year.length === 2 ? `20${year}` : year), asked!, Number(date))
+
+  const around = Number((near.from ?? near.until)?.slice(0, 4))
+  if (!around) return
+  const days = [around - 1, around, around + 1].flatMap((near) =>
+    (asked === undefined ? [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12] : [asked]).flatMap(
+      (month) => dayOf(near, month, Number(date)) ?? [],
+    ),
+  )
+  return near.from ? days.find((day) => day >= near.from!) : days.findLast((day) => day <= near.until!)
+}
+
+/** None for a 30th of February. */
+function dayOf(year: number, month: number, date: number): Day | undefined {
+  const day = new Date(Date.UTC(year, month - 1, date))
+  return day.getUTCMonth() === month - 1 && day.getUTCDate() === date ? utcDay(day) : undefined
+}
