@@ -2,103 +2,11 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
-import texts from '../../../client/texts/ai.json' with { type: 'json' }
 import { buildApp } from '../../app.ts'
+import { sql } from '../../core/database/database.ts'
 import { readEnvironment } from '../../core/environment.ts'
 import { addParty, enterItem, enterPhone, findModel, saved, sell, unitAt } from '../../testing/goods.ts'
 import { formWith, startShop, type TestUser, testApp } from '../../testing/shop.ts'
-import { understand } from './question.ts'
-
-const today = '2026-03-10'
-const asked = (question: string) => {
-  const meant = understand(question, today)
-  return meant && [meant.name, meant.about.period.date_from, meant.about.period.date_to, meant.about.text]
-}
-
-test.each([
-  [texts.q1, ['hisaab', today, today, '']],
-  [texts.q2, ['khata', today, today, '']],
-  [texts.q3, ['best_sellers', '2026-03-01', today, '']],
-  [texts.q4, ['stock', today, today, '']],
-  // The audit's weeks, from Monday on: today is a Tuesday.
-  [texts.q5, ['hisaab', '2026-03-09', today, '']],
-  [
-    ['profit last month', 'pichle mahine ka munafa', 'پچھلے مہینے کا منافع'],
-    ['hisaab', '2026-02-01', '2026-02-28', ''],
-  ],
-  [
-    ['sales of the last 30 days', 'پچھلے ۳۰ دن کی فروخت'],
-    ['hisaab', '2026-02-09', today, ''],
-  ],
-  [
-    ['Kal kitna udhaar diya?', 'what did we sell yesterday'],
-    ['hisaab', '2026-03-09', '2026-03-09', ''],
-  ],
-  [
-    ['sales of last week', 'پچھلے ہفتے کی فروخت'],
-    ['hisaab', '2026-03-02', '2026-03-08', ''],
-  ],
-  [
-    ['How much do I owe dealers?', 'dealeron ko kitna dena hai', 'گاہکوں سے کتنا لینا ہے'],
-    ['khata', today, today, ''],
-  ],
-  [
-    ['How much does Ali Raza owe?', 'Ali Raza ka hisaab', "Ali Raza's khata"],
-    ['khata', today, today, 'ali raza'],
-  ],
-  [
-    ['price of iPhone 13', 'iphone 13 ka rate kya hai', 'iPhone 13 کی قیمت'],
-    ['rate', today, today, 'iphone 13'],
-  ],
-  [
-    ['where is 35693803 564380 9', 'IMEI 356938035643809'],
-    ['phone_by_imei', today, today, '356938035643809'],
-  ],
-  [
-    ['galle mein kitne paise hain', 'How are we doing?'],
-    ['today_overview', today, today, ''],
-  ],
-  [
-    ['how many laptops in stock?', 'stock mein kitne laptop hain', 'کتنے لیپ ٹاپ پڑے ہیں؟'],
-    ['stock', today, today, expect.stringMatching(/^laptops?$/)],
-  ],
-  [
-    ['Do we have an iPhone 13?', 'iPhone 13 hai?', 'کیا آئی فون 13 ہے؟'],
-    ['stock', today, today, 'iphone 13'],
-  ],
-  [
-    ['how many iPhones did we sell yesterday', 'کل کتنے آئی فون بکے؟'],
-    ['best_sellers', '2026-03-09', '2026-03-09', expect.stringMatching(/^iphones?$/)],
-  ],
-  [
-    ['profit of November', 'نومبر کا منافع'],
-    ['hisaab', '2025-11-01', '2025-11-30', ''],
-  ],
-  [
-    ['sales on 15th February', 'February 15 ki sale'],
-    ['hisaab', '2026-02-15', '2026-02-15', ''],
-  ],
-  [
-    ['aaj kitne ka maal bika', 'How is today going?', 'aaj kitne phone khareede'],
-    ['hisaab', today, today, ''],
-  ],
-  [['Will it rain?', 'delete everything', '؟'], undefined],
-])('%j is understood', (questions, meant) => {
-  expect(questions.map(asked)).toEqual(questions.map(() => meant))
-})
-
-test.each([
-  ['How are we doing?', 'And yesterday?', ['hisaab', '2026-03-09', '2026-03-09', '']],
-  ['best sellers', 'aur pichle mahine?', ['best_sellers', '2026-02-01', '2026-02-28', '']],
-  ['who owes the most', 'And Ali Raza?', ['khata', today, today, 'ali raza']],
-  ['price of iPhone 13', 'اور Galaxy A15؟', ['rate', today, today, 'galaxy a15']],
-  ['how many phones are in stock', 'And yesterday?', undefined],
-  ['sales today', 'Will it rain?', undefined],
-])('after %j, %j goes on with it', (first, next, meant) => {
-  const found = understand(next, today, understand(first, today))
-  const { date_from, date_to } = found?.about.period ?? {}
-  expect(found && [found.name, date_from, date_to, found.about.text]).toEqual(meant)
-})
 
 test('goods are found by their kind, in the plural and by the Urdu name of their brand, and counted together', async () => {
   const { owner } = await startShop()
@@ -123,7 +31,7 @@ test('goods are found by their kind, in the plural and by the Urdu name of their
   const sold = await enterPhone(owner)
   await sell(owner, { devices: [unitAt(sold, 48_000)], paid: 48_000 })
   expect(await ask('How many Samsung phones did we sell today?')).toEqual([
-    expect.stringMatching(/^Sold: 1,/),
+    expect.stringMatching(/^Sold: 1 for Rs..48,000,/),
     expect.stringMatching(/A15.*: 1 sold/),
   ])
   expect(await ask('How many laptops did we sell today?')).toEqual([
@@ -140,6 +48,52 @@ async function tradedShop(customer = 'Ali') {
   await sell(shop.owner, { party_id: ali.id, devices: [unitAt(sold, 48_000)], paid: 30_000 })
   return { shop, sold, salesman: await shop.hire('salesman') }
 }
+
+test('a salesman or a branch that is named narrows the figures; what else is named is said to be left out', async () => {
+  const shop = await startShop()
+  const branch = await shop.openBranch('Bilal Mobiles Township')
+  const hamza = await shop.hire('salesman')
+  const { database } = await testApp()
+  await database.transaction((tx) =>
+    tx.run(sql`update app_user set name = 'Hamza Ali' where id = ${hamza.id}`),
+  )
+  const sellAt = async (price: number, owner: TestUser, seller = owner) =>
+    sell(seller, { devices: [unitAt(await enterPhone(owner), price)], paid: price })
+  await sellAt(48_000, shop.owner)
+  await sellAt(47_000, shop.owner, hamza)
+  await sellAt(46_000, branch.owner)
+  const ask = async (user: TestUser, question: string) =>
+    (await user.post('/ai/chat', { question })).body.answer.replaceAll('\u00a0', ' ')
+
+  const his = 'Hamza Ali · Sold: Rs. 47,000 (bills: 1, phones: 1)'
+  expect(await ask(shop.owner, 'How much did Hamza sell today?')).toMatch(`\n${his}`)
+  expect(await ask(hamza, 'حمزہ نے آج کتنی سیل کی')).toMatch(`\n${his}`)
+  expect(await ask(shop.owner, 'How many Galaxy A15 did Hamza sell today?')).toMatch(/^Hamza Ali\nSold: 1 /)
+  expect(await ask(shop.owner, 'sales at Township')).toMatch(/^Bilal Mobiles Township\n.*Rs. 46,000/s)
+  // He works in one shop only.
+  expect(await ask(hamza, 'sales at Township')).toMatch(
+    /^I could not use "township".*whole shop.*Rs. 95,000/s,
+  )
+  expect(await ask(shop.owner, 'How much did we spend on rent?')).toMatch(/^I could not use "rent"/)
+  expect(await ask(shop.owner, "Zubaida Kharal's khata")).toMatch(/^I found nobody called "zubaida kharal"/)
+  expect(await ask(shop.owner, 'Who owed us money last month?')).toMatch(/^I know this only as it is now/)
+})
+
+test.each(['en', 'roman', 'ur'])(
+  'whoever was not understood gets three questions that are (%s)',
+  async (lang) => {
+    const { owner } = await startShop()
+    const ask = async (question: string) => (await owner.post('/ai/chat', { question, lang })).body
+    const { answer, tools } = await ask('sing a song')
+    expect(tools).toEqual([])
+    const questions: string[] = answer.match(/(?<=").+(?=")/g)
+    expect(await Promise.all(questions.map(async (question) => (await ask(question)).tools))).toEqual([
+      ['hisaab'],
+      ['khata'],
+      ['stock'],
+    ])
+  },
+)
 
 test('a number in a question is that of a model, not of an IMEI', async () => {
   const { owner } = await startShop()

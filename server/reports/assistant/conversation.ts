@@ -84,7 +84,7 @@ const period = {
 const text = (description: string) => ({ text: { type: 'string', description } })
 
 const offers: Record<LookUpName, [description: string, properties: object]> = {
-  hisaab: ['Sales, udhaar given, purchases, expenses and profit of some days', period],
+  hisaab: ['Sales, udhaar given, purchases, expenses and profit of the whole shop in some days', period],
   khata: [
     'Who owes the shop (balance above 0) and whom it owes (below 0)',
     text('A name or mobile number; leave out for all'),

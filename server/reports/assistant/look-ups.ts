@@ -11,10 +11,11 @@ import { countStock } from '../../stock/devices.ts'
 import { cameInOn, isKnown, onShelf, partyName, toldStatus, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
-import { sumBills } from '../figures/by-bill.ts'
+import { keptPaisa, liveBills, sumBills } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { sumHeldOn } from '../figures/money.ts'
 import { oneDay, type Period, within } from '../figures/periods.ts'
+import { type Named, singular } from './names.ts'
 
 /** What a look-up is asked about. Each takes what it needs of it. */
 export interface About {
@@ -23,6 +24,8 @@ export interface About {
   text: string
   /** It speaks of phones, laptops and the like: where some fit, no charger of the same brand is meant. */
   ofUnits?: boolean
+  /** Only what these users sold. */
+  staff?: Named[]
 }
 
 export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
@@ -55,7 +58,7 @@ const lookUps = {
   rate,
 } satisfies Record<LookUpName, (tx: Transaction, asker: Asker, about: About) => Promise<object>>
 
-async function hisaab(tx: Transaction, { shop }: Asker, { period }: About) {
+async function hisaab(tx: Transaction, { shop }: Asker, { period, staff }: About) {
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const profit = await readProfit(tx, shop, period)
@@ -65,6 +68,7 @@ async function hisaab(tx: Transaction, { shop }: Asker, { period }: About) {
     bills: sales.bills,
     phones_sold: sales.phones,
     udhaar_given: toRupees(sales.on_credit_paisa),
+    ...(staff && { sold_by: await listSoldBy(tx, shop, period, staff) }),
     ...forManagers({
       purchases_total: toRupees(purchases.total_paisa),
       expenses: toRupees(profit.total_expenses_paisa),
@@ -73,7 +77,19 @@ async function hisaab(tx: Transaction, { shop }: Asker, { period }: About) {
   }
 }
 
-/** A number is a whole one: "13" is neither an iPhone 11 whose IMEI holds it, nor 130 W. "Chargers" are each a charger. */
+/** The best first. */
+const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: Named[]) =>
+  tx.list<{ name: string; sales_total: Rupees; bills: number; phones_sold: number }>(sql`
+    select name, rupees(coalesce(sum(${keptPaisa.sale}), 0)) as sales_total, count(sale.id) as bills,
+      coalesce(sum((
+        select count(*) from sale_line line
+        where line.shop_id = sale.shop_id and line.sale_id = sale.id and device_id is not null
+      )), 0)::int as phones_sold
+    from app_user left join sale on sale.user_id = app_user.id and ${liveBills('sale', shop, period)}
+    where app_user.id = any(${staff.map(({ id }) => id)})
+    group by app_user.id order by coalesce(sum(${keptPaisa.sale}), 0) desc, name`)
+
+/** A number is a whole one: "13" is neither an iPhone 11 whose IMEI holds it, nor 130 W. */
 const isCalled = (label: Sql, text: string) =>
   joinSql(
     text
@@ -83,13 +99,15 @@ const isCalled = (label: Sql, text: string) =>
       .map((word) =>
         /^\d+$/.test(word)
           ? sql`lower(${label}) ~ ${`(^|\\D)${word}(\\D|$)`}`
-          : sql`strpos(lower(${label}), ${word.replace(/^([a-z]{3,})s$/, '$1')}) > 0`,
+          : sql`strpos(lower(${label}), ${singular(word)}) > 0`,
       ),
     ' and ',
   )
 
-/** Of `device`: its kind and its brand in Urdu fit too, so that "laptops" and "سام سنگ" find theirs. */
-const unitNames = sql`concat_ws(' ', ${unitLabel}, (select name_ur from brand where brand.id = device.brand_id), category)`
+/** Of `device`: its kind, its colour and its brand in Urdu fit too, so that "laptops" and "سام سنگ" find theirs. */
+const unitNames = sql`concat_ws(' ', ${unitLabel}, category,
+  (select name_ur from brand where brand.id = device.brand_id),
+  (select concat_ws(' ', name, name_ur) from colour where colour.id = device.colour_id))`
 
 /** Above 0 a person owes the shop. */
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
@@ -199,22 +217,39 @@ async function rate(tx: Transaction, asker: Asker, about: About) {
 }
 
 /** With words, what fits them of all that was sold. */
-async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofUnits }: About) {
+async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofUnits, staff }: About) {
+  const byStaff = sql`and sale_id in (
+    select id from sale where shop_id = ${shop} and ${within(period)} and user_id = any(${staff?.map(({ id }) => id)})
+  )`
   const best = (goods: 'device' | 'item', names: Sql) => {
     const its = (column: string) => rawSql(`${goods}${column}`)
     const fits = sql`exists (
       select from ${its('')} where ${its('.shop_id')} = line.shop_id and ${its('.id')} = line.${its('_id')}
         and ${isCalled(sql`concat_ws(' ', label, ${names})`, text)})`
-    return tx.list<{ label: string; sold: number; in_all: number; amount: Rupees }>(sql`
-      select label, sum(qty) as sold, sum(sum(qty)) over () as in_all, rupees(sum(net_total_paisa)) as amount from sale_line line
+    return tx.list<{
+      label: string
+      sold: number
+      in_all: number
+      amount: Rupees
+      amount_in_all: Rupees
+    }>(sql`
+      select label, sum(qty) as sold, sum(sum(qty)) over () as in_all, rupees(sum(net_total_paisa)) as amount,
+        rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
+      from sale_line line
       where shop_id = ${shop} and ${within(period)} and not is_void and return_id is null and ${its('_id')} is not null
-        ${text ? sql`and ${fits}` : noSql}
+        ${text ? sql`and ${fits}` : noSql} ${staff ? byStaff : noSql}
       group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
   }
   const devices = await best('device', unitNames)
-  const items = text && ofUnits && devices.length ? [] : await best('item', sql`item.brand, item.name_ur`)
-  const rows = (best: typeof devices) => best.map(({ in_all, ...row }) => row)
-  return { ...period, in_all: inAll(devices, items), devices: rows(devices), items: rows(items) }
+  const items = ofUnits && devices.length ? [] : await best('item', sql`item.brand, item.name_ur`)
+  const rows = (best: typeof devices) => best.map(({ in_all, amount_in_all, ...row }) => row)
+  return {
+    ...period,
+    in_all: inAll(devices, items),
+    amount_in_all: sumOf([devices, items], ([first]) => first?.amount_in_all ?? 0),
+    devices: rows(devices),
+    items: rows(items),
+  }
 }
 
 async function todayOverview(tx: Transaction, asker: Asker, about: About) {

@@ -7,8 +7,10 @@ import { type Asker, mayManage, type RequestTo } from '../../core/http/requests.
 import { readShopSettings } from '../../core/shop-settings.ts'
 import type { Period } from '../figures/periods.ts'
 import { type About, type Facts, lookUp } from './look-ups.ts'
+import { findNames } from './names.ts'
 import { type Meant, understand } from './question.ts'
 import { sentences } from './sentences.ts'
+import { cueOf, plain } from './words.ts'
 
 /** Answers without any service: one look-up, chosen by the words of the question. What it can't tell, it says. */
 export async function answerPlainly(
@@ -30,22 +32,46 @@ export async function answerPlainly(
   }
   const voice: Voice = { say, money: (rupees) => moneyText(toPaisa(rupees), currency), goods }
 
-  const before = history
-    .filter(({ role }) => role === 'user')
-    .reduce<Meant | undefined>(
-      (last, { content }) => understand(read(content), asker.day, last) ?? last,
-      undefined,
-    )
-  const asked = understand(read(question), asker.day, before)
-  if (!asked) return { answer: say(goods === 'items' ? 'notUnderstoodOfItems' : 'notUnderstood'), tools: [] }
-  const { name, about } = asked
+  const earlier = history.filter(({ role }) => role === 'user').map(({ content }) => read(content))
+  const asked = read(question)
+  const names = await findNames(
+    tx,
+    asker,
+    plain([...earlier, asked].join(' '))
+      .split(' ')
+      .filter((word) => !cueOf(word)),
+  )
+  const before = earlier.reduce<Meant | undefined>((last, text) => {
+    const meant = understand(text, asker.day, names, last)
+    return typeof meant === 'object' ? meant : last
+  }, undefined)
+  const meant = understand(asked, asker.day, names, before)
+  if (typeof meant !== 'object') return { answer: say(meant ?? 'notUnderstood'), tools: [] }
+
+  const { name, about, branch } = meant
   const tell = tellers[name] as Teller<LookUpName>
-  const lines = tell(await lookUp(tx, asker, name, about), voice, about)
-  const isCutToToday =
-    !mayManage(asker) &&
-    about.period.date_from !== asker.day &&
-    (name === 'hisaab' || name === 'best_sellers')
-  return { answer: [isCutToToday && say('onlyToday'), ...lines].filter(Boolean).join('\n'), tools: [name] }
+  const lines = tell(
+    await lookUp(tx, { ...asker, shop: branch?.id ?? asker.shop }, name, about),
+    voice,
+    about,
+  )
+  const answer = [branch?.name, ...remarks(meant, asker, say), ...lines].filter(Boolean).join('\n')
+  return { answer, tools: [name] }
+}
+
+/** What of the question the answer leaves out. */
+function remarks({ name, about, branch, unread }: Meant, asker: Asker, say: Voice['say']): Line[] {
+  const isOfTrade = name === 'hisaab' || name === 'best_sellers'
+  const isToday = about.period.date_from === asker.day
+  const text = unread.join(' ')
+  const isWhole = !about.text && !about.staff && !branch
+  return [
+    isOfTrade && !isToday && !mayManage(asker) && say('onlyToday'),
+    !isOfTrade && !isToday && say('onlyNow'),
+    name === 'khata' && isWhole && unread.some((word) => !cueOf(word) && !/\d/.test(word))
+      ? say('nobodyCalled', { text })
+      : !!text && [say('notUsed', { text }), isWhole && say('wholeShop')].filter(Boolean).join(' '),
+  ]
 }
 
 interface Voice {
@@ -60,20 +86,29 @@ type Teller<Name extends LookUpName> = (facts: Facts<Name>, voice: Voice, about:
 const days = ({ date_from, date_to }: Period) =>
   date_from === date_to ? dayText(date_to) : `${dayText(date_from)} – ${dayText(date_to)}`
 
-const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, ...facts }, { say, money, goods }) => [
-  say('hisaabOf', { days: days(facts) }),
-  say(facts.phones_sold && goods !== 'items' ? 'sales' : 'salesWithoutPhones', {
-    amount: money(facts.sales_total),
-    bills: facts.bills,
-    phones: facts.phones_sold,
-  }),
-  facts.udhaar_given > 0 && say('onUdhaar', { amount: money(facts.udhaar_given) }),
-  books && say('bought', { amount: money(books.purchases_total) }),
-  books && say('expenses', { amount: money(books.expenses) }),
-  books
-    ? say(books.net_profit < 0 ? 'loss' : 'profit', { amount: money(Math.abs(books.net_profit)) })
-    : say('profitHidden'),
-]
+const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, sold_by, ...facts }, { say, money, goods }) =>
+  sold_by
+    ? [
+        say('hisaabOf', { days: days(facts) }),
+        ...sold_by.map(
+          ({ name, sales_total, bills, phones_sold }) =>
+            `${name} · ${say(goods === 'items' ? 'salesWithoutPhones' : 'sales', { amount: money(sales_total), bills, phones: phones_sold })}`,
+        ),
+      ]
+    : [
+        say('hisaabOf', { days: days(facts) }),
+        say(facts.phones_sold && goods !== 'items' ? 'sales' : 'salesWithoutPhones', {
+          amount: money(facts.sales_total),
+          bills: facts.bills,
+          phones: facts.phones_sold,
+        }),
+        say('onUdhaar', { amount: money(facts.udhaar_given) }),
+        books && say('bought', { amount: money(books.purchases_total) }),
+        books && say('expenses', { amount: money(books.expenses) }),
+        books
+          ? say(books.net_profit < 0 ? 'loss' : 'profit', { amount: money(Math.abs(books.net_profit)) })
+          : say('booksHidden'),
+      ]
 
 const tellKhatas = ({ to_get, to_give }: { to_get: Rupees; to_give: Rupees }, { say, money }: Voice) =>
   say('khatas', { get: money(to_get), give: money(to_give) })
@@ -162,15 +197,17 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
         ]
       : [voice.say(voice.goods ? 'whichRateOfGoods' : 'whichRate')],
 
-  best_sellers({ in_all, devices, items, ...period }, { say, money }, { text }) {
+  best_sellers({ in_all, amount_in_all, devices, items, ...period }, { say, money }, { text, staff }) {
     const best = [...devices, ...items]
     // What was only typed on a bill, or came back, was sold too.
     const none = text ? 'noneSold' : 'noBestSellers'
     return [
+      staff?.map(({ name }) => name).join(', '),
       say(best.length ? (text ? 'soldOfThese' : 'bestOf') : none, {
         days: days(period),
         text,
         count: in_all,
+        amount: money(amount_in_all),
       }),
       ...best.map(({ label, sold, amount }) => say('best', { label, count: sold, amount: money(amount) })),
     ]

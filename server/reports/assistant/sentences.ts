@@ -1,14 +1,25 @@
 /** What the assistant says by itself: in English, Roman Urdu and Urdu. */
 export const sentences = {
   notUnderstood: [
-    'I did not understand that. I can tell you: sales and profit of a day, week or month; who owes what; a phone by its IMEI; what is in stock; what sold best; the rate of a model; how today stands.',
-    'Yeh sawal samajh nahi aaya. Main yeh bata sakta hoon: din, hafte ya mahine ki bikri aur munafa; kis par kitna udhaar hai; IMEI se phone; stock mein kya hai; sab se zyada kya bika; kisi model ka rate; aaj ka khulasa.',
-    'یہ سوال سمجھ نہیں آیا۔ میں یہ بتا سکتا ہوں: دن، ہفتے یا مہینے کی فروخت اور منافع؛ کس پر کتنا ادھار ہے؛ IMEI سے موبائل؛ اسٹاک میں کیا ہے؛ سب سے زیادہ کیا بکا؛ کسی ماڈل کا ریٹ؛ آج کا خلاصہ۔',
+    'I did not understand that. Ask me, for example:\n"How much did we sell today?"\n"Who owes the most?"\n"How many phones are in stock?"',
+    'Yeh sawal samajh nahi aaya. Misaal ke taur par yeh poochein:\n"Aaj kitni bikri hui?"\n"Sab se zyada udhaar kis par hai?"\n"Stock mein kitne phone hain?"',
+    'یہ سوال سمجھ نہیں آیا۔ مثال کے طور پر یہ پوچھیں:\n"آج کتنی فروخت ہوئی؟"\n"سب سے زیادہ ادھار کس پر ہے؟"\n"اسٹاک میں کتنے موبائل ہیں؟"',
   ],
-  notUnderstoodOfItems: [
-    'I did not understand that. I can tell you: sales and profit of a day, week or month; who owes what; what is in stock; what sold best; the rate of an item; how today stands.',
-    'Yeh sawal samajh nahi aaya. Main yeh bata sakta hoon: din, hafte ya mahine ki bikri aur munafa; kis par kitna udhaar hai; stock mein kya hai; sab se zyada kya bika; kisi item ka rate; aaj ka khulasa.',
-    'یہ سوال سمجھ نہیں آیا۔ میں یہ بتا سکتا ہوں: دن، ہفتے یا مہینے کی فروخت اور منافع؛ کس پر کتنا ادھار ہے؛ اسٹاک میں کیا ہے؛ سب سے زیادہ کیا بکا؛ کسی آئٹم کا ریٹ؛ آج کا خلاصہ۔',
+  unclear_days: [
+    'I did not understand which days you mean. Write them like "25-12-2026", "last week" or "1 December to 15 December".',
+    'Samajh nahi aaya ke kaun se din. Aise likhein: "25-12-2026", "pichle hafte" ya "1 December se 15 December tak".',
+    'سمجھ نہیں آیا کہ کون سے دن۔ ایسے لکھیں: "25-12-2026"، "پچھلے ہفتے" یا "1 دسمبر سے 15 دسمبر تک"۔',
+  ],
+  notUsed: [
+    'I could not use "{text}" for this.',
+    '"{text}" is jawab mein kaam nahi aaya.',
+    '"{text}" اس جواب میں کام نہیں آیا۔',
+  ],
+  wholeShop: ["It is the whole shop's:", 'Yeh poori dukaan ka hai:', 'یہ پوری دکان کا ہے:'],
+  onlyNow: [
+    'I know this only as it is now:',
+    'Yeh sirf abhi ka bata sakta hoon:',
+    'یہ صرف ابھی کا بتا سکتا ہوں:',
   ],
   onlyToday: [
     'Other days are for the owner and the manager. This is today:',
@@ -40,10 +51,10 @@ export const sentences = {
     'Nuqsan (kharche nikaal kar): {amount}',
     'نقصان (خرچے نکال کر): {amount}',
   ],
-  profitHidden: [
-    'Only the owner and the manager see the profit.',
-    'Munafa sirf maalik aur manager dekh sakte hain.',
-    'منافع صرف مالک اور منیجر دیکھ سکتے ہیں۔',
+  booksHidden: [
+    "Profit, expenses, purchases and the shop's money are for the owner and the manager.",
+    'Munafa, kharche, khareed aur dukaan ke paise maalik aur manager ke liye hain.',
+    'منافع، خرچے، خریداری اور دکان کے پیسے مالک اور منیجر کے لیے ہیں۔',
   ],
   money: [
     'In the drawer: {cash}. In banks and wallets: {bank}',
@@ -157,7 +168,11 @@ export const sentences = {
   ],
 
   bestOf: ['Sold best, {days}', 'Sab se zyada bika, {days}', 'سب سے زیادہ بکا، {days}'],
-  soldOfThese: ['Sold: {count}, {days}', '{count} bikay, {days}', '{count} بکے، {days}'],
+  soldOfThese: [
+    'Sold: {count} for {amount}, {days}',
+    '{count} bikay, {amount} mein, {days}',
+    '{count} بکے، {amount} میں، {days}',
+  ],
   noneSold: [
     'I found no "{text}" among what was sold, {days}',
     'Bikay hue maal mein "{text}" nahi mila, {days}',

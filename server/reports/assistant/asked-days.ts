@@ -1,0 +1,220 @@
+import { addDays, type Day, utcDay } from '../../../contract/days.ts'
+import { monthNamed, readDay } from '../../../contract/typed/days.ts'
+import { lastDays, monthUpTo, oneDay, type Period, presets } from '../figures/periods.ts'
+
+export interface AskedDays {
+  period?: Period | undefined
+  /** It speaks of days, but not of one stretch that has begun: the 31st of February, next Friday, today and yesterday. */
+  isUnclear: boolean
+  /** The question without its days. */
+  rest: string
+}
+
+/** Each word in English, in Roman Urdu as people spell it, and in Urdu. */
+const units = {
+  day: 'days?|din|dinon?|دن|دنوں',
+  week: 'weeks?|haft[ea]y?|hafton|ہفتے|ہفتہ|ہفتوں',
+  month: 'months?|mahin[ea]y?|mahee?n[ea]y?|mahinon|mah|مہینے|مہینہ|مہینوں|ماہ',
+  year: 'years?|saal|sal|سال|سالوں',
+}
+type Unit = keyof typeof units
+const numbers = [
+  'one|an?|ek|ایک',
+  'two|do|دو',
+  'three|teen|تین',
+  'four|chaa?r|چار',
+  'five|paa?nch|پانچ',
+  'six|chhe|چھ',
+  'seven|saat|سات',
+  'eight|aath|آٹھ',
+  'nine|nau|نو',
+  'ten|das|دس',
+]
+const weekdays = [
+  'sun|sunday|itwaa?r|اتوار',
+  'mon|monday|peer|somwaa?r|پیر|سوموار',
+  'tues?|tuesday|mangal|منگل',
+  'wed|wednesday|budh|بدھ',
+  'thu|thurs|thursday|jum[ae]i?raa?t|جمعرات',
+  'fri|friday|jumm?[aeh]+|جمعہ|جمعے',
+  // "Hafte ko" is on Saturday, and "is hafte" this week.
+  'sat|saturday|sanichar|haft[ea] ko|haft[ea] ke din|ہفتے کو|ہفتہ کو|ہفتے کے دن',
+]
+const last = 'last|previous|past|pichh?l[aei]y?|guzishta|aa?khri|پچھلے|پچھلا|پچھلی|گزشتہ|آخری'
+const ago = 'ago|before|pe?hl[ae]y?|pahl[ae]y?|پہلے'
+const to = 'to|till|until|se|سے|–'
+const count = `(\\d{1,3}|${numbers.join('|')})`
+const unit = `(${Object.values(units).join('|')})`
+
+const placeIn = (lists: string[], word: string) =>
+  lists.findIndex((list) => RegExp(`^(?:${list})$`, 'u').test(word))
+const numberOf = (word: string) => Number(word) || placeIn(numbers, word) + 1
+const unitOf = (word: string) => Object.keys(units)[placeIn(Object.values(units), word)] as Unit
+
+/** A phrase stands between blanks. What its brackets hold is told to the reader, who may find that it tells no days. */
+const phrase = (words: string, read: (today: Day, ...told: string[]) => Period | undefined) => ({
+  words: RegExp(` (?:${words})(?= )`, 'gu'),
+  read,
+})
+
+/** A longer phrase comes before its parts. */
+const phrases = [
+  phrase('day before yesterday|parso+n?|پرسوں', (today) => oneDay(addDays(today, -2))),
+  phrase(`${count} ${unit} (?:${ago})`, (today, number, unit) =>
+    before(today, numberOf(number!), unitOf(unit!)),
+  ),
+  phrase(`(?:(?:${last}) )?${count} ${unit}`, (today, number, unit) =>
+    lately(today, numberOf(number!), unitOf(unit!)),
+  ),
+  // "Sun" alone is "listen".
+  phrase(
+    `(?:(${last}) )?(?!sun )(${weekdays.join('|')})(?: ko| ke din| کو| کے دن)?`,
+    (today, isLast, name) => {
+      const back = (new Date(today).getUTCDay() - placeIn(weekdays, name!) + 7) % 7
+      return oneDay(addDays(today, -(back || (isLast ? 7 : 0))))
+    },
+  ),
+  phrase(`${unit} (20\\d\\d)`, (today, unit, year) =>
+    unitOf(unit!) === 'year' ? wholeYear(year!, today) : undefined,
+  ),
+  phrase(`(?:(${last}) )?${unit}`, (today, isLast, unit) =>
+    unitOf(unit!) === 'day' ? undefined : before(today, Number(!!isLast), unitOf(unit!)),
+  ),
+  phrase(`(?:(?:${last}) )?(?!may i )(\\p{L}{3,9})(?: (20\\d\\d))?`, namedMonth),
+  phrase('(?:today|aaj|aj|آج)(?: ka din| کا دن)?', oneDay),
+  phrase('yesterday|kal', presets.yesterday),
+]
+
+/** Of the calendar: this week, month or year up to today, or one that has ended. "3 days ago" is a day. */
+function before(today: Day, number: number, unit: Unit): Period {
+  if (unit === 'day') return oneDay(addDays(today, -number))
+  if (unit === 'week')
+    return cut(lastDays(7, addDays(presets.last_week(today).date_to, 7 * (1 - number))), today)
+  return unit === 'month'
+    ? wholeMonth(monthsBefore(today, number), today)
+    : wholeYear(String(Number(today.slice(0, 4)) - number), today)
+}
+
+/** "The last 3 weeks" end today. */
+function lately(today: Day, number: number, unit: Unit): Period {
+  if (unit === 'day' || unit === 'week') return lastDays(unit === 'day' ? number : 7 * number, today)
+  const day = monthsBefore(today, unit === 'month' ? number : 12 * number)
+  return { date_from: addDays(day, 1), date_to: today }
+}
+
+/** The last November that has begun, or the one of a year. */
+function namedMonth(today: Day, name: string, year: string | undefined): Period | undefined {
+  const month = monthNamed(name)
+  // "Stock mai" is "in stock".
+  if (!month || name === 'mai') return
+  const firstIn = (year: number | string) => `${year}-${String(month).padStart(2, '0')}-01`
+  const thisYear = Number(today.slice(0, 4))
+  const first = firstIn(year ?? (firstIn(thisYear) <= today ? thisYear : thisYear - 1))
+  return first <= today ? wholeMonth(first, today) : undefined
+}
+
+/** The same date so many months earlier, or the last one of a shorter month. */
+function monthsBefore(day: Day, months: number): Day {
+  const [year, month, date] = day.split('-').map(Number)
+  const lastOfMonth = new Date(Date.UTC(year!, month! - months, 0))
+  return utcDay(new Date(lastOfMonth.setUTCDate(Math.min(date!, lastOfMonth.getUTCDate()))))
+}
+
+const cut = ({ date_from, date_to }: Period, today: Day): Period => ({
+  date_from,
+  date_to: date_to < today ? date_to : today,
+})
+const wholeYear = (year: string, today: Day) =>
+  cut({ date_from: `${year}-01-01`, date_to: `${year}-12-31` }, today)
+const wholeMonth = (day: Day, today: Day) => {
+  const { date_from } = monthUpTo(day)
+  return cut({ date_from, date_to: addDays(monthUpTo(addDays(date_from, 31)).date_from, -1) }, today)
+}
+
+/** Yesterday, where something is said to have happened on it. Else it is "in all". */
+const kal =
+  / کل(?= (?:کا|کی|کے) )| کل(?=.* (?:ہوئی|ہوا|ہوئے|بکا|بکی|بکے|بیچا|بیچی|بیچے|خریدا|خریدی|خریدے|دیا|دیے|کمایا|تھا|تھی|تھے) )|(?<= نے(?: .*)?) کل(?!.* (?:دین|لین))/
+
+/** What is left of a question that speaks of days in another way. */
+const ofDays = RegExp(
+  ` (?:${last}|next|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) `,
+  'u',
+)
+
+/** "In which month did we sell most?" asks for days, and tells none. */
+const whichDays = RegExp(` (?:which|kis|kaun ?se|konse|کس|کون سے) ${unit} `, 'u')
+
+/** Takes the days out of a question, whose words stand between single blanks. */
+export function readAskedDays(question: string, today: Day): AskedDays {
+  const found: Period[] = []
+  const keep = (period: Period) => ` §${found.push(period) - 1}`
+  const stretch = (all: string, first: string, last: string) => {
+    const [{ date_from }, { date_to }] = [found[Number(first)]!, found[Number(last)]!]
+    return date_from <= date_to ? keep({ date_from, date_to }) : all
+  }
+  let text = keepDates(` ${question} `, today, keep)
+  for (const { words, read } of phrases)
+    text = text.replace(words, (all, ...told) => {
+      const period = read(today, ...told)
+      return period ? keep(period) : all
+    })
+  text = text
+    // "More than in November" compares.
+    .replace(/ §\d+ (?:se|سے|than) (?:zyada|ziada|kam|زیادہ|کم)(?= )/g, ` ${unclear}`)
+    .replace(RegExp(` (?:from |between )?§(\\d+) (?:${to}) §(\\d+)(?: tak| تک)?(?= )`, 'g'), stretch)
+    .replace(/ between §(\d+) (?:and|aur|اور) §(\d+)(?= )/g, stretch)
+    .replace(
+      / since §(\d+)(?= )| §(\d+) (?:(?:till|until|to) (?:now|date)|(?:se|سے)(?: (?:ab|abhi|اب) (?:tak|تک))?)(?= )/g,
+      (_, since, from) => keep({ date_from: found[Number(since ?? from)]!.date_from, date_to: today }),
+    )
+  if (!found.length) text = text.replace(kal, () => keep(presets.yesterday(today)))
+  const rest = text.replace(/ §\d+(?= )/g, '')
+  const [period, ...others] = [...text.matchAll(/§(\d+)/g)].map(([, at]) => found[Number(at)]!)
+  const isOther = ({ date_from, date_to }: Period) =>
+    date_from !== period!.date_from || date_to !== period!.date_to
+  return {
+    period,
+    isUnclear:
+      others.some(isOther) ||
+      (!!period && period.date_from > today) ||
+      ofDays.test(rest) ||
+      rest.includes(unclear) ||
+      whichDays.test(` ${question} `),
+    rest: rest.trim(),
+  }
+}
+
+const unclear = '§?'
+
+/** By the kind of each word: a date is a number and a month, in either order, and more. */
+const dateKinds: [kind: string, word: RegExp][] = [
+  ['f', /^(\d{4}-\d\d?-\d\d?|\d\d?([./-])\d\d?\2(\d\d){1,2}|\d\d?\/\d\d?)$/],
+  ['o', /^\d\d?(st|nd|rd|th)$/],
+  ['d', /^\d\d?$/],
+  ['y', /^20\d\d$/],
+  ['t', /^(ko|کو|tareekh|tari[kq]h|تاریخ)$/],
+  ['w', RegExp(`^(${weekdays.join('|')})$`, 'u')],
+]
+
+function keepDates(question: string, today: Day, keep: (period: Period) => string): string {
+  const words = question
+    // "10 to 20 December": the month goes for both.
+    .replace(
+      RegExp(` (\\d\\d?)(?:st|nd|rd|th)? (${to}) (\\d\\d?)(?:st|nd|rd|th)? (\\p{L}+)(?= )`, 'gu'),
+      (all, first, to, last, month) =>
+        monthNamed(month) ? ` ${first} ${month} ${to} ${last} ${month}` : all,
+    )
+    .trim()
+    .split(' ')
+  const kinds = words
+    .map((word) => dateKinds.find(([, form]) => form.test(word))?.[0] ?? (monthNamed(word) ? 'm' : '-'))
+    .join('')
+  let text = ''
+  let end = 0
+  for (const { 0: date, index } of kinds.matchAll(/w?(?:f|[do]my?|m[do]y?|[do]t|o)/g)) {
+    const day = readDay(words.slice(index, index + date.length).join(' '), { until: today })
+    text += ` ${words.slice(end, index).join(' ')}${day ? keep(oneDay(day)) : ` ${unclear}`}`
+    end = index + date.length
+  }
+  return `${text} ${words.slice(end).join(' ')} `.replace(/ +/g, ' ')
+}

@@ -1,0 +1,159 @@
+import type { LookUpName } from '../../../contract/reports/assistant.ts'
+import { foldDigits } from '../../../contract/search.ts'
+
+/** What the words of a question ask for, in English, in Roman Urdu and in Urdu. */
+const cues = {
+  imei: 'imei serial سیریل آئی',
+  best: 'best most top biggest zyada ziada ziyada zaida bara bari زیادہ بڑا',
+  sold: `sell sells sold selling seller sellers sale sales bika biki bike bikta bikti bikte bikri bikne bechne becha beche bechi sel
+    بکا بکی بکے بکتا بکتی بکتے بکری فروخت سیل سیلز بیچا بیچے بیچی`,
+  owe: `owe owes owed owing pay payable receivable debt debts khata khate baqaya outstanding balance lena lene leni dena dene deni clear
+    کھاتہ کھاتے کھاتا بقایا بیلنس لینا لینے لینی دینا دینے دینی`,
+  udhaar: 'udhar udhari credit ادھار',
+  left: 'left baqi baki باقی',
+  rate: 'rate rates price prices qeemat keemat dam bhao ریٹ قیمت دام بھاؤ',
+  stock:
+    'stock inventory available low finished khatam para pare pari pada pade padi mojood maujood اسٹاک سٹاک ختم موجود پڑے پڑا پڑی',
+  summary: 'overview summary doing stands business karobar khulasa haal خلاصہ حال کاروبار',
+  cash: 'cash drawer bank galla galle wallet wallets کیش نقد گلہ گلے بینک والٹ',
+  /** One account of several. */
+  account: 'easypaisa jazzcash ایزی جاز',
+  books: `profit loss earn earned expense expenses spent spend bought purchase purchases munafa nafa faida fayda nuqsan kamai kamaya kharcha kharche
+    khareed khareeda khareedi khareede khareedari منافع نفع فائدہ نقصان کمائی کمایا خرچہ خرچے خرچ خریداری خریدا خریدی خریدے`,
+  hisaab: 'hisab حساب',
+  worth: 'worth value maliyat مالیت',
+  goods: 'maal مال',
+  staff: 'salesman salesmen staff larke ladke سیلزمین',
+  day: 'day din دن',
+  bills: 'bill bills بل',
+  howMuch: 'much kitna kitni کتنا کتنی',
+  howMany: 'many kitne کتنے',
+  who: 'who kaun kon kisne کون کسنے',
+  whom: 'whom kisko kisse کسکو کسسے',
+  given: 'gave given diya diye دیا دیے',
+  phones: 'phone phones mobile mobiles موبائل فون',
+  money: 'money paise paisa raqam پیسے پیسہ رقم',
+  people: `people dealer dealers dealeron supplier suppliers customer customers party parties log logon gahak gahakon market
+    لوگوں لوگ ڈیلر ڈیلرز ڈیلروں سپلائر سپلائرز سپلائروں گاہک گاہکوں`,
+  branch: 'branch branches برانچ',
+  not: 'not no nahi nahin except without نہیں',
+  /** They change no answer. */
+  nothing: `hello hi salam assalam alaikum o w ok thanks thank shukriya how what whats which whose is are was were be do does did we i me us my our
+    the a an of in at on for to from with and or by have has had there this that now about running going altogether any total all show tell give get
+    please pls plz you make made shop shops item items model models report list so far still yet hand net
+    kul koi kuch bhai bhaijan boss sahab sahib sir yar ji jee zara mujhko bata batado batao bataen batana dikha dikhao dikhana kar karo karna kr kro de di reh
+    gaya gayi gaye gya rakha rakhe bana bane banaye doge chahiye wala wale wali kya kia kiya kis kaisa kaisi kaise ka ki ke ko ne se par pe mein main mai
+    hai hain tha thi hua hui hue hoi hoe hum ham humne hamne hamara hamare humare pas pass hamein mera mujhe iss ye yeh aur ya sab sabse sara sari banta banti zimme abhi tak
+    dukan cheez cheezen ho raha rahi rahe konsa kaunsa konsi kaunsi sa si kitab
+    کیا کونسا کونسی کس کیسا کا کی کے کو نے سے پر میں ہے ہیں تھا تھی تھے ہوا ہوئی ہوئے ہم ہمارا ہمارے ہمیں پاس میرا مجھے اس یہ اور سب ابھی تک دی بتاؤ بتائیں بتا بھائی جی
+    کل کوئی کچھ ٹوٹل دکھاؤ دکان آئٹم چیز چیزیں ہو رہا رہی رہے رہ گیا گئی گئے سا سی چل والا والے والی ایم ای`,
+}
+export type Cue = keyof typeof cues
+
+/** "Kitnay" and "maal" are also written "kitne" and "mal". */
+const spelt = (word: string) =>
+  word.length < 4
+    ? word
+    : word
+        .replace(/aa/g, 'a')
+        .replace(/ee/g, 'i')
+        .replace(/[ae]?y$/, 'e')
+
+const meanings = new Map(
+  Object.entries(cues).flatMap(([cue, words]) => words.split(/\s+/).map((word) => [spelt(word), cue as Cue])),
+)
+
+/** What a word asks for. Nothing for one that may be a name. */
+export const cueOf = (word: string) => meanings.get(spelt(word))
+
+/** The others only add to what is asked for. */
+const topics: Cue[] = [
+  'best',
+  'sold',
+  'owe',
+  'udhaar',
+  'left',
+  'rate',
+  'stock',
+  'summary',
+  'cash',
+  'account',
+  'books',
+  'hisaab',
+]
+export const isTopic = (cue: Cue | undefined) => !!cue && topics.includes(cue)
+
+/** What each look-up tells of. */
+export const answered: Record<LookUpName, Cue[]> = {
+  hisaab: [
+    'sold',
+    'udhaar',
+    'books',
+    'hisaab',
+    'summary',
+    'goods',
+    'stock',
+    'day',
+    'bills',
+    'howMuch',
+    'howMany',
+    'money',
+    'people',
+  ],
+  khata: [
+    'owe',
+    'udhaar',
+    'given',
+    'left',
+    'hisaab',
+    'best',
+    'who',
+    'whom',
+    'howMuch',
+    'howMany',
+    'money',
+    'people',
+  ],
+  stock: ['stock', 'left', 'worth', 'rate', 'goods', 'howMuch', 'howMany', 'money'],
+  rate: ['rate', 'stock', 'worth', 'howMuch', 'howMany', 'phones', 'money'],
+  best_sellers: ['best', 'sold', 'goods', 'howMuch', 'howMany', 'phones'],
+  today_overview: ['summary', 'cash', 'owe', 'hisaab', 'stock', 'howMuch', 'howMany', 'money'],
+  phone_by_imei: [],
+}
+
+/** Goods that are listed in Latin letters, and a power bank, which is no bank. Brands know their Urdu names. */
+const goodsInLatin: [RegExp, string][] = [
+  [/آئی ?فون|\bi phone/g, 'iphone'],
+  [/لیپ ?ٹاپس?/g, 'laptop'],
+  [/ٹیبلٹس?/g, 'tablet'],
+  [/چارجرز?/g, 'charger'],
+  [/کیبلز?/g, 'cable'],
+  [/کور(?!\p{L})/gu, 'cover'],
+  [/بیٹر(?:ی|یاں)(?!\p{L})/gu, 'battery'],
+  [/power ?banks?|پاور ?بینک/g, 'power'],
+]
+
+/** A question's words between single blanks. A sign stays only between digits, where it may make them a date. */
+export const plain = (question: string) =>
+  goodsInLatin
+    .reduce(
+      (text, [urdu, latin]) => text.replace(urdu, latin),
+      // Digits and letters as Urdu and Arabic keyboards write them.
+      foldDigits(question.toLowerCase())
+        .replace(/\p{Cf}/gu, '')
+        .replaceAll('ي', 'ی')
+        .replaceAll('ك', 'ک'),
+    )
+    .replace(/['’]s\b/g, '')
+    // "Kis ne" is who, and "kaun sa" which.
+    .replace(
+      /\b(kis) (ne|ko|se)\b|(کس) (نے|کو|سے)(?!\p{L})|\b(kaun|kon) (s[aie])\b|(کون) (س[اےی])(?!\p{L})/gu,
+      '$1$2$3$4$5$6$7$8',
+    )
+    .replace(/ [-–—] /g, ' – ')
+    .replace(/(?<!\d)[./-]|[./-](?!\d)|[^\p{L}\p{M}\p{N}+./–-]+/gu, ' ')
+    // iPhone13, 13pro
+    .replace(/(\p{L}{3})(\d)/gu, '$1 $2')
+    .replace(/(\d)(?!mah)(\p{L}{3})/gu, '$1 $2')
+    .replace(/ +/g, ' ')
+    .trim()
