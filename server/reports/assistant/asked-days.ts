@@ -40,7 +40,8 @@ const weekdays = [
   // "Hafte ko" is on Saturday, and "is hafte" this week.
   'sat|saturday|sanichar|haft[ea] ko|haft[ea] ke din|ہفتے کو|ہفتہ کو|ہفتے کے دن',
 ]
-const last = 'last|previous|past|pichh?l[aei]y?|guzishta|aa?khri|پچھلے|پچھلا|پچھلی|گزشتہ|آخری'
+const last =
+  'last|previous|past|pichh?l[aei]y?|guzishta|guzr[ae]y?|gay?e|aa?khri|پچھلے|پچھلا|پچھلی|گزشتہ|گزرے|گئے|آخری'
 const ago = 'ago|before|pe?hl[ae]y?|pahl[ae]y?|پہلے'
 const to = 'to|till|until|se|سے|–'
 const count = `(\\d{1,3}|${numbers.join('|')})`
@@ -136,10 +137,8 @@ const kal =
   / کل(?= (?:کا|کی|کے) )| کل(?=.* (?:ہوئی|ہوا|ہوئے|بکا|بکی|بکے|بیچا|بیچی|بیچے|خریدا|خریدی|خریدے|دیا|دیے|کمایا|تھا|تھی|تھے) )|(?<= نے(?: .*)?) کل(?!.* (?:دین|لین))/
 
 /** What is left of a question that speaks of days in another way. */
-const ofDays = RegExp(
-  ` (?:${last}|next|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) `,
-  'u',
-)
+const ofDays =
+  / (?:last|previous|pichh?l[aei]y?|aa?khri|پچھلے|پچھلی|آخری|next|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) /u
 
 /** "In which month did we sell most?" asks for days, and tells none. */
 const whichDays = RegExp(` (?:which|kis|kaun ?se|konse|کس|کون سے) ${unit} `, 'u')
@@ -200,9 +199,11 @@ function keepDates(question: string, today: Day, keep: (period: Period) => strin
   const words = question
     // "10 to 20 December": the month goes for both.
     .replace(
-      RegExp(` (\\d\\d?)(?:st|nd|rd|th)? (${to}) (\\d\\d?)(?:st|nd|rd|th)? (\\p{L}+)(?= )`, 'gu'),
-      (all, first, to, last, month) =>
-        monthNamed(month) ? ` ${first} ${month} ${to} ${last} ${month}` : all,
+      RegExp(` (\\d\\d?)(?:st|nd|rd|th)?(?: (?:${to}) |-)(\\d\\d?)(?:st|nd|rd|th)? (\\p{L}+)(?= )`, 'gu'),
+      (all, first, last, month) =>
+        monthNamed(month) || /^(tareekh|tari[kq]h|تاریخ)$/.test(month)
+          ? ` ${first} ${month} – ${last} ${month}`
+          : all,
     )
     .trim()
     .split(' ')

@@ -53,18 +53,25 @@ test.each<[questions: string[], meant: string | undefined]>([
   [['jumme ko kitni sale hui', 'جمعہ کی سیل', 'how much did we sell last friday'], 'hisaab 03-06'],
   [['5 tareekh ki sale', 'sales on the 5th'], 'hisaab 03-05'],
   [['oct sales', 'october 2025 ki bikri', 'اکتوبر کی سیل'], 'hisaab 2025-10-01/2025-10-31'],
-  [['profit last month', 'pichle mahine ka munafa', 'پچھلے مہینے کا منافع'], 'hisaab 02-01/02-28'],
+  [
+    ['profit last month', 'pichle mahine ka munafa', 'gaye mahine ki sale', 'پچھلے مہینے کا منافع'],
+    'hisaab 02-01/02-28',
+  ],
   [['sales of last week', 'پچھلے ہفتے کی فروخت'], 'hisaab 03-02/03-08'],
   [
     [
       'sale 1 feb se 15 feb tak',
       'sales from 1st to 15th february',
       '1 سے 15 فروری تک کی سیل',
+      '1-15 feb sales',
       'sales 01-02-2026 – 15-02-2026',
     ],
     'hisaab 02-01/02-15',
   ],
-  [['sales since 1 march', '1 tareekh se aaj tak ki sale'], 'hisaab 03-01/03-10'],
+  [
+    ['sales since 1 march', '1 tareekh se aaj tak ki sale', '1 se 10 tareekh tak ki sale'],
+    'hisaab 03-01/03-10',
+  ],
   [['last 2 weeks sales', 'pichle 14 din ki sale', 'پچھلے ۱۴ دن کی فروخت'], 'hisaab 02-25/03-10'],
   [['what was the profit two months ago', '2 mahine pehle ka munafa'], 'hisaab 01-01/01-31'],
 

@@ -5,7 +5,7 @@ import { monthUpTo, oneDay, type Period } from '../figures/periods.ts'
 import { readAskedDays } from './asked-days.ts'
 import type { About } from './look-ups.ts'
 import { isWordOf, type Named, type Names } from './names.ts'
-import { answered, type Cue, cueOf, isTopic, plain } from './words.ts'
+import { type Cue, cueOf, isTopic, plain, tells } from './words.ts'
 
 export interface Meant {
   name: LookUpName
@@ -98,13 +98,13 @@ function choose(
   period: Period | undefined,
 ): LookUpName | undefined {
   const has = (...cues: Cue[]) => cues.some((cue) => asked.has(cue))
-  if (has('best') && has('sold', 'phones') && !has('owe', 'udhaar', 'stock', 'rate', 'books'))
+  if (has('best') && has('sold', 'phones', 'items') && !has('owe', 'udhaar', 'stock', 'rate', 'books'))
     return has('staff') ? 'hisaab' : 'best_sellers'
   // "What is the price of the stock?"
   if (has('rate')) return goods.length || !has('stock') ? 'rate' : 'stock'
   if (has('cash', 'account') && !has('sold', 'udhaar')) return 'today_overview'
   // "How many phones are left?", but "how much is left of Ali's?"
-  if (has('left')) return goods.length || has('phones', 'stock', 'goods') ? 'stock' : 'khata'
+  if (has('left')) return goods.length || has('phones', 'items', 'stock', 'goods') ? 'stock' : 'khata'
   if (has('owe')) return 'khata'
   // "How much udhaar did we give today?"
   if (has('udhaar')) return period && !people.length ? 'hisaab' : 'khata'
@@ -120,7 +120,7 @@ function choose(
   if (people.length && has('howMuch', 'howMany', 'money')) return 'khata'
   if (!period && has('goods')) return 'stock'
   if (!period && has('money')) return 'today_overview'
-  if (!period && has('howMuch', 'howMany') && has('phones')) return 'stock'
+  if (!period && has('howMuch', 'howMany') && has('phones', 'items')) return 'stock'
   if (period || staff.length || branch) return 'hisaab'
 }
 
@@ -147,7 +147,7 @@ function isAnswered(cue: Cue, name: LookUpName, asked: Asked, its: ReturnType<ty
   }
   if (name === 'stock' && cue === 'phones')
     return its.text.length > 0 || !(asked.has('worth') || asked.has('rate'))
-  return answered[name].includes(cue)
+  return tells(name, cue)
 }
 
 /** Laptops and the like are found by their kind. */
@@ -168,8 +168,13 @@ function readNames(words: string[], names: Names, asked: Asked): NamedIn {
     words: left,
     goods: left.filter((word) => isModel && (isGoods(word) || /^\d/.test(word))),
     people,
-    // What was bought, spent and earned is the shop's, whoever entered it.
-    staff: asked.has('books') ? [] : asked.has('staff') ? names.staff : names.staff.filter(sells),
+    // What was bought, spent, earned and given on udhaar is told of the whole shop.
+    staff:
+      asked.has('books') || asked.has('udhaar')
+        ? []
+        : asked.has('staff')
+          ? names.staff
+          : names.staff.filter(sells),
     branch: names.branches.find((one) =>
       left.some((word) => isWordOf(one.name, word) && !isWordOf(names.shop.name, word)),
     ),

@@ -32,6 +32,7 @@ const cues = {
   whom: 'whom kisko kisse کسکو کسسے',
   given: 'gave given diya diye دیا دیے',
   phones: 'phone phones mobile mobiles موبائل فون',
+  items: 'item items cheez cheezen آئٹم چیز چیزیں',
   money: 'money paise paisa raqam پیسے پیسہ رقم',
   people: `people dealer dealers dealeron supplier suppliers customer customers party parties log logon gahak gahakon market
     لوگوں لوگ ڈیلر ڈیلرز ڈیلروں سپلائر سپلائرز سپلائروں گاہک گاہکوں`,
@@ -40,13 +41,13 @@ const cues = {
   /** They change no answer. */
   nothing: `hello hi salam assalam alaikum o w ok thanks thank shukriya how what whats which whose is are was were be do does did we i me us my our
     the a an of in at on for to from with and or by have has had there this that now about running going altogether any total all show tell give get
-    please pls plz you make made shop shops item items model models report list so far still yet hand net
+    please pls plz you make made shop shops model models report list so far still yet hand net
     kul koi kuch bhai bhaijan boss sahab sahib sir yar ji jee zara mujhko bata batado batao bataen batana dikha dikhao dikhana kar karo karna kr kro de di reh
     gaya gayi gaye gya rakha rakhe bana bane banaye doge chahiye wala wale wali kya kia kiya kis kaisa kaisi kaise ka ki ke ko ne se par pe mein main mai
     hai hain tha thi hua hui hue hoi hoe hum ham humne hamne hamara hamare humare pas pass hamein mera mujhe iss ye yeh aur ya sab sabse sara sari banta banti zimme abhi tak
-    dukan cheez cheezen ho raha rahi rahe konsa kaunsa konsi kaunsi sa si kitab
+    dukan ho raha rahi rahe konsa kaunsa konsi kaunsi sa si kitab
     کیا کونسا کونسی کس کیسا کا کی کے کو نے سے پر میں ہے ہیں تھا تھی تھے ہوا ہوئی ہوئے ہم ہمارا ہمارے ہمیں پاس میرا مجھے اس یہ اور سب ابھی تک دی بتاؤ بتائیں بتا بھائی جی
-    کل کوئی کچھ ٹوٹل دکھاؤ دکان آئٹم چیز چیزیں ہو رہا رہی رہے رہ گیا گئی گئے سا سی چل والا والے والی ایم ای`,
+    کل کوئی کچھ ٹوٹل دکھاؤ دکان ہو رہا رہی رہے رہ گیا گئی گئے سا سی چل والا والے والی ایم ای`,
 }
 export type Cue = keyof typeof cues
 
@@ -83,43 +84,19 @@ const topics: Cue[] = [
 ]
 export const isTopic = (cue: Cue | undefined) => !!cue && topics.includes(cue)
 
-/** What each look-up tells of. */
-export const answered: Record<LookUpName, Cue[]> = {
-  hisaab: [
-    'sold',
-    'udhaar',
-    'books',
-    'hisaab',
-    'summary',
-    'goods',
-    'stock',
-    'day',
-    'bills',
-    'howMuch',
-    'howMany',
-    'money',
-    'people',
-  ],
-  khata: [
-    'owe',
-    'udhaar',
-    'given',
-    'left',
-    'hisaab',
-    'best',
-    'who',
-    'whom',
-    'howMuch',
-    'howMany',
-    'money',
-    'people',
-  ],
-  stock: ['stock', 'left', 'worth', 'rate', 'goods', 'howMuch', 'howMany', 'money'],
-  rate: ['rate', 'stock', 'worth', 'howMuch', 'howMany', 'phones', 'money'],
-  best_sellers: ['best', 'sold', 'goods', 'howMuch', 'howMany', 'phones'],
-  today_overview: ['summary', 'cash', 'owe', 'hisaab', 'stock', 'howMuch', 'howMany', 'money'],
+const answered: Record<LookUpName, Cue[]> = {
+  hisaab: ['sold', 'udhaar', 'books', 'hisaab', 'summary', 'goods', 'stock', 'day', 'bills', 'people'],
+  khata: ['owe', 'udhaar', 'given', 'left', 'hisaab', 'best', 'who', 'whom', 'people'],
+  stock: ['stock', 'left', 'worth', 'rate', 'goods', 'items'],
+  rate: ['rate', 'stock', 'worth', 'phones', 'items'],
+  best_sellers: ['best', 'sold', 'goods', 'phones', 'items'],
+  today_overview: ['summary', 'cash', 'owe', 'hisaab', 'stock'],
   phone_by_imei: [],
 }
+
+/** Whether a look-up tells what a word asks for. All of them tell how much or how many. */
+export const tells = (name: LookUpName, cue: Cue) =>
+  cue === 'howMuch' || cue === 'howMany' || cue === 'money' || answered[name].includes(cue)
 
 /** Goods that are listed in Latin letters, and a power bank, which is no bank. Brands know their Urdu names. */
 const goodsInLatin: [RegExp, string][] = [
