@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage, signIn, startServer, type Visit } from './product.ts'
 
@@ -75,7 +76,23 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
   const switched = shop.page.waitForResponse('**/api/v1/me')
   await shop.page.getByRole('button', { name: 'Gulgasht branch' }).click()
   await switched
-  await shop.page.getByRole('banner').getByText('Gulgasht branch').waitFor()
+  const standsIn = (tab: Page, name: string) => tab.getByRole('banner').getByText(name).waitFor()
+  await standsIn(shop.page, 'Gulgasht branch')
+
+  // A new tab opens where he worked last. Each then keeps its own branch, also over a reload.
+  const second = await shop.page.context().newPage()
+  await second.goto(`${server.address}/more`)
+  await standsIn(second, 'Gulgasht branch')
+  await second.getByRole('button', { name: 'Madina Covers' }).click()
+  await standsIn(second, 'Madina Covers')
+  for (const [tab, name] of [
+    [shop.page, 'Gulgasht branch'],
+    [second, 'Madina Covers'],
+  ] as const) {
+    await tab.reload()
+    await standsIn(tab, name)
+  }
+  await second.close()
 
   await sheet.getByRole('button', { name: say('admin.openShop'), exact: true }).click()
   await page.getByTestId('profile-button').waitFor()

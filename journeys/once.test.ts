@@ -1,0 +1,136 @@
+import type { Page, Route } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { handsOf } from './counter.ts'
+import { asOwner, beginning, openPage, scanCode, settle, signUp, startServer, type Visit } from './product.ts'
+
+/*
+ * A line that dies at the worst moment, and what a tired salesman does then: back, a reload, the same button again.
+ */
+
+async function openShop() {
+  const server = await startServer()
+  const till = await openPage(server, { width: 390 })
+  await signUp(till)
+  const ask = await asOwner(server)
+  const stock = { opening_qty: 100, opening_cost: 150 }
+  const cable = await ask('POST', '/accessories', { name: 'Cable', category: 'cable', price: 300, ...stock })
+  await ask('POST', '/parties', { name: 'Sajid Butt', kinds: ['customer', 'supplier'] })
+  return { server, till, ask, cable }
+}
+
+/** The next write to this address reaches the server, and its answer nobody: `saved` ends when it is in the books. */
+async function loseAnswer(page: Page, path: string) {
+  let tell = () => {}
+  const saved = new Promise<void>((done) => (tell = done))
+  const address = `**/api/v1/${path}`
+  const lose = async (route: Route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    await page.unroute(address, lose)
+    await route.fetch()
+    tell()
+  }
+  await page.route(address, lose)
+  return saved
+}
+
+/** Home, and back by the browser's own button. */
+async function homeAndBack({ page, say }: Visit) {
+  await page
+    .getByRole('link', { name: beginning(say('nav.home')) })
+    .last()
+    .click()
+  await page.waitForURL(/\/$/)
+  await page.goBack()
+}
+
+test('a sale whose answer is lost is booked once, through back, a reload and another tap', async () => {
+  const { till, ask, cable } = await openShop()
+  const { page, say } = till
+  const { tap } = handsOf(till)
+  await page
+    .getByRole('link', { name: beginning(say('counter.sell')) })
+    .first()
+    .click()
+  await page.getByRole('heading', { name: say('counter.sell') }).waitFor()
+  await scanCode(page, cable.sku)
+  await page.getByTestId('cart-line').waitFor()
+  await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
+  const saved = await loseAnswer(page, 'sales')
+  await tap('sale.complete')
+  await saved
+  await homeAndBack(till)
+  // It is still on its way, and says so.
+  await expect.poll(() => page.getByRole('button', { name: say('sale.complete') }).isDisabled()).toBe(true)
+  await page.reload()
+  await page.getByTestId('cart-line').waitFor()
+  await tap('sale.complete')
+  await page.getByText(say('sale.created')).waitFor()
+  expect(await ask('GET', '/sales')).toHaveLength(1)
+  expect((await ask('GET', `/accessories/${cable.id}`)).qty).toBe(99)
+
+  // What is saved is no draft any more.
+  await page.reload()
+  await settle(page)
+  expect(await page.getByTestId('cart-line').count()).toBe(0)
+})
+
+test('a payment and an expense typed anew after the page was lost are the same, and what was confirmed is not', async () => {
+  const { server, till, ask } = await openShop()
+  const { page, say } = till
+  const { tap, write } = handsOf(till)
+  async function spend() {
+    await page.goto(`${server.address}/expenses`)
+    await tap('expense.new')
+    await page.getByRole('dialog').getByRole('button', { name: 'Shop rent', exact: true }).click()
+    await write('expense.amount', '700')
+    await tap('common.save')
+  }
+  async function receive() {
+    await page.goto(`${server.address}/khata`)
+    await page.getByRole('button', { name: say('counter.gotMoney') }).click()
+    await page.getByRole('dialog').getByText('Sajid Butt').click()
+    await write('common.amount', '500')
+    await tap('party.receive')
+  }
+  const booked = async () => [(await ask('GET', '/expenses')).length, (await ask('GET', '/payments')).length]
+  for (const [path, enter] of [
+    ['expenses', spend],
+    ['payments', receive],
+  ] as const) {
+    const saved = await loseAnswer(page, path)
+    await enter()
+    await saved
+    // The next page load takes this one away before it has read anything.
+    await enter()
+    await settle(page)
+  }
+  expect(await booked()).toEqual([1, 1])
+  await spend()
+  await receive()
+  await settle(page)
+  expect(await booked()).toEqual([2, 2])
+})
+
+test('a bill that was saved before it was changed leads to what was saved', async () => {
+  const { server, till, ask, cable } = await openShop()
+  const { page, say } = till
+  const { tap, write, chooseSeller } = handsOf(till)
+  await page.goto(`${server.address}/purchase/new`)
+  await chooseSeller('purchase.fromDealer', 'Lahori Traders')
+  await scanCode(page, cable.sku)
+  await write('purchase.unitCost', '150')
+  const saved = await loseAnswer(page, 'purchases')
+  await tap('counter.putInStock')
+  await page.getByLabel(say('purchase.review.ok'), { exact: true }).check()
+  await tap('counter.putInStock')
+  await saved
+  await page.reload()
+  await write('purchase.unitCost', '160')
+  await tap('counter.putInStock')
+  await page.getByLabel(say('purchase.review.ok'), { exact: true }).check()
+  await tap('counter.putInStock')
+  await page.getByText(say('offline.isAnother')).waitFor()
+  expect(await ask('GET', '/purchases')).toHaveLength(1)
+  await page.getByRole('button', { name: /^PUR-/ }).click()
+  await page.waitForURL(/purchases\/[\w-]+$/)
+})
