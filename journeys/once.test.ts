@@ -23,14 +23,15 @@ async function loseAnswer(page: Page, path: string) {
   let tell = () => {}
   const saved = new Promise<void>((done) => (tell = done))
   const address = `**/api/v1/${path}`
+  let isLost = false
   const lose = async (route: Route) => {
-    if (route.request().method() !== 'POST') return route.fallback()
-    await page.unroute(address, lose)
+    if (isLost || route.request().method() !== 'POST') return route.fallback()
+    isLost = true
     await route.fetch()
     tell()
   }
   await page.route(address, lose)
-  return saved
+  return { saved }
 }
 
 /** Home, and back by the browser's own button. */
@@ -55,12 +56,13 @@ test('a sale whose answer is lost is booked once, through back, a reload and ano
   await scanCode(page, cable.sku)
   await page.getByTestId('cart-line').waitFor()
   await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
-  const saved = await loseAnswer(page, 'sales')
+  const { saved } = await loseAnswer(page, 'sales')
   await tap('sale.complete')
   await saved
   await homeAndBack(till)
   // It is still on its way, and says so.
-  await expect.poll(() => page.getByRole('button', { name: say('sale.complete') }).isDisabled()).toBe(true)
+  await page.getByTestId('cart-line').waitFor()
+  expect(await page.getByRole('button', { name: say('sale.complete') }).count()).toBe(0)
   await page.reload()
   await page.getByTestId('cart-line').waitFor()
   await tap('sale.complete')
@@ -97,7 +99,7 @@ test('a payment and an expense typed anew after the page was lost are the same, 
     ['expenses', spend],
     ['payments', receive],
   ] as const) {
-    const saved = await loseAnswer(page, path)
+    const { saved } = await loseAnswer(page, path)
     await enter()
     await saved
     // The next page load takes this one away before it has read anything.
@@ -119,7 +121,7 @@ test('a bill that was saved before it was changed leads to what was saved', asyn
   await chooseSeller('purchase.fromDealer', 'Lahori Traders')
   await scanCode(page, cable.sku)
   await write('purchase.unitCost', '150')
-  const saved = await loseAnswer(page, 'purchases')
+  const { saved } = await loseAnswer(page, 'purchases')
   await tap('counter.putInStock')
   await page.getByLabel(say('purchase.review.ok'), { exact: true }).check()
   await tap('counter.putInStock')

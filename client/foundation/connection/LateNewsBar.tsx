@@ -17,10 +17,10 @@ export function LateNewsBar() {
   const { news } = useLateNews()
   const [isOpen, setOpen] = useState(false)
   const isRefused = news.some(({ error }) => error)
-  const wordsOf = ({ label, saved, error }: LateNews) =>
+  const wordsOf = ({ label, error }: LateNews) =>
     error
       ? fill(pick('offline.refusedLate'), { what: label, why: ur ? error.messageUr : error.messageEn })
-      : fill(pick('offline.savedLate'), { what: [label, saved?.no].filter(Boolean).join(' · ') })
+      : fill(pick('offline.savedLate'), { what: label })
   const only = news.length === 1 ? news[0] : undefined
   const first = news.find(({ error }) => error) ?? only
   const text = first ? wordsOf(first) : fill(pick('offline.savedLateN'), { n: news.length })
@@ -55,7 +55,9 @@ export function LateNewsBar() {
           className="flex min-w-0 flex-1 items-center gap-3 py-1.5 text-start"
         >
           <Icon size={18} className="shrink-0" />
-          <span className="min-w-0 flex-1">{text}</span>
+          <span className="min-w-0 flex-1">
+            {text} {first?.saved?.no && <RecordNumber no={first.saved.no} />}
+          </span>
           {!isRefused && <ChevronRight size={18} className="shrink-0 rtl:rotate-180" />}
         </button>
         <IconButton icon={<X size={18} />} label="common.close" onClick={forgetLateNews} />
@@ -63,10 +65,18 @@ export function LateNewsBar() {
       <BottomSheet open={isOpen} onClose={() => setOpen(false)} title="settings.saved">
         <CardList>
           {news.map((one) => (
-            <ListRow key={one.key} whole title={wordsOf(one)} onClick={() => open(one)} />
+            <ListRow
+              key={one.key}
+              whole
+              title={wordsOf(one)}
+              sub={one.saved?.no && <RecordNumber no={one.saved.no} />}
+              onClick={() => open(one)}
+            />
           ))}
         </CardList>
       </BottomSheet>
     </div>
   )
 }
+
+const RecordNumber = ({ no }: { no: string }) => <span className="number whitespace-nowrap">{no}</span>
