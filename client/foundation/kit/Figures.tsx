@@ -18,6 +18,8 @@ interface Props {
   tone?: Tone
   /** The figure that people came for: larger, and across the whole grid. */
   main?: boolean
+  /** On a phone its name, figure and note stand in one line. */
+  flat?: boolean
   onClick?: () => void
   /** It narrows a list, and does so now. */
   pressed?: boolean
@@ -52,6 +54,7 @@ export function Figure({
   help,
   tone,
   main,
+  flat,
   onClick,
   pressed,
   testid,
@@ -64,9 +67,11 @@ export function Figure({
       <Tile
         {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed })}
         data-testid={testid}
-        className={`flex size-full flex-col rounded-card border px-3.5 py-2 text-start wide:gap-1 wide:py-3 ${colours} ${onClick ? 'choice' : ''}`}
+        className={`flex size-full flex-col rounded-card border px-3.5 py-2 text-start wide:gap-1 wide:py-3 ${colours} ${onClick ? 'choice' : ''} ${flat ? 'max-wide:flex-row max-wide:items-center max-wide:gap-2 max-wide:py-1 max-wide:whitespace-nowrap' : ''}`}
       >
-        <span className={`mb-auto flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}>
+        <span
+          className={`${flat ? 'wide:mb-auto' : 'mb-auto'} flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}
+        >
           {icon}
           <Text
             text={label}
@@ -76,7 +81,11 @@ export function Figure({
             className="min-w-0"
           />
         </span>
-        <FittingNumber className={main ? 'text-4xl' : 'text-2xl'}>{value}</FittingNumber>
+        <FittingNumber
+          className={`${main ? 'text-4xl' : 'text-2xl'} ${flat ? 'max-wide:w-auto max-wide:[container-type:normal]' : ''}`}
+        >
+          {value}
+        </FittingNumber>
         {note && <span className={`block ${tone ? '' : 'text-muted'} ${cls('sm')}`}>{note}</span>}
       </Tile>
       {help && (

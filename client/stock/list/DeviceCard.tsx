@@ -37,7 +37,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
   return (
     <article
       data-testid="device-card"
-      className={`card @container flex h-full flex-col gap-2.5 p-4 ${selected ? 'ring-2 ring-ink' : ''}`}
+      className={`card @container flex h-full flex-col gap-2.5 p-4 max-wide:gap-2 max-wide:py-3 ${selected ? 'ring-2 ring-ink' : ''}`}
     >
       {onSelect && <Checkbox text="label.pick" value={selected} onChange={onSelect} />}
       <button
@@ -63,7 +63,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
         </span>
       </button>
       {figures.length > 0 && (
-        <dl className="grid grid-flow-col justify-between gap-2 rounded-control bg-ground px-3 py-2 wide:auto-cols-fr @max-[16rem]:grid-flow-row @max-[16rem]:grid-cols-2">
+        <dl className="grid grid-flow-col justify-between gap-2 rounded-control bg-ground px-3 py-1.5 wide:auto-cols-fr wide:py-2 @max-[16rem]:grid-flow-row @max-[16rem]:grid-cols-2">
           {figures.map(([label, value]) => (
             <div key={label} className={`min-w-0 ${cls('sm')}`}>
               <dt className="text-muted">{pick(label)}</dt>

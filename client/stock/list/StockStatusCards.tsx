@@ -28,6 +28,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   const { units, items } = status
   const card = (opens: StockMode, label: TextKey, count: number, note?: string | false) => (
     <Figure
+      flat
       label={label}
       value={formatWhole(count)}
       note={note}
@@ -40,7 +41,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   return (
     <div
       data-testid="status-cards"
-      className="sideways flex gap-2 max-wide:*:min-w-32 wide:flex-wrap wide:*:grow wide:*:basis-20 wide:[&>div>*]:px-1.5"
+      className="sideways flex gap-2 wide:flex-wrap wide:*:grow wide:*:basis-20 wide:[&>div>*]:px-1.5"
     >
       {card(
         'sellable',
@@ -66,6 +67,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
       {(units.locked > 0 || mode === 'locked') && card('locked', 'stock.card.locked', units.locked)}
       {!kind && hasItems && (
         <Figure
+          flat
           label="stock.card.low"
           value={formatWhole(items.low)}
           onClick={() => navigate('/accessories?tab=low')}
@@ -73,6 +75,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
       )}
       {!kind && hasItems && (
         <Figure
+          flat
           label="stock.card.out"
           value={formatWhole(items.out)}
           onClick={() => navigate('/accessories?out=1')}
@@ -80,6 +83,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
       )}
       {canCost && status.value_cost != null && (
         <Figure
+          flat
           label="stock.card.value"
           tone="stock"
           value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
