@@ -2,6 +2,7 @@
  * How what is typed is compared with what is saved: on the server, and on a device without a connection. A name counts as it
  * is read, not as one keyboard wrote it.
  */
+import { deviceCategories, deviceConditions, ptaStatuses } from './stock/values.ts'
 
 /** Urdu and Arabic keyboards type digits of their own: they count as 0 to 9. */
 export const foldDigits = (text: string) =>
@@ -99,4 +100,197 @@ export function mayBeCalled({ name, name_ur }: Named, typed: string) {
   return folded(typed)
     .split(' ')
     .every((word) => his.includes(word))
+}
+
+/*
+ * Goods are found by what their rows show: by their own names and, after a tab, by what else is said of them, as `goodsText`
+ * writes both. Three marks keep a word from finding too much: each number begins with a blank, one of GB or TB with a new line,
+ * since it counts whole, and what is said of a unit in a word of the system's own with a #, in capitals: "one" is no phone.
+ */
+
+/** A name of goods as it is compared: no blank or hyphen parts it. The database has the same rule, its function `goods_text`. */
+export const goodsText = (name: string) =>
+  ` ${folded(name.replace(/(\d),(?=\d{3})/g, '$1').replace(/\+(?!\d)/g, 'plus'))}`
+    .replace(/ (?!\d)/g, '')
+    .replace(/([^\d ])(?=\d)/g, '$1 ')
+    .replace(/ (\d+)([gt]b)/g, '\n$1 $2')
+
+/** What else the trade calls things, each name in one word. */
+const otherNames = {
+  iphone: 'آئیفون',
+  phone: 'mobile موبائل فون',
+  laptop: 'لیپٹاپ',
+  tablet: 'ٹیبلٹ',
+  watch: 'smartwatch ghari گھڑی واچ',
+  charger: 'adapter adaptor چارجر',
+  cable: 'datacable wire lead taar کیبل تار',
+  cover: 'backcover case pouch کور',
+  glass: 'protector sheesha گلاس شیشہ',
+  earphones: 'handsfree handfree earbuds ہینڈفری',
+  battery: 'بیٹری',
+  'power bank': 'powerbank پاوربینک',
+  memory: 'card memorycard میموریکارڈ',
+  speaker: 'اسپیکر',
+  'smart band': 'smartband سمارٹبینڈ',
+  'car charger': 'carcharger کارچارجر',
+  holder: 'mobileholder ہولڈر',
+  part: 'purza پرزہ',
+  display: 'panel lcd screen',
+  panel: 'display lcd screen',
+}
+const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
+  folded(names)
+    .split(' ')
+    .map((name) => ({ name, thing })),
+)
+/** A unit's kind, condition and approval, as its text has them. */
+const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses].flatMap((value) => value.split('_'))
+
+/** A word of a search for goods. */
+export interface GoodsWord {
+  typed: string
+  /** One of these stands in their text … */
+  texts: string[]
+  /** … or one of these among their numbers and barcodes. */
+  codes: string[]
+}
+
+/** Each has to be found, in any order. */
+export function goodsWords(typed: string): GoodsWord[] {
+  // An IMEI or a mobile number is one word, however it is grouped.
+  const [number = '', ...others] = searchWords(typed)
+  if (!others.length && /^\d{7,16}$/.test(number)) return [goodsWord(number)]
+  const words: string[] = []
+  const parts = foldDigits(typed.toLowerCase())
+    .replace(/(\d),(?=\d{3})/g, '$1')
+    .replace(/(\d)\s*watts?(?!\S)/g, '$1w')
+    // A single letter belongs to the number beside it: "hot 40 i", "a 26".
+    .replace(/(\d)\s+(?=[a-z](?!\S))/g, '$1')
+    .replace(/(^|\s)([a-z])\s+(?=\d+(?!\S))/g, '$1$2')
+    .split(/[\s/,،]+|\+(?=\d)/)
+  for (const part of parts.filter(folded)) {
+    const pair = folded(words.at(-1) + part)
+    if (words.length && thingsByName.some(({ name }) => name === pair)) words.push(words.pop() + part)
+    else words.push(part)
+  }
+  return words.slice(0, 8).map(goodsWord)
+}
+
+function goodsWord(typed: string): GoodsWord {
+  const text = goodsText(typed)
+  const code = text.replace(/\s/g, '')
+  if (/\d/.test(code)) {
+    const texts = [text]
+    if (/ \d+$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
+    if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
+    // Any two digits stand within some IMEI. Three count at its end.
+    return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }
+  }
+  const one = singular(code)
+  // "pro" is no protector yet.
+  const begins = (name: string, typed: string) =>
+    name === typed || (typed.length > 3 && name.startsWith(typed))
+  const names = [one, ...thingsByName.filter(({ name }) => begins(name, one)).map(({ thing }) => thing)]
+  const marked = marks.filter((mark) => names.some((name) => begins(mark, name)))
+  const texts = [...names.map(goodsText), ...marked.map((mark) => `#${mark.toUpperCase()}`)]
+  return { typed, texts: [...new Set(texts)], codes: [] }
+}
+
+const singular = (word: string) =>
+  word
+    .replace(/^([a-z]{2,}(?:ch|sh|ss|x))es$/, '$1')
+    .replace(/^([a-z]{3,})ies$/, '$1')
+    .replace(/^([a-z]{2,}[^aisu])s$/, '$1')
+    .replace(/^(.{3,})ز$/, '$1')
+
+/** How goods are found. */
+export interface Findable {
+  words: string
+  /** Their numbers and barcodes in small letters, with a blank after each. */
+  codes?: string
+  /** The name of whom they are from, or with. */
+  people?: string
+}
+
+/** 2: their own name holds every word, and they come first. 0: something is missing. */
+export function nearnessOf(typed: GoodsWord[], { words, codes = '', people = '' }: Findable): 0 | 1 | 2 {
+  const own = words.split('\t')[0]!
+  if (typed.every(({ texts }) => texts.some((one) => own.includes(one)))) return 2
+  const isHeld = (word: GoodsWord) =>
+    word.texts.some((one) => words.includes(one)) ||
+    word.codes.some((one) => codes.includes(one)) ||
+    ` ${folded(people)}`.includes(` ${folded(word.typed)}`)
+  return typed.every(isHeld) ? 1 : 0
+}
+
+/** Of a list in another order: what is called so itself still comes first. */
+export function namedFirst<Row extends Findable>(rows: Row[], typed: string): Row[] {
+  const words = goodsWords(typed)
+  const isNamed = (row: Row) => nearnessOf(words, row) === 2
+  return [...rows.filter(isNamed), ...rows.filter((row) => !isNamed(row))]
+}
+
+export interface Name {
+  name: string
+  name_ur?: string | null
+}
+
+/** Searches a list as the server does: the nearest first, and where there is nothing, once more by sound. */
+export function searchGoods<Row>(
+  rows: Row[],
+  typed: string,
+  shown: (row: Row) => Findable,
+  nameOf: (row: Row) => Name,
+): Row[] {
+  const search = (text: string) => {
+    const words = goodsWords(text)
+    return rows
+      .map((row) => ({ row, near: nearnessOf(words, shown(row)) }))
+      .filter(({ near }) => near > 0)
+      .sort((one, other) => other.near - one.near)
+      .map(({ row }) => row)
+  }
+  const found = search(typed)
+  const named = found.length ? undefined : asNamed(typed, rows.map(nameOf))
+  return named ? search(named) : found
+}
+
+/** Word by word. Among goods the last vowel of a long word counts for little, and a j is a g, as in "charjer". */
+const soundsOfGoods = (words: string) =>
+  soundOf(words)
+    .replace(/([^ ]{3})[AI](?= |$)/g, '$1')
+    .replace(/g/g, 'j')
+    .replace(/C/g, 'k')
+    .split(' ')
+
+/**
+ * What was typed, with names in place of the words that only sound so: "samsng" is Samsung, and کالا black. For when nothing was
+ * found; undefined when there are no such names either.
+ */
+export function asNamed(typed: string, names: Name[]): string | undefined {
+  const known = new Map<string, string>()
+  for (const { name } of thingsByName) known.set(name, name)
+  for (const { name, name_ur } of [...names, { name: Object.keys(otherNames).join(' ') }] as Name[]) {
+    for (const word of folded(name).split(' ')) if (word && !/\d/.test(word)) known.set(word, word)
+    if (name_ur) known.set(folded(name_ur).replaceAll(' ', ''), folded(name))
+  }
+  // All at once: there are thousands.
+  const written = [...known.keys()]
+  const sounds = soundsOfGoods(written.join(' '))
+  function findName(word: string) {
+    const [sound = ''] = soundsOfGoods(word)
+    const farness = (other: string) => Math.abs(other.length - word.length)
+    const alike = sound.length > 1 ? written.filter((_, i) => sounds[i] === sound) : []
+    return known.get(word) ?? known.get(alike.sort((one, other) => farness(one) - farness(other))[0] ?? '')
+  }
+  const words = folded(typed).split(' ')
+  const named: string[] = []
+  while (words.length) {
+    const [word = '', next] = words.splice(0, 2)
+    // A name may be written in two words, as سام سنگ is.
+    const both = next && findName(word + next)
+    if (next && !both) words.unshift(next)
+    named.push(both || (findName(word) ?? word))
+  }
+  return named.join(' ') === folded(typed) ? undefined : named.join(' ')
 }

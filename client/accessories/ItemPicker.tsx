@@ -26,7 +26,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
 import { ItemName, itemFacts } from './ItemLines.tsx'
-import { itemKindLabel, onShelf, useItemKinds } from './record.ts'
+import { itemKindLabel, onShelf, searchItems, useItemKinds } from './record.ts'
 
 interface Props {
   /** `buy` also finds things in the library, and makes new items. */
@@ -161,26 +161,15 @@ export const everyItem = '/api/v1/accessories'
 function usePickedFrom(mode: Props['mode'], q: string, category: string) {
   const all = { sale_only: mode === 'sell' || undefined }
   const query = queryString({ q, category, ...all })
-  const known = () =>
-    queryCache
-      .getQueryData<ItemRow[]>([activeShopKey(), everyItem])
-      ?.filter(
-        (item) =>
-          (mode === 'buy' || item.show_in_sale) &&
-          (!category || item.category === category) &&
-          hasWords(item, q),
-      )
+  const known = () => {
+    const items = queryCache.getQueryData<ItemRow[]>([activeShopKey(), everyItem])
+    const offered = items?.filter(
+      (item) => (mode === 'buy' || item.show_in_sale) && (!category || item.category === category),
+    )
+    return offered && searchItems(offered, q)
+  }
   return useShopQuery(`/api/v1/accessories${query}`, {
     search: Boolean(q || category),
-    // What was typed the server finds in more ways.
     known: () => (onlineManager.isOnline() && q ? undefined : known()),
   })
-}
-
-function hasWords({ name, name_ur, variant, brand, compatible, sku }: ItemRow, typed: string) {
-  const words = [name, name_ur, variant, brand, compatible, sku].join(' ').toLowerCase()
-  return typed
-    .toLowerCase()
-    .split(/\s+/)
-    .every((word) => words.includes(word))
 }

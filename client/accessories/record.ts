@@ -1,5 +1,6 @@
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import { defaultItemKinds, hiddenItemKinds } from '../../contract/accessories/values.ts'
+import { searchGoods } from '../../contract/search.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { keyOf, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
@@ -11,6 +12,18 @@ export const itemTitle = (
   item: Pick<ItemRow, 'name' | 'name_ur' | 'variant'>,
   pick: (text: TextValue) => string,
 ) => [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
+
+/** Searches a list of items on this device. */
+export const searchItems = (items: ItemRow[], typed: string): ItemRow[] =>
+  searchGoods(
+    items,
+    typed,
+    ({ words, sku, barcode, codes }) => ({
+      words,
+      codes: `${[sku, barcode, ...(codes ?? [])].join(' ')} `.toLowerCase(),
+    }),
+    ({ name, brand, name_ur }) => ({ name: `${name} ${brand ?? ''}`, name_ur }),
+  )
 
 /**
  * The pieces that can be taken: those in repaired phones are in stock until the phones are given back. Below 0 are only those

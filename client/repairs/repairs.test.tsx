@@ -175,10 +175,12 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
   await tap(button(/^It is fixed/))
   // Both put another price on the glass. At the other bench the panel is taken off, a flex put on, and the work costs more.
   type(screen.getAllByLabelText('Price')[0]!, '50')
-  for (const names of [['mic'], ['mic', 'Cleaning']]) {
-    await tap(button('+ Part'))
-    for (const name of names) type(screen.getAllByLabelText('Part').at(-1)!, name)
-  }
+  await tap(button('+ Part'))
+  type(screen.getAllByLabelText('Part').at(-1)!, 'mic')
+  // It is that item already: tapped below, it stands there no second time.
+  await tap(button(/Mic \(3\)/))
+  await tap(button('+ Part'))
+  for (const name of ['mic', 'Cleaning']) type(screen.getAllByLabelText('Part').at(-1)!, name)
   await tap(button('Save'))
   const typed = [
     { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },

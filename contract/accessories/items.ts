@@ -37,6 +37,8 @@ export const ItemRow = record({
   tax_inclusive: z.boolean().nullable(),
   min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it, also without a connection'),
   show_in_sale: z.boolean(),
+  /** By which a search finds it (search.ts). */
+  words: z.string(),
 })
 export type ItemRow = z.output<typeof ItemRow>
 

@@ -94,6 +94,8 @@ export const Device = record({
   /** Null while it is the shop's own. */
   left_at: moment.nullable(),
   last_event_at: moment,
+  /** By which a search finds it (search.ts). */
+  words: z.string(),
 })
 export type Device = z.output<typeof Device>
 

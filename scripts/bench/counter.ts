@@ -2,6 +2,7 @@ import type { ItemRow } from '../../contract/accessories/items.ts'
 import type { CashAccount } from '../../contract/accounts.ts'
 import { shopDay } from '../../contract/days.ts'
 import type { Party } from '../../contract/parties.ts'
+import type { RepairRow } from '../../contract/repairs/jobs.ts'
 import type { Device } from '../../contract/stock/devices.ts'
 import type { PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { SaleRequest } from '../../contract/trade/sales.ts'
@@ -24,7 +25,7 @@ export async function standAtCounter(shop: Shop) {
   const customers = parties.filter(({ kinds }) => kinds.includes('customer'))
   const dealer = parties.find(({ kinds }) => kinds.includes('supplier'))!
   const items = (await shop.read<ItemRow[]>('/accessories')).filter(({ qty }) => qty > 1_000)
-  const jobs = await shop.read<{ id: string }[]>('/repairs')
+  const jobs = await shop.read<RepairRow[]>('/repairs')
   const [drawer] = await shop.read<CashAccount[]>('/ledger/accounts')
   const models = units.map(({ model_id, brand_id }) => ({ id: model_id, brand_id }))
   return {
@@ -34,7 +35,8 @@ export async function standAtCounter(shop: Shop) {
     someone: () => luck.pick(customers).id,
     someName: () => encodeURIComponent(luck.pick(customers).name),
     someUnit: () => luck.pick(units),
-    someJob: () => luck.pick(jobs).id,
+    someItem: () => luck.pick(items),
+    someJob: () => luck.pick(jobs),
     countShelf: () => shelf.length,
     /** A phone and two items, a part of it on udhaar. */
     sell() {
@@ -106,6 +108,17 @@ export const measures = {
       work: (shop) => shop.ask(`/devices?q=${shop.someUnit().imei1.slice(-5)}`),
     },
     {
+      name: 'a search for a phone to sell',
+      target: 40,
+      work: (shop) =>
+        shop.ask(`/devices?status=in_stock&q=${encodeURIComponent(shop.someUnit().model_name)}`),
+    },
+    {
+      name: 'a search for an item by its name',
+      target: 40,
+      work: (shop) => shop.ask(`/accessories?q=${encodeURIComponent(shop.someItem().name)}`),
+    },
+    {
       name: 'a search for what somebody brings back',
       target: 60,
       work: (shop) => shop.ask(`/returns/sold?q=${shop.someName()}`),
@@ -130,10 +143,15 @@ export const measures = {
   repairs: [
     { name: 'the open repairs', target: 25, isFlat: true, work: ({ ask }) => ask('/repairs?open_only=true') },
     {
+      name: 'a search for a repair by its phone',
+      target: 60,
+      work: (shop) => shop.ask(`/repairs?q=${encodeURIComponent(shop.someJob().device_desc)}`),
+    },
+    {
       name: "a repair's page",
       target: 15,
       isFlat: true,
-      work: (shop) => shop.ask(`/repairs/${shop.someJob()}`),
+      work: (shop) => shop.ask(`/repairs/${shop.someJob().id}`),
     },
   ],
   writes: [

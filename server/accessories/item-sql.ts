@@ -6,6 +6,11 @@ export const itemLabel = sql`concat_ws(' · ', item.name, item.variant)`
 
 export const isListed = sql`item.hidden_at is null`
 
+/** What a search for items looks into, and the names that it may have meant. */
+export const itemTexts = { words: sql`item.words`, codes: sql`item.search` }
+export const itemNames = (shop: string) =>
+  sql`union all select coalesce(string_agg(concat_ws(' ', name, brand), ' '), ''), null from item where shop_id = ${shop} and ${isListed}`
+
 export const partsOfOpenJobs = sql`repair_part part join repair_job job on job.shop_id = part.shop_id and job.id = part.job_id
   and job.closed_on is null`
 export const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id`

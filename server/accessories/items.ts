@@ -12,6 +12,7 @@ import { mostRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, post } from '../books/ledger.ts'
+import { findGoods, holdsGoodsWords, isNamedSo } from '../catalogue/goods-search.ts'
 import { logActivity } from '../core/activity.ts'
 import { joinSql, listTexts, noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
@@ -20,7 +21,16 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { readShopSettings } from '../core/shop-settings.ts'
 import { readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
 import { priceByMarkup } from './costing.ts'
-import { fittedInList, heldPieces, isListed, isLow, isOut, packSizes } from './item-sql.ts'
+import {
+  fittedInList,
+  heldPieces,
+  isListed,
+  isLow,
+  isOut,
+  itemNames,
+  itemTexts,
+  packSizes,
+} from './item-sql.ts'
 import { moveItems } from './moves.ts'
 
 export const items = subject((on) => {
@@ -151,7 +161,7 @@ async function rowColumns(tx: Transaction, shop: string) {
     id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${fittedInList(shop)} as fitted,
     ${isLow(shop)} as low_stock,
     rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizes(units)} as units,
-    barcode, ${codesInList(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale`
+    barcode, ${codesInList(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale, words`
 }
 
 /** Read once for the whole list. */
@@ -163,16 +173,16 @@ const codesInList = (shop: string) => sql`(
 
 /** By name; the item whose code was typed or scanned stands first. */
 async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestTo<'GET /accessories'>) {
-  const q = filter.q?.toLowerCase()
-  const hasWords = (q?.split(/\s+/) ?? []).map((word) => sql`strpos(search, ${word}) > 0`)
+  const columns = await rowColumns(tx, shop)
   const ofDealers = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
-  return new JsonAnswer(
-    await listTexts(
+  const list = (typed = filter.q) => {
+    const q = typed?.toLowerCase()
+    return listTexts(
       tx,
       sql`
-      select ${await rowColumns(tx, shop)} from item ${filter.for_repair ? withRepairUse(shop, day, filter.for_repair) : noSql}
+      select ${columns} from item ${filter.for_repair ? withRepairUse(shop, day, filter.for_repair) : noSql}
       where shop_id = ${shop} and ${isListed}
-        ${q ? sql`and (${joinSql(hasWords, ' and ')} or id in (${ofDealers} and strpos(lower(code.sku), ${q}) > 0))` : noSql}
+        ${q ? sql`and (${holdsGoodsWords(q, itemTexts)} or id in (${ofDealers} and strpos(lower(code.sku), ${q}) > 0))` : noSql}
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : noSql}
         ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : noSql}
         ${filter.grade ? sql`and grade = ${filter.grade}` : noSql}
@@ -181,11 +191,12 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
         ${filter.sale_only ? sql`and show_in_sale` : noSql}
         ${filter.for_repair ? sql`and not ${isOut(shop)}` : noSql}
       order by ${filter.for_repair ? sql`coalesce(likeness, 0) desc, coalesce(repairs, 0) desc, show_in_sale, ${isCounterGoods},` : noSql}
-        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc,` : noSql}
+        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc, ${isNamedSo(q, itemTexts.words)} desc,` : noSql}
         lower(name), lower(variant) nulls first, sku
       ${filter.for_repair ? sql`limit 8` : noSql}`,
-    ),
-  )
+    )
+  }
+  return new JsonAnswer(await findGoods(tx, shop, filter.q, list, itemNames(shop)))
 }
 
 /** What customers take along, and few repairs need. */

@@ -3,11 +3,13 @@ import type { z } from 'zod'
 import { type AccessoryItem, ItemRequest } from '../../contract/accessories/items.ts'
 import type { ItemVariant, SimilarItem, VariantsRequest } from '../../contract/accessories/variants.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { goodsWords } from '../../contract/search.ts'
+import { holdsWord } from '../catalogue/goods-search.ts'
 import { logActivity } from '../core/activity.ts'
 import { joinSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject, type Who } from '../core/http/requests.ts'
-import { isListed, itemLabel } from './item-sql.ts'
+import { isListed, itemTexts } from './item-sql.ts'
 import { addItem, readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 
@@ -94,16 +96,13 @@ function listSimilar(
   asker: Asker,
   { name, brand, color }: RequestTo<'GET /accessories/similar'>,
 ) {
-  const words = [...new Set(name.toLowerCase().split(/\s+/))].slice(0, 10)
-  const found = joinSql(
-    words.map((word) => sql`(strpos(lower(concat_ws(' ', ${itemLabel}, brand)), ${word}) > 0)::int`),
-    ' + ',
-  )
+  const words = goodsWords([...new Set(name.toLowerCase().split(/\s+/))].join(' '))
+  const held = joinSql([sql`0`, ...words.map((word) => sql`(${holdsWord(word, itemTexts)})::int`)], ' + ')
   return tx.list<SimilarItem>(sql`
     select id, name, brand, coalesce(color, variant) as color, sku, qty
-    from item, lateral (select ${found} as words) found
-    where shop_id = ${asker.shop} and ${isListed} and words >= ${Math.ceil(words.length * 0.6)}
-    order by words desc, lower(brand) = lower(${brand}) desc nulls last, lower(color) = lower(${color}) desc nulls last,
+    from item, lateral (select ${held} as held) found
+    where shop_id = ${asker.shop} and ${isListed} and held >= ${Math.ceil(words.length * 0.6)}
+    order by held desc, lower(brand) = lower(${brand}) desc nulls last, lower(color) = lower(${color}) desc nulls last,
       length(name), sku
     limit 5`)
 }

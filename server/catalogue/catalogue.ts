@@ -18,6 +18,7 @@ import {
 } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { findGoods, holdsGoodsWords, modelWords } from './goods-search.ts'
 
 /** The names that units are entered with: those built in, and the shop's own. */
 export const catalogue = subject((on) => {
@@ -85,23 +86,16 @@ const listModels = (
   shop: string,
   { brand_id, q, category }: RequestTo<'GET /catalogue/models'>,
 ) =>
-  tx.list<CatalogueModel>(sql`
+  findGoods(tx, shop, q, (q) =>
+    tx.list<CatalogueModel>(sql`
     select model.id, model.name, brand_id, model.is_global
     from ${offered('model', shop)} model join brand on brand.id = brand_id
     where true
       ${brand_id ? sql`and brand_id = ${brand_id}` : noSql}
       ${category ? sql`and (category is null or category = ${category})` : noSql}
-      ${q ? sql`and lower(brand.name || ' ' || model.name) ~ all(${patternsOf(q)}::text[])` : noSql}
-    order by model.position nulls first, lower(model.name)`)
-
-/** A pattern for each word: "note12" is found in "Note 12", but "a52" not in "A5 2017". */
-const patternsOf = (q: string) =>
-  q
-    .toLowerCase()
-    .split(/\s+/)
-    .map((word) =>
-      word.replace(/[^\p{L}\p{N}]/gu, '\\$&').replace(/(?<=\p{L})(?=\d)|(?<=\d)(?=\p{L})/gu, ' ?'),
-    )
+      ${q ? sql`and ${holdsGoodsWords(q, { words: modelWords })}` : noSql}
+    order by model.position nulls first, lower(model.name)`),
+  )
 
 export const listStorages = (tx: Transaction, shop: string) =>
   tx.list<CatalogueRow>(sql`

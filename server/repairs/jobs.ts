@@ -2,8 +2,9 @@ import type { Day } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
 import { stageOf } from '../../contract/repairs/values.ts'
-import { foldDigits } from '../../contract/search.ts'
-import { listLong, noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { goodsText, nearnessOf } from '../../contract/search.ts'
+import { findGoods, holdsGoodsWords } from '../catalogue/goods-search.ts'
+import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
@@ -47,30 +48,44 @@ const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(da
 
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
   const { open_only, party_id, before } = request
-  const q = request.q && (await numberOfCode(tx, shop, request.q))
+  const typed = request.q && (await numberOfCode(tx, shop, request.q))
   // In parts, a ready phone that has lain longest would not reach the top of the screen.
   const which = open_only
     ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`
     : await nextRows(tx, shop, 'repair_job', before)
-  return listLong<RepairRow>(
+  const list = (q = typed) =>
+    listLong<RepairRow>(
+      tx,
+      sql`
+      select ${rowColumns(day)}, (
+        select json_build_object('lab_name', lab.name, 'late', ${isLate(day)}) from ${tripsWithLab}
+        where ${ofJob('trip')} and trip.status = 'at_lab'
+      ) as at_lab
+      from repair_job left join party on party.shop_id = repair_job.shop_id and party.id = party_id
+      where ${q ? sql`(${matches(q)}) and` : noSql}
+        ${party_id ? sql`repair_job.party_id = ${party_id} and` : noSql} ${which}`,
+    )
+  return findGoods(
     tx,
-    sql`
-    select ${rowColumns(day)}, (
-      select json_build_object('lab_name', lab.name, 'late', ${isLate(day)}) from ${tripsWithLab}
-      where ${ofJob('trip')} and trip.status = 'at_lab'
-    ) as at_lab
-    from repair_job left join party on party.shop_id = repair_job.shop_id and party.id = party_id
-    where ${q ? sql`(${matches(q)}) and` : noSql}
-      ${party_id ? sql`repair_job.party_id = ${party_id} and` : noSql} ${which}`,
+    shop,
+    typed,
+    list,
+    sql`union all select coalesce(string_agg(distinct device_desc, ' '), ''), null from repair_job where shop_id = ${shop}`,
   )
 }
 
-function matches(q: string): Sql {
-  const inJob = sql`strpos(lower(concat_ws(' ', repair_job.no, device_desc, imei)), ${foldDigits(q.toLowerCase())}) > 0`
-  const digits = /^[\d\s-]+$/.test(foldDigits(q)) && foldDigits(q).replace(/\D/g, '')
-  return sql`${inJob} or ${isNumber(sql`repair_job.no`, q)} or ${partyMatches(q)}
-    ${digits ? sql`or strpos(imei, ${digits}) > 0` : noSql}`
-}
+/** The phone, its faults and its owner, in any order; or the job's number. */
+const matches = (q: string) =>
+  sql`${isNumber(sql`repair_job.no`, q)} or ${holdsGoodsWords(q, {
+    words: sql`repair_job.words`,
+    codes: sql`lower(concat_ws(' ', repair_job.no, imei))`,
+    also: (word) => {
+      const faults = faultCodes.filter(({ code, en, ur }) =>
+        nearnessOf([word], { words: goodsText(`${code} ${en} ${ur}`) }),
+      )
+      return sql`${partyMatches(word.typed)} ${faults.length ? sql`or fault_codes && ${faults.map(({ code }) => code)}::text[]` : noSql}`
+    },
+  })}`
 
 export type WholeJob = Omit<RepairJob, 'public_url'>
 type Reader = Pick<Asker, 'shop' | 'day'>

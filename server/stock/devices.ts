@@ -15,6 +15,7 @@ import {
   serialKey,
 } from '../../contract/stock/values.ts'
 import { isListed, isLow, isOut } from '../accessories/item-sql.ts'
+import { findGoods, isNamedSo } from '../catalogue/goods-search.ts'
 import {
   joinSql,
   listLong,
@@ -56,14 +57,14 @@ export const devices = subject((on) => {
 })
 
 /** The `Device`s of some rows of `device`, newest first as on the stock page. */
-export const selectDevices = (units: Sql) => sql`
+export const selectDevices = (units: Sql, order = latestFirst) => sql`
   select device.id, ${rawSql(detailColumns.map((column) => `device.${column}`).join(', '))}, device.status, device.verification_status,
   brand.name as brand_name, model.name as model_name, storage.name as storage_name, colour.name as colour_name,
   rupees(device.asking_paisa) as asking_price, rupees(device.cost_paisa) as cost_price,
   device.reserved_party_id, ${partyName('reserved_party_id')} as reserved_party_name, device.reserved_until, device.reserved_note,
   device.source_party_id, ${partyName('source_party_id')} as source_party_name,
   device.current_party_id, ${partyName('current_party_id')} as current_party_name,
-  moment(device.came_in_at) as first_seen_at, moment(${leftAt}) as left_at, moment(device.last_event_at) as last_event_at, (
+  moment(device.came_in_at) as first_seen_at, moment(${leftAt}) as left_at, moment(device.last_event_at) as last_event_at, device.words, (
     select coalesce(json_agg(json_build_object(
       'id', box.id, 'kind', kind, 'label', label, 'came_with', came_with, 'given_at_sale', given_at_sale,
       'pending_from', case when owed_by_seller then 'vendor' when owed_to_buyer then 'shop' else 'none' end,
@@ -76,13 +77,22 @@ export const selectDevices = (units: Sql) => sql`
   left join model on model.id = device.model_id
   left join storage on storage.id = device.storage_id
   left join colour on colour.id = device.colour_id
-  ${latestFirst}`
+  ${order}`
 
 async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: RequestTo<'GET /devices'>) {
-  // A search has few hits. Walking the units in their order until the list is full would visit every one of them by index.
-  const order: Sql = filter.q ? sql`came_in_at + interval '0' desc, id` : sql`came_in_at desc, id`
-  const page = sql`select * from device where ${unitsWhere(asker, filter)} order by ${order} limit ${limit}`
-  return new JsonAnswer(await listTexts(tx, selectDevices(page)))
+  const list = (q = filter.q) => {
+    const which = unitsWhere(asker, { ...filter, q })
+    if (!q)
+      return listTexts(
+        tx,
+        selectDevices(sql`select * from device where ${which} ${latestFirst} limit ${limit}`),
+      )
+    // Whatever has the name itself comes before what was bought from somebody who is called so.
+    const order = sql`order by is_named desc, device.came_in_at desc, device.id`
+    const found = sql`select *, ${isNamedSo(q, sql`device.words`)} as is_named from device where ${which} ${order} limit ${limit}`
+    return listTexts(tx, selectDevices(found, order))
+  }
+  return new JsonAnswer(await findGoods(tx, asker.shop, filter.q, list))
 }
 
 export async function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {

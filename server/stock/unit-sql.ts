@@ -1,6 +1,7 @@
 import { toPaisa } from '../../contract/money.ts'
-import { foldDigits, folded, searchWords } from '../../contract/search.ts'
+import { goodsWords } from '../../contract/search.ts'
 import { goneStatuses, heldStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
+import { holdsGoodsWords } from '../catalogue/goods-search.ts'
 import { joinSql, noSql, rawSql, type Sql, sql } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo } from '../core/http/requests.ts'
 import { dayOf } from '../core/periods.ts'
@@ -116,17 +117,13 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
 /** By which people a unit is found. */
 type Whose = 'anybody' | 'buyer' | 'nobody'
 
-/** Each word stands in its numbers, its shelf, its brand or model, or the name or mobile number of its seller or holder. */
+/** Each word stands in what the unit's row shows, in its numbers, or in the name or mobile number of its seller or holder. */
 export const holdsWords = (shop: string, q: string, whose: Whose = 'anybody') =>
-  joinSql([sql`true`, ...wordsOf(q).map((word) => hasWord(shop, word, whose))], ' and ')
-
-function wordsOf(q: string): string[] {
-  // A phone number or an IMEI is one word, however it is grouped.
-  const together = searchWords(q)
-  if (together.length === 1 && /^\d{10,16}$/.test(together[0]!)) return together
-  // A dash between two words is none itself.
-  return foldDigits(q.toLowerCase()).split(/\s+/).filter(folded).slice(0, 8)
-}
+  holdsGoodsWords(q, {
+    words: sql`device.words`,
+    codes: sql`device.search`,
+    also: ({ typed }) => whose !== 'nobody' && isOfPerson(shop, typed, whose),
+  })
 
 const digitsOf = (word: string) =>
   /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
@@ -136,20 +133,14 @@ const mayBePhone = (digits: string) => (digits.length >= 7 || digits.startsWith(
 
 /** Whether people are looked for by it, too. */
 export const mayNameSomebody = (q: string) =>
-  wordsOf(q).some((word) => !digitsOf(word) || mayBePhone(digitsOf(word)))
+  goodsWords(q).some(({ typed }) => !digitsOf(typed) || mayBePhone(digitsOf(typed)))
 
-function hasWord(shop: string, word: string, whose: Whose): Sql {
+function isOfPerson(shop: string, word: string, whose: Whose): Sql | false {
   const digits = digitsOf(word)
-  const named = (table: 'brand' | 'model') => sql`or device.${rawSql(table)}_id in (
-    select id from ${rawSql(table)} where (shop_id = ${shop} or shop_id is null) and strpos(key, ${word}) > 0
-  )`
   const person = digits ? mayBePhone(digits) && sql`strpos(party.digits, ${digits}) > 0` : partyIsCalled(word)
-  const people =
-    whose !== 'nobody' && person && sql`(select id from party where shop_id = ${shop} and ${person})`
-  // A box may part an IMEI by hyphens; a shelf has its own.
-  const number = digits.length > 4 && digits !== word && sql`or strpos(device.search, ${digits}) > 0`
-  return sql`(strpos(device.search, ${word}) > 0 ${number || noSql}
-    ${digits.length > 4 ? noSql : sql`${named('brand')} ${named('model')}`}
-    ${people ? sql`or device.current_party_id in ${people}` : noSql}
-    ${people && whose === 'anybody' ? sql`or device.source_party_id in ${people}` : noSql})`
+  const people = person && sql`(select id from party where shop_id = ${shop} and ${person})`
+  return (
+    people &&
+    sql`device.current_party_id in ${people} ${whose === 'anybody' ? sql`or device.source_party_id in ${people}` : noSql}`
+  )
 }

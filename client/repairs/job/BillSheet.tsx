@@ -5,7 +5,7 @@ import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
-import { onShelf } from '../../accessories/record.ts'
+import { onShelf, searchItems } from '../../accessories/record.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -64,6 +64,9 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   }
   const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
   function add(part: RepairPart) {
+    const typed = lines.find(({ key }) => key === typingIn)
+    // Its whole name was typed, and the line is that item already.
+    if (typed?.accessory_id && typed.accessory_id === part.accessory_id) return setTypingIn(undefined)
     const line = lineOf(part)
     setTypingIn(part.accessory_id ? undefined : line.key)
     if (!typing || !part.accessory_id) return setLines([...lines, line])
@@ -194,12 +197,8 @@ interface ChipsProps {
 /** A line to type, and what this phone needs most likely; with a name begun, the items that it may mean. */
 function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
   const { data: usual = [] } = useShopQuery(`/api/v1/accessories${queryString({ for_repair: phone })}`)
-  const words = typed.toLowerCase().split(/\s+/)
-  const means = (item: ItemRow) => {
-    const said = [titleOf(item), item.name_ur, item.brand, item.compatible, item.sku].join(' ').toLowerCase()
-    return words.every((word) => said.includes(word))
-  }
-  const offered = typed.trim() ? items.filter((item) => onShelf(item) > 0 && means(item)) : usual
+  const onHand = items.filter((item) => onShelf(item) > 0)
+  const offered = typed.trim() ? searchItems(onHand, typed) : usual
   return (
     <div className="flex flex-wrap items-center gap-1.5">
       <ChipButton

@@ -2,6 +2,7 @@ import type { UseQueryResult } from '@tanstack/react-query'
 import { Pencil } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
+import { goodsText, searchGoods } from '../../../contract/search.ts'
 import {
   catalogueEdits,
   useBrandsQuery,
@@ -88,7 +89,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
 function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) {
   const { pick } = useUiLanguage()
   const [search, setSearch] = useState('')
-  const { models, all } = useModels(line.brand_id, search.trim(), line.category)
+  const { models, all } = useModels(line, search.trim())
   const choose = ({ id, name }: CatalogueRow) => change({ model_id: id, model_name: name })
 
   if (line.model_id) {
@@ -153,13 +154,14 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
 const plain = (name: string) => name.toLowerCase().replace(/\s/g, '')
 
 /** Until the server has searched, and without internet, the brand's list on this device is searched. */
-function useModels(brandId: string, search: string, category: string) {
+function useModels({ brand_id, brand_name, category }: LineProps['line'], search: string) {
   const settled = useSettledText(search)
-  const all = useModelsQuery(brandId, '', category)
-  const { data: found, isPlaceholderData } = useModelsQuery(brandId, settled, category)
-  const known = all.data?.filter(({ name }) => plain(name).includes(plain(search))) ?? []
+  const all = useModelsQuery(brand_id, '', category)
+  const { data: found, isPlaceholderData } = useModelsQuery(brand_id, settled, category)
+  const shown = ({ name }: CatalogueRow) => ({ words: goodsText(`${brand_name} ${name}`) })
+  const known = searchGoods(all.data ?? [], search, shown, (model) => model)
   const models = found && !isPlaceholderData && settled === search ? found : known
-  return { all, models: models.filter((model) => model.brand_id === brandId) }
+  return { all, models: models.filter((model) => model.brand_id === brand_id) }
 }
 
 /** Why a list of the catalogue is empty, where it is not because the catalogue is. */

@@ -66,12 +66,13 @@ function Stock({ route }: { route: URLSearchParams }) {
   const [sheet, setSheet] = useState<'reports' | 'imei'>()
   const closeSheet = () => setSheet(undefined)
 
-  const question = { ...filters, q: useSettledText(search), modelId, canCost }
+  const q = useSettledText(search)
+  const question = { ...filters, q, modelId, canCost }
   const { data: units, error, refetch, isPlaceholderData } = useDevicesQuery(deviceListFilter(question))
   const { sel, sort, kind, mode } = filters
   const rows = useMemo(
-    () => units && inColumnOrder(unitsShown(units, sel.brand, sort), by, (text) => pickFrom(language, text)),
-    [units, sel.brand, sort, by, language],
+    () => units && inColumnOrder(unitsShown(units, { sel, sort, q }), by, (text) => pickFrom(language, text)),
+    [units, sel, sort, q, by, language],
   )
 
   const controls = {
@@ -83,7 +84,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   }
   useBarcodeScan(useOpenScanned(setSearch))
 
-  const people = useNamedPeople(question.q)
+  const people = useNamedPeople(q)
   const takeOnly = useOnlyMatch({
     typed: search,
     // Who types a dealer's name does not mean the one phone that was bought from him.
@@ -91,14 +92,14 @@ function Stock({ route }: { route: URLSearchParams }) {
       ...people.found.map(({ id }) => `/parties/${id}`),
       ...rows.map(({ id }) => `/stock/${id}`),
     ],
-    isSettled: question.q === search && !isPlaceholderData && people.isSettled,
+    isSettled: q === search && !isPlaceholderData && people.isSettled,
     onTake: (page) => navigate(page),
   })
 
   function list() {
     if (!rows) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
-      if (question.q) return <FoundElsewhere q={question.q} not="units" />
+      if (q) return <FoundElsewhere q={q} not="units" />
       const isNarrowed = kind || modelId || mode || countFilters(filters) > 0
       return isNarrowed ? (
         <EmptyNote text="common.nothingFound" />
@@ -109,7 +110,7 @@ function Stock({ route }: { route: URLSearchParams }) {
     return (
       <>
         <StockUnits view={view} rows={rows} by={by} onSort={setBy} {...controls} />
-        {question.q && !picked && <FoundElsewhere q={question.q} not="units" isAfterList />}
+        {q && !picked && <FoundElsewhere q={q} not="units" isAfterList />}
       </>
     )
   }
@@ -154,7 +155,7 @@ function Stock({ route }: { route: URLSearchParams }) {
       />
       {modelId && <ModelChip name={route.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
       {/* On a phone these are as high as the screen: what was searched for stands before them. */}
-      <div className={`space-y-2 wide:space-y-3 ${question.q ? 'max-wide:order-last' : ''}`}>
+      <div className={`space-y-2 wide:space-y-3 ${q ? 'max-wide:order-last' : ''}`}>
         <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
         <FilterBar
           filters={filters}
@@ -174,7 +175,7 @@ function Stock({ route }: { route: URLSearchParams }) {
           {rows && <Summary rows={rows} kind={kind} canCost={canCost} />}
         </div>
       </div>
-      <FoundPeople q={question.q} />
+      <FoundPeople q={q} />
       {units && units.length >= mostListed && <CutNote />}
       {list()}
       {!kind && !picked && <ItemsStockCard />}

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
+import { namedFirst } from '../../../contract/search.ts'
 import type { Device, DeviceFilter } from '../../../contract/stock/devices.ts'
 import { priceInOrder, type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
 import {
@@ -159,14 +160,18 @@ export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: S
 }
 
 /** Of the server's answer: the ticked brands, in the page's order. */
-export function unitsShown(units: Device[], brands: string[], sort: StockSort): Device[] {
-  const kept = brands.length ? units.filter((d) => brands.includes(d.brand_id)) : units
+export function unitsShown(
+  units: Device[],
+  { sel, sort, q }: Pick<StockQuestion, 'sel' | 'sort' | 'q'>,
+): Device[] {
+  const kept = sel.brand.length ? units.filter((d) => sel.brand.includes(d.brand_id)) : units
   const byPrice = sort === 'priceLow' || sort === 'priceHigh'
-  return sortRowsBy(
+  const sorted = sortRowsBy(
     kept,
     (d) => (byPrice ? priceInOrder(d) : Date.parse(d.first_seen_at)),
     sort === 'priceLow' || sort === 'oldest',
   )
+  return q ? namedFirst(sorted, q) : sorted
 }
 
 const exportOrders: Record<StockSort, object> = {

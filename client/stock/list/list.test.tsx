@@ -10,7 +10,7 @@ import { refusal, serve } from '../../testing/server.ts'
 import { readLabelPrefs } from '../stickers/labelPrefs.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
 import { inColumnOrder } from './columns.ts'
-import { deviceListFilter, firstFilters, stockExportPath } from './filters.ts'
+import { deviceListFilter, firstFilters, stockExportPath, unitsShown } from './filters.ts'
 import { StockPage } from './StockPage.tsx'
 import { laptopSpecLine } from './specLine.ts'
 
@@ -60,6 +60,20 @@ test.each([
 ])('ordered by battery (up: %s), a unit without one comes last', (up, order) => {
   const units = [null, 100, 85].map((battery_health) => aRecord(Device, { battery_health }))
   expect(inColumnOrder(units, { key: 'battery', up }, String).map((d) => d.battery_health)).toEqual(order)
+})
+
+test('while something is searched, units of that name stand first in every order', () => {
+  const unit = (id: string, words: string, first_seen_at: string) =>
+    aRecord(Device, { id, words, first_seen_at })
+  const units = [
+    unit('from Apple House', 'samsunggalaxya 15\t', '2026-03-01T00:00:00Z'),
+    unit('late', 'appleiphone 13\t', '2026-02-01T00:00:00Z'),
+    unit('early', 'appleiphone 12\t', '2026-01-01T00:00:00Z'),
+  ]
+  const shown = (changes: object) =>
+    unitsShown(units, question({ q: 'apple', ...changes })).map(({ id }) => id)
+  expect(shown({})).toEqual(['late', 'early', 'from Apple House'])
+  expect(shown({ sort: 'oldest' })).toEqual(['early', 'late', 'from Apple House'])
 })
 
 test('a laptop is told by its processor, memory and drives', () => {

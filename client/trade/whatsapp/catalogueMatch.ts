@@ -1,3 +1,5 @@
+import type { CatalogueModel } from '../../../contract/catalogue.ts'
+import { queryString } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 import type { ParsedEntry } from './parse.ts'
@@ -8,7 +10,7 @@ interface Named {
 }
 
 const reduce = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
-const none = (): Named[] => []
+const none = () => []
 
 /** Brand, model and storage of a message, as far as the catalogue knows them. The rest is picked in the form. */
 export async function findInCatalogue({ mobile, storage }: ParsedEntry): Promise<Partial<DeviceFormLine>> {
@@ -16,15 +18,29 @@ export async function findInCatalogue({ mobile, storage }: ParsedEntry): Promise
     mobile ? apiGet('/api/v1/catalogue/brands').catch(none) : [],
     storage ? apiGet('/api/v1/catalogue/storages').catch(none) : [],
   ])
-  const brand = matchBrand(mobile ?? '', brands)
-  const models = brand ? await apiGet(`/api/v1/catalogue/models?brand_id=${brand.id}`).catch(none) : []
-  const model = brand && matchModel(mobile ?? '', brand, models)
+  const named = matchBrand(mobile ?? '', brands)
+  const models = named
+    ? await apiGet(`/api/v1/catalogue/models?brand_id=${named.id}`).catch(none)
+    : await searchModels(mobile ?? '')
+  const model = matchModel(mobile ?? '', named, models)
+  const brand = named ?? brands.find(({ id }) => id === model?.brand_id)
   const size = storages.find(({ name }) => reduce(name) === reduce(storage ?? ''))
   return {
     ...(brand && { brand_id: brand.id, brand_name: brand.name }),
     ...(model && { model_id: model.id, model_name: model.name }),
     ...(size && { storage_id: size.id }),
   }
+}
+
+/** "a26 8/256 used", without its brand: what follows the name is left out word by word. */
+async function searchModels(text: string): Promise<CatalogueModel[]> {
+  const words = text.split(/\s+/).slice(0, 6)
+  for (; words.join(''); words.pop()) {
+    const q = words.join(' ')
+    const found = await apiGet(`/api/v1/catalogue/models${queryString({ q })}`).catch(none)
+    if (found.length) return found
+  }
+  return []
 }
 
 /** Nobody writes "Apple" before "iPhone". */
@@ -49,15 +65,15 @@ export function matchBrand(text: string, brands: Named[]) {
   )
 }
 
-export const matchModel = (text: string, brand: Named, models: Named[]) =>
+export const matchModel = <Model extends Named>(text: string, brand: Named | undefined, models: Model[]) =>
   withLongest(models, ({ name }) =>
-    [name, name.replace(/^(galaxy|redmi note|redmi|iphone)\s*/i, ''), brand.name + name]
+    [name, name.replace(/^(galaxy|redmi note|redmi|iphone)\s*/i, ''), (brand?.name ?? '') + name]
       .map(reduce)
       .filter((spelling) => spelling.length >= 3 && reduce(text).includes(spelling)),
   )
 
 /** The longest name that fits wins: "iPhone 13 Pro" also holds "iPhone 13". */
-function withLongest(rows: Named[], fitting: (row: Named) => string[]): Named | undefined {
+function withLongest<Row extends Named>(rows: Row[], fitting: (row: Row) => string[]): Row | undefined {
   const fits = rows.flatMap((row) => fitting(row).map(({ length }) => ({ row, length })))
   return fits.sort((a, b) => b.length - a.length)[0]?.row
 }

@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
+import { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { localDate } from '../../foundation/format/index.ts'
+import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
+import { type Asked, serve } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
-import { matchBrand, matchModel } from './catalogueMatch.ts'
+import { findInCatalogue, matchBrand, matchModel } from './catalogueMatch.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
@@ -197,6 +200,22 @@ test.each([
 ])('the mobile number in %s is never the end of an IMEI', (text, phone) =>
   expect(findMobileNumber(text)).toBe(phone),
 )
+
+test('a model without its brand is found by its name alone', async () => {
+  const a26 = { id: 'a26', name: 'Galaxy A26', brand_id: 'samsung', is_global: true }
+  serve({
+    'GET /catalogue/brands': [aRecord(CatalogueBrand, { id: 'samsung', name: 'Samsung' })],
+    'GET /catalogue/models': ({ query }: Asked) => (query.q === 'a26' ? [a26] : []),
+  })
+  expect(
+    await findInCatalogue({ kind: 'purchase', imeis: [], unknown: [], mobile: 'a26 8/256 used' }),
+  ).toEqual({
+    brand_id: 'samsung',
+    brand_name: 'Samsung',
+    model_id: 'a26',
+    model_name: 'Galaxy A26',
+  })
+})
 
 test.each([
   ['Galaxy A54', 'Samsung', 'Galaxy A54'],

@@ -1,5 +1,7 @@
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
-import { joinSql, sql, type Transaction } from '../../core/database/database.ts'
+import { goodsText, goodsWords, nearnessOf } from '../../../contract/search.ts'
+import { holdsGoodsWords, modelWords } from '../../catalogue/goods-search.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { isListed } from '../item-sql.ts'
 import { type Thing, things } from './things.ts'
@@ -8,39 +10,25 @@ export const library = subject((on) => {
   on.get('/accessories/library', { who: shopStaff }, searchLibrary)
 })
 
-/** What else a kind is asked for as. */
-const otherWords: Record<string, string> = {
-  charger: 'adapter',
-  cable: 'data wire lead',
-  cover: 'case pouch',
-  glass: 'screen protector',
-  earphones: 'handsfree handfree earphones',
-  power_bank: 'powerbank',
-}
-
-const wordsOf = (text: string) =>
-  text
-    .toLowerCase()
-    .split(/[\s-]+/)
-    .filter(Boolean)
-
 const searched = things
-  .map((thing) => ({ thing, own: wordsOf(thing.name), other: wordsOf(otherWords[thing.kind] ?? '') }))
-  .sort((one, other) => one.own.length - other.own.length)
+  .map((thing) => ({
+    thing,
+    words: `${goodsText(thing.name)}\t${goodsText(thing.kind.replaceAll('_', ' '))}`,
+    length: thing.name.split(' ').length,
+  }))
+  .sort((one, other) => one.length - other.length)
 
-/** Each typed word begins a word of the thing. The plainest names come first, those found by another word for the kind last. */
+/** The plainest names come first, those found by another word for the kind last. */
 async function searchLibrary(
   tx: Transaction,
   asker: Asker,
   { q, limit }: RequestTo<'GET /accessories/library'>,
 ): Promise<LibraryItem[]> {
-  const typed = wordsOf(q).slice(0, 10)
-  if (!typed.length) return []
-  const holdsAll = (words: string[]) => typed.every((start) => words.some((word) => word.startsWith(start)))
-  const found = [
-    ...searched.filter(({ own }) => holdsAll(own)).map(({ thing }) => thing),
-    ...searched.filter(({ own, other }) => holdsAll([...own, ...other])).map(({ thing }) => thing),
-  ]
+  const words = goodsWords(q)
+  if (!words.length) return []
+  const near = searched.map((one) => ({ ...one, near: nearnessOf(words, one) }))
+  const found = [2, 1].flatMap((wanted) => near.flatMap(({ thing, near }) => (near === wanted ? thing : [])))
+  const typed = words.map(({ typed }) => typed)
   const forModels = await listForModels(tx, asker.shop, typed, limit)
   // "iphone 15 cover" asks for a model; "samsung charger" for the chargers that Samsung makes.
   const asksModel = typed.some((word) => /\d/.test(word))
@@ -88,10 +76,7 @@ async function listForModels(
   const models = await tx.list<{ name: string }>(sql`
     select brand.name || ' ' || model.name as name from model join brand on brand.id = brand_id
     where (model.shop_id = ${shop} or model.shop_id is null) and model.category is distinct from 'watch'
-      and ${joinSql(
-        ofModel.map((word) => sql`strpos(lower(brand.name) || model.key, ${word}) > 0`),
-        ' and ',
-      )}
+      and ${holdsGoodsWords(ofModel.join(' '), { words: modelWords })}
     order by length(model.name), brand.position, model.position limit ${limit}`)
   const { kind, variant_by, variants } = fitting
   return models.map(({ name }) => ({

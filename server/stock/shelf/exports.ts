@@ -7,6 +7,7 @@ import {
   sortRowsBy,
   stockColumnKeys,
 } from '../../../contract/stock/lists.ts'
+import { findGoods } from '../../catalogue/goods-search.ts'
 import { type Database, noSql, sql } from '../../core/database/database.ts'
 import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'
 import { numberText } from '../../core/documents/format.ts'
@@ -34,7 +35,15 @@ async function exportStock(database: Database, asker: Asker, request: Request) {
   const own = await database.snapshot((tx) => takePaper(tx, asker, request))
   // A price list is handed on, whoever prints it.
   const paper = copy ? { ...own, showsSecrets: false } : own
-  const which = sql`${unitsWhere(asker, { ...request, status })} ${copy === 'customer' ? forSale : noSql}`
+  const whichOf = (q = request.q) =>
+    sql`${unitsWhere(asker, { ...request, status, q })} ${copy === 'customer' ? forSale : noSql}`
+  // As on the screen, which lists "samsng" as Samsung.
+  const [which = whichOf()] = await database.snapshot((tx) =>
+    findGoods(tx, asker.shop, request.q, async (q) => {
+      const found = whichOf(q)
+      return (await tx.find(sql`select from device where ${found} limit 1`)) ? [found] : []
+    }),
+  )
   const found = await listInParts(
     database,
     sql`select id from device where ${which} ${latestFirst}`,

@@ -1,4 +1,5 @@
 import type { ItemRow } from '../../../../contract/accessories/items.ts'
+import { searchGoods } from '../../../../contract/search.ts'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { serialKey } from '../../../../contract/stock/values.ts'
 import type { SaleRequest } from '../../../../contract/trade/sales.ts'
@@ -32,15 +33,17 @@ export function findKnownUnit(code: string): Device | undefined {
   return unit && unitsOnTheirWay(useOutbox.getState().queue).has(unit.id) ? { ...unit, status: 'sold' } : unit
 }
 
-export function searchKnownUnits(shelf: Device[], text: string, category: string): Device[] {
-  const words = text.toLowerCase().split(/\s+/)
-  return shelf.filter((unit) => {
-    const said = [unit.brand_name, unit.model_name, unit.storage_name, unit.barcode, ...numbersOf(unit)]
-      .join(' ')
-      .toLowerCase()
-    return (!category || unit.category === category) && words.every((word) => said.includes(word))
-  })
-}
+export const searchKnownUnits = (shelf: Device[], text: string, category: string): Device[] =>
+  searchGoods(
+    shelf.filter((unit) => !category || unit.category === category),
+    text,
+    (unit) => ({
+      words: unit.words,
+      codes: `${[unit.serial, ...numbersOf(unit)].join(' ')} `.toLowerCase(),
+      people: unit.source_party_name ?? '',
+    }),
+    ({ brand_name, model_name, colour_name }) => ({ name: `${brand_name} ${model_name} ${colour_name}` }),
+  )
 
 /** From the newest list that has it. */
 export const findKnownItem = (fits: (item: ItemRow) => boolean): ItemRow | undefined =>
