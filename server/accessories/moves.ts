@@ -3,11 +3,11 @@ import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import {
   credit,
-  dayOfReversal,
   debit,
   momentOn,
   postAll,
   type Reversal,
+  readUndoingDays,
   typeWhenReversed,
 } from '../books/ledger.ts'
 import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
@@ -132,10 +132,11 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
     from item_movement movement where ${movesOf(asker.shop, document)} order by seq desc`)
   const [last] = moves
   if (!last) return
+  const { dayOfUndoing } = await readUndoingDays(tx, asker, document, why)
   const cause: ItemCause = {
     reason: 'void',
     document: { type: typeWhenReversed(last.type), id: document, no: last.no },
-    day: dayOfReversal(asker, why, last.day),
+    day: dayOfUndoing(last.day),
     party: last.party,
     note: why.reason,
   }

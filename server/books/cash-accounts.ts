@@ -5,7 +5,7 @@ import { type Day, startOfDay } from '../../contract/days.ts'
 import { noExpenses } from '../../contract/expenses.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Period, within } from '../core/periods.ts'
 
@@ -125,20 +125,27 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
   from moved
 )`
 
-/** What was deleted within the same days is taken out on both sides, and what is no expense goes from expenses to other. */
-const setApart = (shop: string, period: Period) => sql`(
+/**
+ * What was deleted within the same days is taken out on both sides, and what is no expense goes from expenses to other. The days are
+ * those of the money: of a record of a closed day it moves later.
+ */
+const setApart = (shop: string, period: Period) => {
+  const movedMoney = (entry: string) => sql`exists (
+    select from journal_line line
+    where line.shop_id = undoing.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${within(period, 'line.day')}
+  )`
+  return sql`(
   with undone as materialized (
     select unnest(array[undoing.id, undoing.reverses_id]) as entry_id from journal_entry undoing
     where undoing.shop_id = ${shop} and undoing.reverses_id is not null and undoing.written_at >= ${startOfDay(period.date_from)}
-      and undoing.cause = 'void' and ${within(period, 'undoing.day')} and exists (
-        select from journal_line first
-        where first.shop_id = undoing.shop_id and first.entry_id = undoing.reverses_id and account = 'cash' and ${within(period, 'first.day')}
-      )
+      and undoing.cause = 'void' and ${movedMoney('undoing.id')} and ${movedMoney('undoing.reverses_id')}
   ),
   no_expense as materialized (
     select entry.id as entry_id from journal_entry entry
     join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and account = any(${noExpenses})
-    where entry.shop_id = ${shop} and entry.type = 'expense' and ${within(period, 'entry.day')}
+    where entry.shop_id = ${shop} and entry.type = 'expense' and (${within(period, 'entry.day')} or entry.id = any(array(
+      select entry_id from journal_line where shop_id = ${shop} and account = 'suspense' and ${within(period)}
+    )))
     except select entry_id from undone
   ),
   line as (
@@ -152,6 +159,7 @@ const setApart = (shop: string, period: Period) => sql`(
   union all
   select cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_no_expense
 )`
+}
 
 /** What the shop's money is now and what moved it on a day, by kind of account. */
 export const sumMoney = (tx: Transaction, shop: string, day: Day) =>

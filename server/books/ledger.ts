@@ -4,6 +4,7 @@ import { type Day, middayOf, shopDay } from '../../contract/days.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { noSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { dayOf } from '../core/periods.ts'
 import { firstOpenDay, isDayOpen } from './days.ts'
 
 /**
@@ -50,7 +51,7 @@ interface NewEntry {
   /** The day on which it counts. Without one, the day on which the request was made. Cash keeps off closed days by itself. */
   day?: Day
   /** Of a correction: what `reverse` answered of the record whose place this one takes. */
-  money_stays?: boolean
+  replaces?: Corrected | undefined
   party?: string | null
   memo?: string | null
 }
@@ -96,9 +97,30 @@ export interface Reversal {
   other_day?: Day
 }
 
-/** The day on which an undoing counts: a void today, a correction on the day of what it corrects. */
-export const dayOfReversal = (asker: Asker, why: Reversal, original: Day) =>
-  why.cause === 'correction' ? original : asker.day
+/** What the books know of a corrected record, and keep for the one that takes its place. */
+export interface Corrected {
+  /** Its money stays where it lay: once it has, no later correction moves it either. */
+  money_stays: boolean
+  /** When the record was first entered, whichever day it counts on. */
+  entered_on: Day
+}
+
+/**
+ * The day on which the undoing of each part of a record counts, of its goods as of its money. A voided one was in the books until
+ * today. But never on the days before it was entered: one that was dated back, like one that is corrected, leaves its own day.
+ */
+export async function readUndoingDays(tx: Transaction, asker: Asker, document: string, why: Reversal) {
+  const { entered_on, is_dated_back } = await tx.one<{ entered_on: Day | null; is_dated_back: boolean }>(sql`
+    select entered_on, coalesce(first_day < entered_on, false) as is_dated_back from (
+      select min(day) as first_day, min(coalesce(entered_on, ${dayOf(sql`written_at`)})) as entered_on
+      from journal_entry where shop_id = ${asker.shop} and document_id = ${document} and not reversed
+    ) entry`)
+  const leavesItsDay = why.cause === 'correction' || is_dated_back
+  return {
+    entered_on: entered_on ?? asker.day,
+    dayOfUndoing: (day: Day) => (leavesItsDay ? day : asker.day),
+  }
+}
 
 /** The moment of what is booked on a day: now, or for another day its middle. */
 export const momentOn = (asker: Asker, day: Day) => (day === asker.day ? asker.at : middayOf(day))
@@ -106,7 +128,6 @@ export const momentOn = (asker: Asker, day: Day) => (day === asker.day ? asker.a
 /**
  * Undoes everything that a record has posted. A voided record's money moves today, and earlier days stay as they
  * then stood; a corrected record's counter entries stand on the days of the first ones, so that nothing counts twice.
- * Answers whether the money of a corrected record stays where it lay: once it has, no later correction moves it either.
  */
 export async function reverse(
   tx: Transaction,
@@ -115,9 +136,10 @@ export async function reverse(
   why: Reversal,
   /** Begins with `and`, of `journal_entry entry`: undoes a part of what the record has posted. */
   only = noSql,
-): Promise<boolean> {
+): Promise<Corrected> {
+  const { entered_on, dayOfUndoing } = await readUndoingDays(tx, asker, documentId, why)
   const entries = await tx.list<
-    Omit<Required<NewEntry>, 'money_stays'> & { id: string; has_stayed: boolean; mirror: Row[] }
+    Omit<Required<NewEntry>, 'replaces'> & { id: string; has_stayed: boolean; mirror: Row[] }
   >(sql`
     select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, exists (
       select from journal_line where shop_id = entry.shop_id and entry_id = entry.id and account = 'suspense'
@@ -143,12 +165,13 @@ export async function reverse(
   const money_stays =
     why.cause === 'correction' &&
     (entries.some(({ has_stayed }) => has_stayed) || !(await isDayOpen(tx, asker.shop, days[0]!)))
-  for (const { id, mirror, has_stayed: _, ...entry } of entries) {
+  for (const { id, mirror, has_stayed, ...entry } of entries) {
+    const day = dayOfUndoing(entry.day)
     const counter = {
       ...entry,
       type: typeWhenReversed(entry.type),
-      day: dayOfReversal(asker, why, entry.day),
-      money_stays,
+      day,
+      replaces: { money_stays: money_stays || (has_stayed && day !== asker.day), entered_on },
       memo: why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : entry.memo,
     }
     await write(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
@@ -164,7 +187,7 @@ export async function reverse(
         order by line.day desc, line.id desc limit 1
       )
       where shop_id = ${asker.shop} and id = any(${parties}::uuid[])`)
-  return money_stays
+  return { money_stays, entered_on }
 }
 
 export const typeWhenReversed = (type: EntryType): EntryType =>
@@ -180,8 +203,9 @@ async function write(
   reverses?: Reversal & { id: string },
 ) {
   const { shop } = asker
-  const dated = given.map(({ day = asker.day, ...entry }) => ({
+  const dated = given.map(({ day = asker.day, replaces, ...entry }) => ({
     ...entry,
+    ...replaces,
     id: randomUUID(),
     day,
     at: momentOn(asker, day),
@@ -201,11 +225,12 @@ async function write(
     ),
     entry as (
       insert into journal_entry
-        (shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason)
-      select ${shop}::uuid, id, type, day, at, (document ->> 'id')::uuid, document ->> 'no', party, memo, ${asker.user.id}::uuid,
+        (shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, entered_on,
+        reverses_id, cause, reason)
+      select ${shop}::uuid, id, type, day, at, (document ->> 'id')::uuid, document ->> 'no', party, memo, ${asker.user.id}::uuid, entered_on,
         ${reverses?.id ?? null}::uuid, ${reverses?.cause ?? null}::text, ${reverses?.reason ?? null}::text
       from jsonb_to_recordset(${JSON.stringify(entries)}::jsonb)
-        as entry (id uuid, type text, day date, at timestamptz, document jsonb, party uuid, memo text)
+        as entry (id uuid, type text, day date, at timestamptz, document jsonb, party uuid, memo text, entered_on date)
     ),
     ${reverses ? sql`marked as (update journal_entry set reversed_by_id = ${entries[0]!.id} where shop_id = ${shop} and id = ${reverses.id}),` : noSql}
     khatas as (

@@ -3,7 +3,7 @@ import { type Expense, isNoExpense } from '../../contract/expenses.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { accountFor, readAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
-import { type Account, credit, debit, post, reverse } from '../books/ledger.ts'
+import { type Account, type Corrected, credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
@@ -58,7 +58,7 @@ export async function addExpense(
 }
 
 /** Books what the record says: its money leaves the account. */
-async function bookExpense(tx: Transaction, asker: Asker, id: string, money_stays?: boolean) {
+async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?: Corrected) {
   const expense = await tx.one<{
     no: string
     day: Day
@@ -72,7 +72,7 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, money_stay
     from expense join expense_category category on category.id = category_id
     where expense.shop_id = ${asker.shop} and expense.id = ${id}`)
   const { no, day, memo, amount_paisa: amount } = expense
-  await post(tx, asker, { type: 'expense', document: { id, no }, day, money_stays, memo }, [
+  await post(tx, asker, { type: 'expense', document: { id, no }, day, replaces, memo }, [
     debit(accountOf(expense.category_key), amount),
     credit({ cash: expense.cash_account_id, reason: 'expenses' }, amount),
   ])
@@ -97,7 +97,7 @@ async function correctExpense(
   const amount = toPaisa(changes.amount)
   const day = changes.date ?? before.day
 
-  const moneyStays = await reverse(tx, asker, id, {
+  const books = await reverse(tx, asker, id, {
     cause: 'correction',
     reason: 'corrected',
     other_day: day,
@@ -107,7 +107,7 @@ async function correctExpense(
       description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${account.id},
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await bookExpense(tx, asker, id, moneyStays)
+  await bookExpense(tx, asker, id, books)
   const now = await readExpense(tx, asker.shop, id)
   await logActivity(tx, asker, {
     action: 'update',

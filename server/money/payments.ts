@@ -3,7 +3,7 @@ import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/payments.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
-import { credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
+import { type Corrected, credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
 import { logActivity, madeBy } from '../core/activity.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -136,7 +136,7 @@ async function savePayment(
   asker: Asker,
   party: Khata,
   payment: PaymentRecord,
-  replaces?: StoredPayment & { money_stays: boolean },
+  replaces?: StoredPayment & { books: Corrected },
 ) {
   const { no } = payment
   const { user_id, edited_by } = madeBy(asker, replaces)
@@ -157,7 +157,7 @@ async function savePayment(
       type: is_lending ? 'lending' : 'payment',
       document: { id, no },
       day: payment.day,
-      money_stays: replaces?.money_stays,
+      replaces: replaces?.books,
       party: party.id,
       memo: payment.notes,
     },
@@ -185,7 +185,7 @@ async function correctPayment(
   const before = await listAllocations(tx, asker.shop, id)
   const day = correction.date ?? payment.day
   const { reason } = correction
-  const money_stays = await takeBack(tx, asker, payment, {
+  const books = await takeBack(tx, asker, payment, {
     cause: 'correction',
     reason,
     replaced_by: no,
@@ -205,7 +205,7 @@ async function correctPayment(
       notes: correction.notes,
       due_date: payment.is_lending ? (correction.due_date ?? null) : null,
     },
-    { ...payment, money_stays },
+    { ...payment, books },
   )
   const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
   // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
@@ -269,11 +269,11 @@ async function readLivePayment(tx: Transaction, shop: string, id: string) {
 async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
   await dropReceiptMessage(tx, asker.shop, payment.id)
   await release(tx, asker.shop, { payment: payment.id })
-  const moneyStays = await reverse(tx, asker, payment.id, why)
+  const books = await reverse(tx, asker, payment.id, why)
   await tx.run(sql`
     update payment set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${why.reason}, open_paisa = 0
     where shop_id = ${asker.shop} and id = ${payment.id}`)
-  return moneyStays
+  return books
 }
 
 async function listPayments(

@@ -10,7 +10,7 @@ import {
   serialKey,
   shelfStatuses,
 } from '../../contract/stock/values.ts'
-import { dayOfReversal, momentOn, type Reversal, typeWhenReversed } from '../books/ledger.ts'
+import { momentOn, type Reversal, readUndoingDays, typeWhenReversed } from '../books/ledger.ts'
 import { noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -171,6 +171,7 @@ export async function undoUnitMoves(
   type?: DeviceEventType,
 ) {
   const moved = await listMovedUnits(tx, asker.shop, document, type)
+  const { dayOfUndoing } = await readUndoingDays(tx, asker, document, why)
   for (const { unit, before, at, moved_on } of moved) {
     if (moved_on) throw new Refusal('unit_not_free', wordsFor(unit))
     if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
@@ -203,7 +204,7 @@ export async function undoUnitMoves(
           : before,
       undoes_seq: seq,
       document: { ...document, type: typeWhenReversed(document.type) },
-      day: dayOfReversal(asker, why, day),
+      day: dayOfUndoing(day),
       data: {
         note: `${document.no ?? (document.type === 'loan' ? 'Amanat' : 'Entry')} ${fate}`,
         reason: why.reason,

@@ -4,7 +4,7 @@ import { type Paisa, type Rupees, toRupees } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { accountFor } from '../books/cash-accounts.ts'
-import { type Reversal, reverse } from '../books/ledger.ts'
+import { type Corrected, type Reversal, reverse } from '../books/ledger.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -22,7 +22,7 @@ export interface BillOptions {
   /** Where it was needed beforehand. */
   document?: { id: string; no: string }
   /** The bill that it corrects, taken back just before. The new one counts on the old one's day, and stays with who made that. */
-  replaces?: { id: string; at: Date; user_id: string; money_stays?: boolean; carried?: Carried | undefined }
+  replaces?: { id: string; at: Date; user_id: string; books: Corrected; carried?: Carried | undefined }
   /** One half of an exchange. `set_off_paisa` of it is paid by the other phone. */
   exchange?: { id: string; set_off_paisa: Paisa }
 }
@@ -144,12 +144,12 @@ export async function undoBill(
   if (standing.length) throw new Refusal('blocked', { no: bill.no }, { blockers: standing })
   await undoUnitMoves(tx, asker, bill.id, why)
   await undoItemMoves(tx, asker, bill.id, why)
-  const moneyStays = await reverse(tx, asker, bill.id, why)
+  const books = await reverse(tx, asker, bill.id, why)
   await closeDebt(tx, asker, bill.id)
   await dropBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`
     with lines as (update ${rawSql(table)}_line set is_void = true where shop_id = ${asker.shop} and ${rawSql(table)}_id = ${bill.id})
     update ${rawSql(table)} set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${why.reason}
     where shop_id = ${asker.shop} and id = ${bill.id}`)
-  return moneyStays
+  return books
 }

@@ -47,8 +47,8 @@ export async function bookPurchase(
   const payings = cash ? await planPayings(tx, shop, { cash, paisa: paid }, options.replaces) : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
   const entry = purchaseEntry({ party, goods, payings, reason })
-  const money_stays = options.replaces?.money_stays
-  await post(tx, asker, { type: 'purchase', ...cause, day, money_stays }, entry)
+  const replaces = options.replaces?.books
+  await post(tx, asker, { type: 'purchase', ...cause, day, replaces }, entry)
   return savePurchase(tx, asker, purchase, { ...cause.document, cash, lines }, options)
 }
 

@@ -25,8 +25,8 @@ export async function takeBackPurchase(
 ) {
   const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
   const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, why.cause === 'correction')
-  const money_stays = await undoBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
-  return { ...purchase, money_stays }
+  const books = await undoBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
+  return { ...purchase, books }
 }
 
 export async function listPurchaseBlockers(

@@ -15,12 +15,23 @@ import { nameOf, readUnits } from '../../stock/units.ts'
 import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
 import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsLines, saleReturnEntry } from '../entries.ts'
-import { accountOfRefund, type LiveReturn, readOpenLines, refuseWhileBlocked, saveReturn } from './rows.ts'
+import {
+  accountOfRefund,
+  type ReplacedReturn,
+  readOpenLines,
+  refuseWhileBlocked,
+  saveReturn,
+} from './rows.ts'
 
 type Request = RequestTo<'POST /returns/sale'>
 
 /** Goods come back at the cost they left with, for what the customer was charged. `replaces` was taken back just before. */
-export async function bookSaleReturn(tx: Transaction, asker: Asker, request: Request, replaces?: LiveReturn) {
+export async function bookSaleReturn(
+  tx: Transaction,
+  asker: Asker,
+  request: Request,
+  replaces?: ReplacedReturn,
+) {
   const { shop } = asker
   const back = await checkReturn(tx, asker, request, replaces)
   const { bill, lines, day, party, refund, kept } = back
@@ -31,7 +42,7 @@ export async function bookSaleReturn(tx: Transaction, asker: Asker, request: Req
   const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
   const tax = sumOf(lines, (line) => line.tax_paisa)
   const entry = saleReturnEntry({ party: bill.party_id, cash, goods, value: back.value, tax, refund, kept })
-  await post(tx, asker, { type: 'sale_return', ...cause }, entry)
+  await post(tx, asker, { type: 'sale_return', ...cause, replaces: replaces?.books }, entry)
   return saveReturn(
     tx,
     asker,
@@ -60,7 +71,7 @@ export async function bookSaleReturn(tx: Transaction, asker: Asker, request: Req
 type CheckedReturn = Awaited<ReturnType<typeof checkReturn>>
 
 /** Writes nothing. */
-async function checkReturn(tx: Transaction, asker: Asker, request: Request, replaces?: LiveReturn) {
+async function checkReturn(tx: Transaction, asker: Asker, request: Request, replaces?: ReplacedReturn) {
   const { shop } = asker
   const bill = await readLiveBill(tx, shop, 'sale', request.invoice_id)
   const lines = await readOpenLines(tx, shop, 'sale', bill, request.line_ids)

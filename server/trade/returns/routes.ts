@@ -5,7 +5,7 @@ import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '
 import { bookSaleReturn } from './from-customer.ts'
 import { type Change, confirm, preview } from './preview.ts'
 import { readReturnRecord } from './records.ts'
-import { entities, type LiveReturn, readLiveReturn } from './rows.ts'
+import { entities, type ReplacedReturn, readLiveReturn } from './rows.ts'
 import { listSoldGoods } from './sold.ts'
 import { bookPurchaseReturn } from './to-seller.ts'
 import { listReturnBlockers, takeBackReturn } from './void.ts'
@@ -56,7 +56,7 @@ function termsOf<Request extends Pick<SaleReturn, 'line_ids'>>(request: Request)
   return { ...request, ...wordless, line_ids: request.line_ids.toSorted() }
 }
 
-const fromCustomer = (tx: Transaction, asker: Asker, request: SaleReturn, replaces?: LiveReturn) =>
+const fromCustomer = (tx: Transaction, asker: Asker, request: SaleReturn, replaces?: ReplacedReturn) =>
   ({
     kind: 'sale',
     bill_id: request.invoice_id,
@@ -76,12 +76,11 @@ const toSeller = (tx: Transaction, asker: Asker, request: RequestTo<'POST /retur
 async function replacing(tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/:id/replace'>) {
   const old = await readLiveReturn(tx, asker.shop, request.id)
   if (old.kind !== 'sale') throw new Refusal('seller_return_not_replaced')
-  const fresh = fromCustomer(tx, asker, request.sale, old)
   async function make() {
-    await takeBackReturn(tx, asker, old, { cause: 'correction', reason: request.reason })
-    return fresh.make()
+    const books = await takeBackReturn(tx, asker, old, { cause: 'correction', reason: request.reason })
+    return fromCustomer(tx, asker, request.sale, { ...old, books }).make()
   }
-  return { ...fresh, old, make } satisfies Change
+  return { ...fromCustomer(tx, asker, request.sale), old, make } satisfies Change
 }
 
 async function undoing(tx: Transaction, asker: Asker, id: string, reason: string): Promise<Change> {

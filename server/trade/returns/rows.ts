@@ -3,6 +3,7 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { ReturnKind, SavedReturn } from '../../../contract/trade/returns.ts'
 import { accountFor, readAccount } from '../../books/cash-accounts.ts'
+import type { Corrected } from '../../books/ledger.ts'
 import { logActivity, madeBy } from '../../core/activity.ts'
 import { joinSql, listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
@@ -157,6 +158,9 @@ export interface LiveReturn {
   to_khata_paisa: Paisa
   user_id: string
 }
+
+/** Taken back just before, for the return that takes its place. */
+export type ReplacedReturn = LiveReturn & { books: Corrected }
 
 /** Refuses an undone one. Of a corrected one it says which took its place: the answer to the correction may have been lost. */
 export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {

@@ -23,7 +23,7 @@ export async function takeBackReturn(tx: Transaction, asker: Asker, back: LiveRe
   if (blockers.length) throw new Refusal('blocked', { no: back.no }, { blockers })
   await undoUnitMoves(tx, asker, back.id, why)
   await undoItemMoves(tx, asker, back.id, why)
-  await reverse(tx, asker, back.id, why)
+  const books = await reverse(tx, asker, back.id, why)
   if (back.to_khata_paisa) await changeDebt(tx, asker, back.bill_id, { by_paisa: back.to_khata_paisa })
   const sold = await listSoldUnits(tx, shop, back.id)
   await handOverBoxItems(
@@ -40,6 +40,7 @@ export async function takeBackReturn(tx: Transaction, asker: Asker, back: LiveRe
     where shop_id = ${shop} and id = ${back.id}`)
   await sumUpReturns(tx, shop, back.kind, back.bill_id)
   if (back.kind === 'sale') await queueAfterUndoneReturn(tx, shop, back.bill_id)
+  return books
 }
 
 export async function listReturnBlockers(

@@ -36,7 +36,13 @@ export async function bookSale(
   const handed = await handOver(tx, asker, sale, cause)
   const goods = [...handed, ...carriedGoods('out', options.replaces?.carried)]
   const cash = await accountOfBill(tx, asker, paid, request, options)
-  await post(tx, asker, { type: 'invoice', ...cause }, saleEntry({ party, cash, goods, totals, paid }))
+  const replaces = options.replaces?.books
+  await post(
+    tx,
+    asker,
+    { type: 'invoice', ...cause, replaces },
+    saleEntry({ party, cash, goods, totals, paid }),
+  )
   return saveSale(tx, asker, sale, { ...cause.document, cash }, options)
 }
 

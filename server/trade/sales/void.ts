@@ -24,7 +24,7 @@ export async function takeBackSale(
 ) {
   const sale = await readLiveBill(tx, asker.shop, 'sale', id)
   const blockers = await listSaleBlockers(tx, asker.shop, sale, why.cause === 'correction')
-  await undoBill(tx, asker, 'sale', sale, why, { ...options, blockers })
+  const books = await undoBill(tx, asker, 'sale', sale, why, { ...options, blockers })
   const units = await tx.list<{ device_id: string }>(sql`
     select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null and return_id is null`)
   await takeBackBoxItems(
@@ -32,7 +32,7 @@ export async function takeBackSale(
     asker.shop,
     units.map((line) => line.device_id),
   )
-  return sale
+  return { ...sale, books }
 }
 
 export async function listSaleBlockers(
