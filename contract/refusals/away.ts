@@ -40,4 +40,9 @@ export const awayRefusals = {
     en: '{{unit}} is in the stock of {{branch}} now, so it cannot come back here.',
     ur: '{{unit}} اب {{branch}} کے اسٹاک میں ہے، اس لیے یہاں واپس نہیں آ سکتا۔',
   },
+  sold_by_branch: {
+    status: 409,
+    en: '{{branch}} has bought {{unit}} since and sold it again, so it cannot come back here.',
+    ur: '{{branch}} نے اس کے بعد {{unit}} خرید کر دوبارہ بیچ دیا ہے، اس لیے یہ یہاں واپس نہیں آ سکتا۔',
+  },
 } as const

@@ -87,9 +87,21 @@ async function undoCount(
   await reverse(tx, asker, made.document_id, { cause: 'void', reason })
 }
 
+/** Pieces that were found in a phone are no longer in it, and nobody has found them on the shelf. */
+export async function loseAgain(
+  tx: Transaction,
+  asker: Asker,
+  { item, qty, why }: { item: string; qty: number; why: string },
+) {
+  const { label, there } = await tx.one<{ label: string; there: number }>(sql`
+    select ${itemLabel} as label, greatest(0, qty) as there from item where shop_id = ${asker.shop} and id = ${item}`)
+  const out = Math.min(qty, there)
+  if (out) await bookCount(tx, asker, label, { item, out }, why)
+}
+
 /**
  * Pieces that a count since this moment called missing turn out to be in a repaired phone. They are no loss, and must not cost
- * the shop a second time as that phone's part: so many come back into the books, the rest of the loss stays.
+ * the shop a second time as that phone's part: so many come back into the books, the rest of the loss stays. Answers how many.
  */
 export async function takeBackLosses(
   tx: Transaction,
@@ -110,9 +122,10 @@ export async function takeBackLosses(
     order by movement.seq desc`)
   let wanted = qty
   for (const { lost, note, label, ...loss } of losses) {
-    if (wanted <= 0) return
+    if (wanted <= 0) break
     await undoCount(tx, asker, loss, why)
     if (lost > wanted) await bookCount(tx, asker, label, { item, out: lost - wanted }, note)
     wanted -= lost
   }
+  return qty - Math.max(0, wanted)
 }

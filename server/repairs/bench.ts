@@ -8,7 +8,15 @@ import { refuseUnseen } from '../core/seen.ts'
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
 import { refuseNoTechnician } from './jobs.ts'
-import { type Job, lostBill, moveJob, readOpenJob, refuseAtLab, wasFinished } from './progress.ts'
+import {
+  findFittedParts,
+  type Job,
+  lostBill,
+  moveJob,
+  readOpenJob,
+  refuseAtLab,
+  wasFinished,
+} from './progress.ts'
 
 /** The work on an open job: how far it is, and its bill. Saving the bill moves neither stock nor money. */
 export const bench = subject((on) => {
@@ -87,6 +95,7 @@ async function saveParts(
     select ${shop}::uuid, ${id}::uuid, position, description, accessory_id, qty, paisa
     from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb)
       as part (position int, description text, accessory_id uuid, qty int, paisa bigint)`)
+  await findFittedParts(tx, asker, job)
 }
 
 async function saveBill(tx: Transaction, asker: Asker, job: Job, parts: Paisa, labour: Paisa) {

@@ -5,6 +5,8 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { closeDebt, laterPayments } from '../money/debts.ts'
+import { followFreeMoney } from '../money/free-money.ts'
+import { readFreeMoney } from '../money/recount.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { tripsWithLab } from './job-sql.ts'
 import { type Job, lostBill, moveJob, readJob } from './progress.ts'
@@ -56,5 +58,23 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
     union all
     -- An advance that was paid back on the khata must not leave the drawer a second time.
     select 'later_payment', no, null, rupees(whole_paisa), '/payments?id=' || payment_id from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${job.id} and not is_credit`)
+    where shop_id = ${shop} and document_id = ${job.id} and not is_credit
+    union all
+    select 'later_payment', no, null, rupees(amount_paisa), '/payments?id=' || id from payment
+    where shop_id = ${shop} and id = any(${await listPaidBack(tx, shop, job)}::uuid[])`)
+}
+
+/**
+ * The same once the giving back is undone. No debt names that payment any more: it lies on the khata, where it would pay the advance
+ * if that were owed.
+ */
+async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Job) {
+  const wasGivenBack = await tx.find(sql`
+    select 1 as given from repair_job job join repair_log log on log.shop_id = job.shop_id and job_id = job.id
+    where job.shop_id = ${shop} and job.id = ${id} and closed_on is null and to_status in ('delivered', 'returned_unrepaired') limit 1`)
+  if (!party_id || !wasGivenBack) return []
+  const { items } = await readFreeMoney(tx, shop, party_id)
+  const advance = { id, kind: 'credit', direction: 'out', paisa: advance_paisa } as const
+  const { covers } = followFreeMoney([...items, advance])
+  return covers.flatMap(({ document_id, payment_id }) => (document_id === id ? payment_id : []))
 }

@@ -1,7 +1,7 @@
 import type { Paisa } from '../../contract/money.ts'
 import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
-import { takeBackLosses } from '../accessories/adjustments.ts'
-import { fittedPieces } from '../accessories/item-sql.ts'
+import { loseAgain, takeBackLosses } from '../accessories/adjustments.ts'
+import { fittedParts, fittedPieces } from '../accessories/item-sql.ts'
 import { readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -83,7 +83,7 @@ export async function moveJob(
       unfixed_on = ${unfixed ? day : null}, closed_on = ${stageOf(status) === 'given' ? day : null},
       voided_at = ${isCancelled ? at : null}, voided_by = ${isCancelled ? user.id : null}, void_reason = ${isCancelled ? note : null}
     where shop_id = ${shop} and id = ${job.id}`)
-  if (status === 'repaired') await findFittedParts(tx, asker, job)
+  if (status !== 'delivered') await findFittedParts(tx, asker, job)
   // Who has just had his phone in his hands is not told to fetch it.
   if ((status === 'repaired' || unfixed) && stageOf(job.status) !== 'given')
     await writeFetchMessage(tx, shop, job, unfixed)
@@ -105,15 +105,34 @@ export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
     ? { before_paisa: job.total_paisa, amount_paisa: 0 }
     : {}
 
-/** Parts that were counted as missing while they were in this phone are not missing. */
+/** Parts that were counted as missing while they were in this phone are not missing, as long as it has them. */
 export async function findFittedParts(tx: Transaction, asker: Asker, job: Job) {
+  const { shop } = asker
+  const why = `${job.no}: ${job.device_desc}`
+  const gone = await tx.list<{ item: string; qty: number }>(sql`
+    with counted as (
+      select item_id, qty - least(qty, (
+        select coalesce(sum(part.qty), 0)::int from ${fittedParts} where job.shop_id = ${shop} and job.id = ${job.id} and part.item_id = found.item_id
+      )) as gone
+      from found_part found where shop_id = ${shop} and job_id = ${job.id}
+    )
+    select item_id as item, gone as qty from counted where gone > 0 order by item_id`)
+  for (const part of gone) {
+    await loseAgain(tx, asker, { ...part, why })
+    await tx.run(sql`
+      update found_part set qty = qty - ${part.qty} where shop_id = ${shop} and job_id = ${job.id} and item_id = ${part.item}`)
+  }
   const short = await tx.list<{ item: string; qty: number }>(sql`
     select id as item, least(${fittedPieces}, ${fittedPieces} - qty) as qty from item
     where shop_id = ${asker.shop} and qty < ${fittedPieces}
       and id in (select item_id from repair_part where shop_id = ${asker.shop} and job_id = ${job.id})
     order by id`)
-  for (const part of short)
-    await takeBackLosses(tx, asker, { ...part, since: job.created_at, why: `${job.no}: ${job.device_desc}` })
+  for (const part of short) {
+    const found = await takeBackLosses(tx, asker, { ...part, since: job.created_at, why })
+    await tx.run(sql`
+      insert into found_part (shop_id, job_id, item_id, qty) values (${shop}, ${job.id}, ${part.item}, ${found})
+      on conflict (shop_id, job_id, item_id) do update set qty = found_part.qty + excluded.qty`)
+  }
 }
 
 // It names no amount: the bill may be made or changed after the phone is ready.

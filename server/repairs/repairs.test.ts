@@ -433,6 +433,23 @@ describe('a part that is in a repaired phone', () => {
     await checkBooks(id)
   })
 
+  test.each<[string, (job: Awaited<ReturnType<typeof fitCables>>['job']) => Promise<unknown>]>([
+    ['is taken off the bill', (job) => job.bill(1_000, 1)],
+    ['goes with a cancelled job', (job) => saved(job.post('cancel', { reason: 'Not his' }))],
+    ['is taken out, for the phone could not be fixed', (job) => job.become('returned_unrepaired')],
+  ])('and had been counted as missing is missing again when it %s', async (_, takeOut) => {
+    const { id, job, count, item, ledger } = await fitCables(3)
+    await saved(count(-10))
+    const lost = await ledger()
+    await job.become('repaired')
+    expect(await item()).toMatchObject({ qty: 3, fitted: 3 })
+    await takeOut(job)
+    const { qty, fitted } = await item()
+    expect(qty).toBe(fitted)
+    expect(await ledger()).toEqual(qty ? { ...lost, 'expense:stock_loss': 1_350, inventory: 150 } : lost)
+    await checkBooks(id)
+  })
+
   test('keeps its purchase from being deleted, which leads to the repair', async () => {
     const { owner, cable, take } = await openDesk()
     await saved(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
@@ -765,4 +782,42 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
     if (path.includes('report'))
       expect((await owner.get(`${path}&format=xlsx`)).headers['content-disposition']).toContain('.xlsx')
   }
+})
+
+test('an advance that was paid back does not leave the drawer again when the giving back is undone and the job deleted', async () => {
+  const { id, owner, zain, take, pay, balanceOf, ledger } = await openDesk()
+  const job = await take({ advance: 2_000 })
+  await job.become('returned_unrepaired')
+  const paid = await saved<{ id: string }>(
+    owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 1_900 }),
+  )
+  const { id: payment } = await saved<{ id: string }>(
+    owner.put(`/payments/${paid.id}`, { amount: 2_000, reason: 'Miscounted' }),
+  )
+  await saved(job.post('reopen', { reason: 'He left it here' }))
+  const blockers = [{ code: 'later_payment', amount: 2_000, to: `/payments?id=${payment}` }]
+  expect((await owner.get(`/delete-check/repair/${job.id}`)).body).toMatchObject({ ok: false, blockers })
+  expect((await job.post('cancel', { reason: 'Not his' })).code).toBe('blocked')
+  await saved(owner.post(`/payments/${payment}/void`, { reason: 'Never left' }))
+  await saved(job.post('cancel', { reason: 'Not his' }))
+  expect([await balanceOf(zain), (await ledger()).cash]).toEqual([0, undefined])
+
+  // Money that he has for something else holds no job of his.
+  await pay(zain, 'out', 5_000)
+  await saved((await take({ advance: 500 })).post('cancel', { reason: 'Twice' }))
+  await checkBooks(id)
+})
+
+test('a fault that was found on the shelf stays when the giving back of a repaired phone is undone', async () => {
+  const { owner, take } = await openDesk()
+  const phone = await enterPhone(owner, { faults: ['lcd'] })
+  const job = await take({ device_id: phone.id })
+  await job.become('repaired')
+  await saved(job.post('deliver'))
+  await saved(owner.post(`/devices/${phone.id}/events`, { type: 'marked_faulty', data: { faults: ['mic'] } }))
+  await saved(job.post('reopen', { reason: 'Not finished' }))
+  expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
+    status: 'in_repair',
+    faults: ['lcd', 'mic'],
+  })
 })

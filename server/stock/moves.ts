@@ -179,6 +179,13 @@ export async function undoUnitMoves(
     if (!isOnHand(unit.status) && why.cause === 'void') {
       const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and came_in_at > ${at}`)
       if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
+      const seller = await findInBranch(
+        tx,
+        asker,
+        numbersOf(unit),
+        sql`status = 'sold' and came_in_at > ${at}`,
+      )
+      if (seller) throw new Refusal('sold_by_branch', { unit: nameOf(unit), branch: seller.name })
     }
     if (before.status === 'on_loan')
       await tx.run(sql`
@@ -200,7 +207,12 @@ export async function undoUnitMoves(
       // A repair made it dearer by its own amount: what else it has cost since stays in its cost.
       changes:
         event.type === 'repair_returned'
-          ? { ...before, cost_paisa: unit.cost_paisa - (event.amount_paisa ?? 0) }
+          ? {
+              ...before,
+              cost_paisa: unit.cost_paisa - (event.amount_paisa ?? 0),
+              // What was found on the shelf since is wrong with it as well.
+              faults: [...new Set([...(before.faults ?? []), ...unit.faults])],
+            }
           : before,
       undoes_seq: seq,
       document: { ...document, type: typeWhenReversed(document.type) },

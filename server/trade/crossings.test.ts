@@ -94,6 +94,22 @@ test('two bills that each took the same pieces, with an undone return between th
   await checkBooks(id)
 })
 
+test('a sale holds whose phone the branch has bought back and sold again, until that sale is deleted', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const branch = await shop.openBranch()
+  const phone = await enterPhone(owner)
+  const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  const bought = await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
+  const again = await sell(branch.owner, { devices: [unitAt({ id: bought.lines[0]!.device_id! }, 44_000)] })
+  const takeBack = () => owner.post(`/sales/${sale.id}/void`, { reason })
+  expect((await takeBack()).code).toBe('sold_by_branch')
+  await saved(branch.owner.post(`/sales/${again.id}/void`, { reason }))
+  expect((await takeBack()).code).toBe('stands_in_branch')
+  await saved(branch.owner.post(`/purchases/${bought.id}/void`, { reason }))
+  await saved(takeBack())
+})
+
 test('the bill of a phone sold from amanat can be edited', async () => {
   const { id, owner, ali, phone } = await startStockedShop()
   const loan = await saved<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id: ali.id }))
