@@ -159,6 +159,31 @@ test.each([
   },
 )
 
+test('what came in stays paid when the credit of a return goes on to another bill', async () => {
+  const { shop, owner, sale, plan } = await sellOnPlan()
+  const { party_id } = sale
+  const [kept, returned] = [await enterPhone(owner), await enterPhone(owner)]
+  const both = await sell(owner, {
+    party_id,
+    devices: [unitAt(kept, 41_000), unitAt(returned, 60_000)],
+    paid: 60_000,
+    installments: { months: 6 },
+  })
+  const its = async () => (await owner.get(`/installments/${both.installment_plan_id}`)).body
+  await saved(owner.post(`/installments/${both.installment_plan_id}/collect`, { amount: 7_000 }))
+  const line_ids = [both.lines.find((line) => line.device_id === returned.id)!.id]
+  await saved(owner.post('/returns/sale', { invoice_id: both.id, line_ids, settlement: 'credit', refund_amount: 0 }))
+  expect((await plan()).remaining, 'the older plan was paid by it').toBe(24_500)
+  expect(await its()).toMatchObject({
+    status: 'closed',
+    total: 41_000,
+    paid: 41_000,
+    remaining: 0,
+    schedule: [{ amount: 6_834, paid: 6_834, status: 'paid' }, { amount: 166, paid: 166, status: 'paid' }],
+  })
+  await checkBooks(shop.id)
+})
+
 test('a due plan is listed, counted, printed and reminded of, until it is cancelled', async () => {
   const { shop, owner, sale, path, plan, count } = await sellOnPlan()
   const queries = ['view=today', 'view=overdue', 'q=kashif', 'q=0300', `q=${sale.no}`, 'q=nobody']
