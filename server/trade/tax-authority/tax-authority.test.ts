@@ -253,6 +253,22 @@ test('what goes out is what is still sold, and what was filed and changed since 
   expect(rows.map((row: { invoice_id: string }) => row.invoice_id)).toEqual([filed.id, whole.id])
 })
 
+test('a bill that was filed while a part of it was back owes the tax of that part once the return is deleted', async () => {
+  const { owner, jobs, received, stateOf } = await startFiling()
+  const misc = [
+    { description: 'Phone', qty: 1, unit_price: 50_000 },
+    { description: 'Cable', qty: 1, unit_price: 500 },
+  ]
+  const sale = await sell(owner, { misc, tax_rate: 18, paid: 59_590 })
+  const back = await saved<{ id: string }>(
+    owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
+  )
+  await jobs.runDue()
+  expect([received.length, (await stateOf(sale)).to_correct]).toEqual([1, null])
+  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  expect(await stateOf(sale)).toMatchObject({ status: 'sent', to_correct: { filed_tax: 90, tax: 9_090 } })
+})
+
 test('what somebody has put right by hand leaves the list, is not sent again, and comes back once it is sold otherwise', async () => {
   const { shop, owner, jobs, standIn, received, ask, stateOf } = await startFiling()
   const cables = () =>

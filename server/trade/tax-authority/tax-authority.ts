@@ -139,8 +139,7 @@ const isRejected = sql`(status = 'rejected' and corrected_at is null)`
  */
 const isToCorrect = sql`(
   (status = 'sent' or corrected_at is not null) and submission.env = (select env from fbr_setting where shop_id = submission.shop_id)
-    and (sale.voided_at is not null or returned_paisa > 0 or corrected_at is not null)
-    and coalesce(corrected_paisa, filed_paisa) <> (select coalesce(sum(net_total_paisa), 0) from ${keptLines})
+    and coalesce(corrected_paisa, filed_paisa) <> case when sale.voided_at is null then total_paisa - returned_paisa else 0 end
 )`
 
 const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
