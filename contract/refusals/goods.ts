@@ -135,6 +135,11 @@ export const goodsRefusals = {
     en: 'More came from abroad than the bill. Choose the customer: the rest stays as his advance.',
     ur: 'باہر سے آئی رقم بل سے زیادہ ہے۔ گاہک چنیں: باقی رقم اس کا ایڈوانس رہے گی۔',
   },
+  not_as_sent: {
+    status: 422,
+    en: '{{sent}} rupees came from abroad, but {{paid}} are entered as paid. Enter what came.',
+    ur: 'باہر سے {{sent}} روپے آئے ہیں، مگر ادا شدہ رقم {{paid}} لکھی ہے۔ جتنی رقم آئی ہے وہی لکھیں۔',
+  },
   change_too_small: {
     status: 422,
     en: 'No more can be kept against old udhaar than the change, and only for a named customer.',

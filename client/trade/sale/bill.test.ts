@@ -74,6 +74,11 @@ test.each<[string, Partial<Bill>, object, object?]>([
     { paid: 43_000, rest: 2_000, advance: 0 },
   ],
   ['keeps what a remittance holds above it', { payment: abroad('460') }, { paid: 45_000, advance: 1_000 }],
+  [
+    'on installments has what came from abroad as its advance, whatever was typed before',
+    { lines: [phone('60000')], inst: plan(), paidNow: '5000', payment: abroad('150') },
+    { paid: 15_000, rest: 45_000, monthly: 7_500 },
+  ],
   ['gives no change for too little cash', { cashGiven: '44000' }, { tendered: undefined, change: 0 }],
   [
     'keeps no more of the change than is owed',

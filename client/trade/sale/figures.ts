@@ -61,9 +61,9 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const judged = totals.lines.map((line) => toRupees(judgedPaisa(line)))
   const under = judged.map((amount, at) => less(lowest[at]!, amount))
 
+  const isFromAbroad = payment.method === 'remittance'
   const isOnCredit = inst.on || payment.method === 'udhaar'
-  const isFromAbroad = !isOnCredit && payment.method === 'remittance'
-  const offered = isOnCredit ? toNumber(bill.paidNow) : isFromAbroad ? remittanceRupees(payment) : total
+  const offered = isFromAbroad ? remittanceRupees(payment) : isOnCredit ? toNumber(bill.paidNow) : total
   const paid = Math.min(offered, total)
   const rest = less(total, paid)
 

@@ -15,7 +15,7 @@ import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { type Approver, approvePrice, type Offer, refusePrice } from '../../stock/price-rules.ts'
 import { keptFor, nameOf, readUnits, type Unit, wordsFor } from '../../stock/units.ts'
-import { type BillOptions, checkPaid, refuseTooLarge } from '../bills.ts'
+import { type BillOptions, checkPaid, inFigures, refuseTooLarge } from '../bills.ts'
 import { type Carried, carriedTotals, refuseOtherTerms } from '../carried.ts'
 
 /* What must hold before a sale is saved. */
@@ -224,11 +224,12 @@ function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   if (kept && (!party_id || kept > toPaisa(sale.cash_tendered ?? 0) - paid))
     throw new Refusal('change_too_small')
   const arrived =
-    payment?.method === 'remittance' && paid === toPay
-      ? Math.round(payment.foreign_amount * payment.rate * 100)
-      : 0
+    payment?.method === 'remittance' ? Math.round(payment.foreign_amount * payment.rate * 100) : paid
   // Less than a rupee is the rate's rounding.
-  const advance = arrived - paid >= 100 ? arrived - paid : 0
+  const isOther = (paisa: Paisa) => Math.abs(paisa - paid) >= 100
+  if (isOther(Math.min(arrived, toPay)))
+    throw new Refusal('not_as_sent', { sent: inFigures(arrived), paid: inFigures(paid) })
+  const advance = isOther(arrived) ? arrived - paid : 0
   if (advance && !party_id) throw new Refusal('advance_needs_customer')
   return { kept, advance }
 }

@@ -118,6 +118,8 @@ test('what can never be a sale is refused and changes nothing', async () => {
     ['paid_above_total', { devices, paid: 45_001 }],
     ['udhaar_needs_customer', { devices, paid: 44_999 }],
     ['advance_needs_customer', { devices, payment }],
+    ['not_as_sent', { party_id, devices, payment: { ...payment, foreign_amount: 200 }, paid: 0 }],
+    ['not_as_sent', { party_id, devices, payment: { ...payment, foreign_amount: 200 } }],
     ['change_too_small', { party_id, devices, cash_tendered: 45_500, khata_adjust: 600 }],
     ['no_stock', { devices, misc: [piecesOf(cable, 6, 300), piecesOf(cable, 5, 300)] }],
     ['below_cost', { devices: [unitAt(phone, 39_999)], misc: [piecesOf(cable, 1, 300)] }],

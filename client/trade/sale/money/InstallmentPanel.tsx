@@ -8,6 +8,8 @@ import {
   ChoiceChips,
   CnicField,
   DateField,
+  KeyValueRow,
+  MoneyAmount,
   NumberField,
   PhoneField,
   Section,
@@ -45,14 +47,23 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
     <KhataPanel>
       <CustomerPicker bill={bill} change={change} />
       <div data-part="plan" className="space-y-4">
-        <AmountField
-          label="inst.advance"
-          hint="inst.advanceHint"
-          help="sale.inst.advance"
-          error={upTo(Number(bill.paidNow), figures.total)}
-          value={bill.paidNow}
-          onChange={(paidNow) => change({ paidNow })}
-        />
+        {bill.payment.method === 'remittance' ? (
+          // What came from abroad is the advance, as it is typed above.
+          <KeyValueRow
+            k="inst.advance"
+            help="sale.inst.advance"
+            v={<MoneyAmount value={figures.paid} tone="ink" size="lg" />}
+          />
+        ) : (
+          <AmountField
+            label="inst.advance"
+            hint="inst.advanceHint"
+            help="sale.inst.advance"
+            error={upTo(Number(bill.paidNow), figures.total)}
+            value={bill.paidNow}
+            onChange={(paidNow) => change({ paidNow })}
+          />
+        )}
         <ChoiceChips
           label="inst.months"
           help="sale.inst.months"
