@@ -253,3 +253,18 @@ test('a difference of the drawer is told again each evening, with its first day,
   expect(await old()).toBeNull()
   expect(await count(500)).toMatchObject({ difference: 0, old_difference: null })
 })
+
+test('what the owner takes is no expense, also where its day was closed and its money moves later', async () => {
+  await goTo(days[0])
+  const { owner } = await startShop()
+  const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const took = { category_id: categories.find(({ key }) => key === 'owner_drawing')!.id }
+  const early = await saved<Expense>(owner.post('/expenses', { ...took, amount: 500 }))
+  await saved(owner.post('/expenses/day-close', { counted: 0 }))
+  await goTo(days[1])
+  await saved(owner.put(`/expenses/${early.id}`, { ...took, amount: 700 }))
+  const late = await saved<Expense>(owner.post('/expenses', { ...took, amount: 40 }))
+  await saved(owner.put(`/expenses/${late.id}`, { ...took, amount: 40, date: days[0] }))
+  const { went_out } = await saved<DayReport>(owner.get(`/reports/day?date_from=${days[1]}`))
+  expect(went_out).toMatchObject({ expenses: 0, other: 240 })
+})

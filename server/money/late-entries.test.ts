@@ -62,9 +62,11 @@ test('nobody reads, closes or corrects a past day by saying that it is that day'
     cash_out: 0,
   })
   expect((await salesman.get('/expenses/day-close/preview', madeAt(3))).body.closed).toBe(false)
-  await shop.owner.post(`/expenses/${expense.id}/void`, { reason: 'not ours' }, madeAt(2))
+  // It never stood on that day before it was sent, and leaves it again.
+  await shop.owner.post(`/expenses/${expense.id}/void`, { reason: 'not ours' })
   expect((await salesman.post('/expenses/day-close', { counted: 0 }, madeAt(2))).body).toMatchObject({
     date: shopDay(new Date()),
-    cash_in: 500,
+    opening: 0,
+    cash_in: 0,
   })
 })

@@ -177,14 +177,11 @@ export async function undoUnitMoves(
     if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
     // A corrected bill takes it out again at once. Where both had it in stock before, it may be here again, too.
     if (!isOnHand(unit.status) && why.cause === 'void') {
-      const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and came_in_at > ${at}`)
+      // A sale may be dated before its phone came here.
+      const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
+      const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
       if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
-      const seller = await findInBranch(
-        tx,
-        asker,
-        numbersOf(unit),
-        sql`status = 'sold' and came_in_at > ${at}`,
-      )
+      const seller = await findInBranch(tx, asker, numbersOf(unit), sql`status = 'sold' and ${since}`)
       if (seller) throw new Refusal('sold_by_branch', { unit: nameOf(unit), branch: seller.name })
     }
     if (before.status === 'on_loan')

@@ -1,8 +1,10 @@
 import { expect, vi } from 'vitest'
 import { addDays, type Day } from '../../../contract/days.ts'
+import { heldPieces } from '../../accessories/item-sql.ts'
 import { sql } from '../../core/database/database.ts'
-import { addParty, enterItem, saved } from '../goods.ts'
+import { addParty, enterItem, piecesOf, saved } from '../goods.ts'
 import { startChance } from '../random.ts'
+import { expectSame, readReports } from '../reports.ts'
 import { startShop, type TestUser, testApp } from '../shop.ts'
 import { goTo } from '../worked-example.ts'
 import { itemDeeds } from './items.ts'
@@ -12,7 +14,7 @@ import { repairDeeds } from './repairs.ts'
 import { returnDeeds } from './returns.ts'
 import { saleDeeds } from './sales.ts'
 import { readState } from './state.ts'
-import { type Branch, type Deeds, openTill } from './till.ts'
+import { type Branch, type Deeds, fromAbroad, openTill, type Till } from './till.ts'
 import { unitDeeds } from './units.ts'
 
 const deeds: Deeds = {
@@ -47,6 +49,7 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
   const branches = await openBranches()
   const tills = [openTill(branches[0], branches[1], chance), openTill(branches[1], branches[0], chance)]
   const done: Record<string, number> = Object.fromEntries(Object.keys(deeds).map((name) => [name, 0]))
+  const undoable = new Set<string>()
   const missing = () => Object.keys(done).filter((name) => !done[name])
 
   const act = async (name: string) => {
@@ -62,12 +65,13 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
       return
     }
     done[name]!++
+    if (answer.undo) undoable.add(name)
     if (!before || !answer.undo) return
     const undone = await answer.undo()
     // Pieces that made up for a shortage are gone, or somebody's.
     if (
       before.short.length &&
-      /not_in_shop|reserved|pieces_gone|moved_on_in_branch|moved_after_return/.test(
+      /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
         JSON.stringify(undone.body),
       )
     )
@@ -76,6 +80,29 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
     // What pieces sold past zero really cost stays true, whatever becomes of the paper that told it.
     const after = await readState(branches)
     expect(after.without(before.short), `${name}, undone at once`).toEqual(before.without(before.short))
+  }
+
+  /** Whatever is done and undone at once leaves every report as before, of that day and of past ones. */
+  const proveUndoing = async (days: Day[]) => {
+    // What pieces sold past zero really cost would stay true.
+    for (const till of tills) await makeUpForShortages(till)
+    const look = async () => [
+      await readReports(branches[0].owner, days),
+      await readReports(branches[1].owner, days),
+    ]
+    let before = await look()
+    const undone: string[] = []
+    while (undone.length < 8) {
+      vi.setSystemTime(Date.now() + 1000)
+      const name = chance.pick([...undoable])
+      const answer = await deeds[name]![1](chance.pick(tills))
+      if (!answer || answer.status >= 400) continue
+      if (answer.undo) {
+        expect((await answer.undo()).status, name).toBeLessThan(300)
+        undone.push(name)
+      } else before = await look()
+    }
+    for (const [branch, now] of (await look()).entries()) expectSame(now, before[branch]!, undone.join(', '))
   }
 
   const lived = Array.from({ length: days }, (_, index) => addDays(firstDay, index))
@@ -87,12 +114,23 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
         await act(chance.pick(more % 2 ? bag : missing()))
       expect(missing(), 'never succeeded').toEqual([])
     }
-    await eachEvening?.(day, branches)
+    if (eachEvening) {
+      await proveUndoing([day, addDays(day, -chance.pick([1, 2, 3]))])
+      await eachEvening(day, branches)
+    }
     for (const { salesman } of branches)
       if (day === firstDay || chance.random() < 0.4)
         await saved(salesman.post('/expenses/day-close', { counted: 50_000 }))
   }
   return { branches, days: lived, done }
+}
+
+async function makeUpForShortages(till: Till) {
+  const short = await till.list<{ id: string; name: string; missing: number }>(sql`
+    select id, name, ${heldPieces()} - qty as missing from item where ${till.here} and qty < ${heldPieces()} order by name, sku`)
+  const misc = short.map((item) => piecesOf(item, item.missing, 100))
+  const bill = { kind: 'supplier', party_id: await till.party(), misc, paid: 0 }
+  if (misc.length) await saved(till.owner.post('/purchases', bill))
 }
 
 /** With the same four people at work in both, and in each a few parties and items. The first starts on `avg`, the second on `fifo`. */
@@ -113,6 +151,18 @@ export async function openBranches(): Promise<[Branch, Branch]> {
   for (const { owner } of [shop, second]) {
     for (const name of ['Ali', 'Hamza', 'Sana', 'Zain'])
       await addParty(owner, name, { kinds: ['customer', 'supplier', 'technician'] })
+    // Wallets and holding accounts open with their first payment, and stay.
+    const waysToPay = [
+      { method: 'online', bank: 'Easypaisa' },
+      { method: 'online', bank: 'JazzCash' },
+      { method: 'cheque', bank: 'UBL' },
+      fromAbroad(1),
+    ]
+    const { id: party_id } = await addParty(owner, 'Noor')
+    for (const payment of waysToPay)
+      await saved(owner.post('/payments', { party_id, direction: 'in', amount: 1, payment }))
+    // Without any the reports say nothing of repairs.
+    await saved(owner.post('/repairs', { party_id, device_desc: 'Redmi 12', fault_text: 'dead' }))
     await enterItem(owner)
     await enterItem(owner, { name: 'Watch', category: 'watch', opening_qty: 3, opening_cost: 333.33 })
   }

@@ -1,14 +1,16 @@
 import type { ExpenseCategory } from '../../../contract/expenses.ts'
 import { rawSql, sql } from '../../core/database/database.ts'
+import { saved } from '../goods.ts'
+import { csv, send } from '../sheets.ts'
 import { type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
 
 async function pay(till: Till, payment: object) {
-  const direction = till.pick(['in', 'out'])
+  const amount = till.amount(20_000)
   const money = {
     party_id: await till.party(),
-    direction,
-    amount: till.amount(20_000),
-    payment: till.payment(),
+    direction: till.pick(['in', 'out']),
+    amount,
+    payment: till.chance(0.1) ? till.fromAbroad(amount) : till.payment(),
   }
   const answer = await till.byAnybody('POST /payments', { ...money, ...payment }, { late: true })
   return { ...answer, undo: () => till.byManager('POST /payments/:id/void', { id: answer.body.id, reason }) }
@@ -52,6 +54,21 @@ export const moneyDeeds: Deeds = {
       return pay(till, { party_id, direction, amount, allocations: [{ ...document, amount }] })
     },
   ],
+  'advance paid back': [
+    2,
+    async (till) => {
+      const [party_id, advance] = [await till.party(), till.amount(2000)]
+      const job = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
+      const { id } = await saved<{ id: string }>(till.owner.post('/repairs', job))
+      await saved(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
+      return till.byAnybody('POST /payments', {
+        party_id,
+        direction: 'out',
+        amount: advance,
+        allocations: [],
+      })
+    },
+  ],
   'len-den': [2, (till) => pay(till, { purpose: 'lending' })],
   'free money adjusted': [
     2,
@@ -89,6 +106,20 @@ export const moneyDeeds: Deeds = {
       ...(await someExpense(till)),
       date: till.pick([undefined, till.pastDay()]),
     })),
+  ],
+  'sheet of expenses or sales': [
+    2,
+    async (till) => {
+      const unit = till.chance(0.6) && (await till.unit())
+      const [kind, file] = unit
+        ? ['sales', csv('IMEI,Sale price,Paid,Date', `${unit.imei1},70000,70000,${till.pastDay()}`)]
+        : ['expenses', csv('Date,Category,Amount', `${till.pastDay()},Tea and food,${till.amount(900)}`)]
+      const answer = await send(till, `import/${kind}`, file, { allow_below_cost: true })
+      const [made] = await till.list(
+        sql`select id from bulk_import where ${till.here} order by at desc limit 1`,
+      )
+      return { ...answer, undo: () => till.byManager('POST /bulk/imports/:id/undo', { id: made!.id }) }
+    },
   ],
   'expense deleted': [1, toLive('expense', 'POST /expenses/:id/void')],
   'opening money corrected': [

@@ -69,8 +69,8 @@ async function proveStock(owner: TestUser, inTheBooks: number) {
   for (const [card, query] of Object.entries(listsOfCards))
     lengths[card] = (await saved<unknown[]>(owner.get(`/devices?${query}&limit=1000`))).length
   expect(status.units).toEqual(lengths)
-  const items = await saved<{ qty: number }[]>(owner.get('/accessories'))
-  expect(status.items.out).toBe(items.filter(({ qty }) => qty <= 0).length)
+  const items = await saved<{ qty: number; fitted: number }[]>(owner.get('/accessories'))
+  expect(status.items.out).toBe(items.filter(({ qty, fitted }) => qty <= fitted).length)
   expect(status.items.low).toBe((await saved<unknown[]>(owner.get('/accessories?low_only=true'))).length)
 }
 

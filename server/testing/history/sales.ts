@@ -79,14 +79,7 @@ export const saleDeeds: Deeds = {
     2,
     async (till) => {
       const sale = await someSale(till)
-      const abroad = {
-        method: 'remittance',
-        currency: 'AED',
-        country: 'UAE',
-        sender_name: 'Imran',
-        rate: 76.35,
-      }
-      const payment = { ...abroad, foreign_amount: Math.ceil(sale.total / abroad.rate) + till.whole(20) }
+      const payment = till.fromAbroad(sale.total + till.amount(1500))
       return till.byAnybody('POST /sales', { ...sale, paid: sale.total, payment })
     },
   ],
@@ -95,7 +88,9 @@ export const saleDeeds: Deeds = {
     async (till) => {
       const sale = await someSale(till)
       const installments = { months: till.pick([3, 6, 12]), first_due: till.pick([null, till.pastDay()]) }
-      return till.byAnybody('POST /sales', { ...sale, paid: Math.floor(sale.total / 4), installments })
+      const paid = Math.floor(sale.total / 4)
+      const payment = till.chance(0.3) ? till.fromAbroad(paid) : sale.payment
+      return till.byAnybody('POST /sales', { ...sale, paid, payment, installments })
     },
   ],
   'installment taken': [

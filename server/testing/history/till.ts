@@ -26,6 +26,12 @@ export interface Branch {
 
 export const reason = 'a slip of the hand'
 
+/** Money from abroad that comes to so many rupees, within one. */
+export const fromAbroad = (rupees: number) => ({
+  ...{ method: 'remittance', currency: 'AED', country: 'UAE', sender_name: 'Imran', rate: 76.35 },
+  foreign_amount: Math.ceil((rupees / 76.35) * 100) / 100,
+})
+
 /** What a deed works with: one branch, its people, chance, and a look at what is there. */
 export function openTill(branch: Branch, other: Branch, { random, pick }: ReturnType<typeof startChance>) {
   const chance = (share: number) => random() < share
@@ -65,6 +71,7 @@ export function openTill(branch: Branch, other: Branch, { random, pick }: Return
         { method: 'online', bank: pick(['HBL', 'JazzCash', 'Easypaisa']) },
         { method: 'cheque', bank: 'UBL' },
       ]),
+    fromAbroad,
     party: async () => pick(await list(sql`select id from party where ${here} order by name`)).id,
     account: async () => pick(await list(sql`select id from cash_account where ${here} order by name`)).id,
     /** Now and then any unit at all, so that what must be refused is tried too. */

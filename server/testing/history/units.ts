@@ -1,3 +1,4 @@
+import { expect } from 'vitest'
 import { toRupees } from '../../../contract/money.ts'
 import { ptaCheckResults } from '../../../contract/stock/values.ts'
 import { sql } from '../../core/database/database.ts'
@@ -199,6 +200,22 @@ export const unitDeeds: Deeds = {
       })
       const undo = () => till.byManager('POST /transfers/:id/undo', { id: answer.body.id, reason })
       return known.length ? answer : { ...answer, undo }
+    },
+  ],
+  'phone sent back by the branch': [
+    2,
+    async (till) => {
+      const unit = await till.unit()
+      if (!unit) return
+      const { id, other } = till
+      const sent = await till.byManager('POST /transfers', { to_shop_id: other.id, devices: [unit.id] })
+      if (sent.status >= 400) return sent
+      const [there] = await till.list(
+        sql`select id from device where shop_id = ${other.id} and imei1 = ${unit.imei1} and status in ('in_stock', 'faulty')`,
+      )
+      const back = await other.owner.post('/transfers', { to_shop_id: id, devices: [there!.id] })
+      expect(back.status, JSON.stringify(back.body)).toBe(200)
+      return back
     },
   ],
   'transfer undone': [

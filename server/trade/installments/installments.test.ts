@@ -172,14 +172,19 @@ test('what came in stays paid when the credit of a return goes on to another bil
   const its = async () => (await owner.get(`/installments/${both.installment_plan_id}`)).body
   await saved(owner.post(`/installments/${both.installment_plan_id}/collect`, { amount: 7_000 }))
   const line_ids = [both.lines.find((line) => line.device_id === returned.id)!.id]
-  await saved(owner.post('/returns/sale', { invoice_id: both.id, line_ids, settlement: 'credit', refund_amount: 0 }))
+  await saved(
+    owner.post('/returns/sale', { invoice_id: both.id, line_ids, settlement: 'credit', refund_amount: 0 }),
+  )
   expect((await plan()).remaining, 'the older plan was paid by it').toBe(24_500)
   expect(await its()).toMatchObject({
     status: 'closed',
     total: 41_000,
     paid: 41_000,
     remaining: 0,
-    schedule: [{ amount: 6_834, paid: 6_834, status: 'paid' }, { amount: 166, paid: 166, status: 'paid' }],
+    schedule: [
+      { amount: 6_834, paid: 6_834, status: 'paid' },
+      { amount: 166, paid: 166, status: 'paid' },
+    ],
   })
   await checkBooks(shop.id)
 })

@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest'
+import { addDays, type Day } from '../../contract/days.ts'
+import type { ExpenseCategory } from '../../contract/expenses.ts'
+import { checkBooks } from '../testing/books.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  phoneLine,
+  piecesOf,
+  saved,
+  sell,
+  unitAt,
+} from '../testing/goods.ts'
+import { proveClosedDays } from '../testing/history/proofs.ts'
+import { expectSame, readReports } from '../testing/reports.ts'
+import { csv, send } from '../testing/sheets.ts'
+import { startShop } from '../testing/shop.ts'
+import { days, goTo } from '../testing/worked-example.ts'
+
+const reason = 'Typed twice'
+
+/** Three days of trade, and on the fourth somebody enters what should have stood on the second. */
+async function startLate({ isClosed = false } = {}) {
+  await goTo(days[0])
+  const shop = await startShop()
+  const { owner } = shop
+  const [ali, cable] = [await addParty(owner, 'Ali'), await enterItem(owner)]
+  const phones = [await enterPhone(owner), await enterPhone(owner)] as const
+  await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 5_000 })
+  await goTo(days[2])
+  if (isClosed) await saved(owner.post('/expenses/day-close', { counted: 5_000 }))
+  await goTo(days[3])
+  return {
+    ...shop,
+    ali,
+    cable,
+    phones,
+    category: (await saved<ExpenseCategory[]>(owner.get('/expenses/categories')))[0]!,
+  }
+}
+type Late = Awaited<ReturnType<typeof startLate>>
+
+/** Each enters something with an old date, and answers how it is taken back. */
+const entries: [string, (late: Late) => Promise<string>][] = [
+  [
+    'an expense',
+    async ({ owner, category }) => {
+      const spent = { category_id: category.id, amount: 900 }
+      const { id } = await saved<{ id: string }>(owner.post('/expenses', spent))
+      await saved(owner.put(`/expenses/${id}`, { ...spent, date: days[1] }))
+      return `/expenses/${id}/void`
+    },
+  ],
+  [
+    'a payment',
+    async ({ owner, ali }) => {
+      const money = { party_id: ali.id, direction: 'in', amount: 700 }
+      const { id } = await saved<{ id: string }>(owner.post('/payments', money))
+      const dated = await saved<{ id: string }>(
+        owner.put(`/payments/${id}`, { amount: 800, date: days[1], reason }),
+      )
+      return `/payments/${dated.id}/void`
+    },
+  ],
+  [
+    'an old balance',
+    async ({ owner, ali }) => {
+      const old = { party_owes: true, amount: 3_000, as_of: days[1] }
+      const { group_id } = await saved<{ group_id: string }>(
+        owner.post(`/ledger/parties/${ali.id}/opening-balance`, old),
+      )
+      return `/ledger/opening-balances/${group_id}/undo`
+    },
+  ],
+  [
+    'a purchase, edited since',
+    async ({ owner, ali, cable }) => {
+      const bill = {
+        kind: 'supplier',
+        party_id: ali.id,
+        paid: 20_000,
+        purchased_at: `${days[1]}T10:00:00+05:00`,
+      } as const
+      const devices = [await phoneLine(38_000)]
+      const bought = await buy(owner, { ...bill, devices, misc: [piecesOf(cable, 5, 170)] })
+      const edited = await saved<{ id: string }>(
+        owner.post(`/purchases/${bought.id}/replace`, { ...bill, devices, reason }),
+      )
+      return `/purchases/${edited.id}/void`
+    },
+  ],
+  [
+    'an import',
+    async (late) => {
+      const rows = late.phones.map(({ imei1 }) => `${imei1},46000,46000,${days[1]}`)
+      const { body } = await send(late, 'import/sales', csv('IMEI,Sale price,Paid,Date', ...rows))
+      expect(body.created, JSON.stringify(body)).toMatchObject({ invoices: 2 })
+      const [made] = (await late.owner.get('/bulk/imports')).body
+      return `/bulk/imports/${made.id}/undo`
+    },
+  ],
+]
+
+test.each([{ isClosed: false }, { isClosed: true }])(
+  'what was dated back and taken back leaves every report as before, with the day closed: $isClosed',
+  { timeout: 120_000 },
+  async (how) => {
+    const late = await startLate(how)
+    const { id, owner } = late
+    const look = async (...asked: Day[]) => {
+      await proveClosedDays(id)
+      await checkBooks(id)
+      return readReports(owner, asked)
+    }
+    const before = await look(days[1], days[3])
+    const sheet = async () => (await owner.get(`/reports/balance-sheet?as_of=${days[1]}`)).body
+    const thatDay = await sheet()
+    for (const [name, enter] of entries) {
+      await saved(owner.post(await enter(late), { reason }))
+      expectSame(await look(days[1], days[3]), before, name)
+    }
+    const made: string[] = []
+    for (const [, enter] of entries) made.push(await enter(late))
+    if (how.isClosed) await saved(owner.post('/expenses/day-close', { counted: 0 }))
+    await goTo(addDays(days[3], 1))
+    for (const way of made.toReversed()) await saved(owner.post(way, { reason }))
+    expect(await sheet(), 'a day later').toEqual(thatDay)
+    await proveClosedDays(id)
+    await checkBooks(id)
+  },
+)
+
+test('a bill that stood on its day stands there when it is deleted later, also after an edit', async () => {
+  await goTo(days[0])
+  const { owner } = await startShop()
+  const [ali, phone] = [await addParty(owner), await enterPhone(owner)]
+  const goods = { party_id: ali.id, devices: [unitAt(phone, 45_000)], paid: 45_000 }
+  const sale = await sell(owner, goods)
+  const look = async () => (await owner.get(`/reports/balance-sheet?as_of=${days[0]}`)).body
+  const then = await look()
+  await goTo(days[1])
+  const edited = await saved<{ id: string }>(owner.post(`/sales/${sale.id}/replace`, { ...goods, reason }))
+  await goTo(days[2])
+  await saved(owner.post(`/sales/${edited.id}/void`, { reason }))
+  expect(await look()).toEqual(then)
+})
