@@ -143,9 +143,12 @@ const setApart = (shop: string, period: Period) => {
   no_expense as materialized (
     select entry.id as entry_id from journal_entry entry
     join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and account = any(${noExpenses})
-    where entry.shop_id = ${shop} and entry.type = 'expense' and (${within(period, 'entry.day')} or entry.id = any(array(
-      select entry_id from journal_line where shop_id = ${shop} and account = 'suspense' and ${within(period)}
-    )))
+    where entry.shop_id = ${shop} and entry.type = 'expense' and entry.id = any(array(
+      select id from journal_entry where shop_id = ${shop} and type = 'expense' and ${within(period)}
+      union all
+      select entry_id from journal_line
+      where shop_id = ${shop} and account = 'suspense' and cash_account_id is null and party_id is null and ${within(period)}
+    ))
     except select entry_id from undone
   ),
   line as (
