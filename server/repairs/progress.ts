@@ -105,33 +105,34 @@ export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
     ? { before_paisa: job.total_paisa, amount_paisa: 0 }
     : {}
 
-/** Parts that were counted as missing while they were in this phone are not missing, as long as it has them. */
-export async function findFittedParts(tx: Transaction, asker: Asker, job: Job) {
+/**
+ * Parts that were counted as missing while they were in this phone are not missing, as long as it has them. How many those are is
+ * kept (`found_part`): taken off the bill again, or with a phone that could not be fixed, they are still on no shelf.
+ */
+export async function findFittedParts(
+  tx: Transaction,
+  asker: Asker,
+  { id, no, device_desc, created_at }: Job,
+) {
   const { shop } = asker
-  const why = `${job.no}: ${job.device_desc}`
-  const gone = await tx.list<{ item: string; qty: number }>(sql`
-    with counted as (
-      select item_id, qty - least(qty, (
-        select coalesce(sum(part.qty), 0)::int from ${fittedParts} where job.shop_id = ${shop} and job.id = ${job.id} and part.item_id = found.item_id
-      )) as gone
-      from found_part found where shop_id = ${shop} and job_id = ${job.id}
-    )
-    select item_id as item, gone as qty from counted where gone > 0 order by item_id`)
-  for (const part of gone) {
-    await loseAgain(tx, asker, { ...part, why })
-    await tx.run(sql`
-      update found_part set qty = qty - ${part.qty} where shop_id = ${shop} and job_id = ${job.id} and item_id = ${part.item}`)
-  }
-  const short = await tx.list<{ item: string; qty: number }>(sql`
-    select id as item, least(${fittedPieces}, ${fittedPieces} - qty) as qty from item
-    where shop_id = ${asker.shop} and qty < ${fittedPieces}
-      and id in (select item_id from repair_part where shop_id = ${asker.shop} and job_id = ${job.id})
-    order by id`)
-  for (const part of short) {
-    const found = await takeBackLosses(tx, asker, { ...part, since: job.created_at, why })
-    await tx.run(sql`
-      insert into found_part (shop_id, job_id, item_id, qty) values (${shop}, ${job.id}, ${part.item}, ${found})
-      on conflict (shop_id, job_id, item_id) do update set qty = found_part.qty + excluded.qty`)
+  const why = `${no}: ${device_desc}`
+  const parts = await tx.list<Record<'fitted' | 'found' | 'short', number> & { item: string }>(sql`
+    with fitted as (
+      select part.item_id, sum(part.qty)::int as qty from ${fittedParts} where job.shop_id = ${shop} and job.id = ${id} group by 1
+    ),
+    found as (select item_id, qty from found_part where shop_id = ${shop} and job_id = ${id})
+    select item.id as item, coalesce(fitted.qty, 0) as fitted, coalesce(found.qty, 0) as found, ${fittedPieces} - item.qty as short
+    from fitted full join found using (item_id) join item on item.shop_id = ${shop} and item.id = item_id
+    order by item.id`)
+  for (const { item, fitted, found, short } of parts) {
+    const [gone, missing] = [found - fitted, Math.min(fitted - found, short)]
+    if (gone > 0) await loseAgain(tx, asker, { item, qty: gone, why })
+    const more =
+      missing > 0 ? await takeBackLosses(tx, asker, { item, qty: missing, since: created_at, why }) : 0
+    if (gone > 0 || more)
+      await tx.run(sql`
+        insert into found_part (shop_id, job_id, item_id, qty) values (${shop}, ${id}, ${item}, ${Math.min(found, fitted) + more})
+        on conflict (shop_id, job_id, item_id) do update set qty = excluded.qty`)
   }
 }
 

@@ -438,10 +438,12 @@ describe('a part that is in a repaired phone', () => {
     ['goes with a cancelled job', (job) => saved(job.post('cancel', { reason: 'Not his' }))],
     ['is taken out, for the phone could not be fixed', (job) => job.become('returned_unrepaired')],
   ])('and had been counted as missing is missing again when it %s', async (_, takeOut) => {
-    const { id, job, count, item, ledger } = await fitCables(3)
+    const { id, job, take, count, item, ledger } = await fitCables(3)
     await saved(count(-10))
     const lost = await ledger()
     await job.become('repaired')
+    // Nothing is in the phone of a job that is not done yet.
+    await (await take()).bill(0, 5)
     expect(await item()).toMatchObject({ qty: 3, fitted: 3 })
     await takeOut(job)
     const { qty, fitted } = await item()
