@@ -73,7 +73,8 @@ export async function readByHand(shop: string) {
     // What was deleted within the same days counts as never moved.
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
-    const noExpenses = live(ledger).flatMap(({ type, account, entry_id }) =>
+    // Of a closed day the money moves later.
+    const noExpenses = ledger.flatMap(({ type, account, entry_id }) =>
       type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )
     const cash = moved.filter(
