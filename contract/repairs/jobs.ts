@@ -137,6 +137,8 @@ export const PublicRepairStatus = record({
   paid: money,
   left: money,
   warranty_days: z.number().nullable(),
+  /** Once it is given back: the first day and the last. */
+  warranty: record({ from: date, until: date }).nullable(),
 })
 export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
 

@@ -15,6 +15,8 @@ export const PublicShop = record({
 export const PublicBill = record({
   shop: PublicShop,
   no: z.string(),
+  /** The numbers that it had before it was corrected: one of them may be on his paper. */
+  corrects: z.array(z.string()),
   date,
   state: z.enum(['paid', 'partial', 'unpaid', 'void', 'returned']),
   lines: z.array(
@@ -25,6 +27,8 @@ export const PublicBill = record({
       line_total: money,
       imei_last4: z.string().nullable(),
       warranty_days: z.number().nullable(),
+      warranty_terms: z.string().nullable(),
+      returned: z.boolean(),
     }),
   ),
   subtotal: money,
@@ -32,6 +36,10 @@ export const PublicBill = record({
   tax: money,
   total: money,
   returned: money,
+  /** Where the money for what came back is. */
+  refund: z.array(
+    record({ name: record({ en: z.string(), roman: z.string(), ur: z.string() }), amount: money }),
+  ),
   paid: money,
   due: money,
   fbr_invoice_no: z.string().nullable(),

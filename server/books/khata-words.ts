@@ -16,7 +16,8 @@ export interface KhataEntry {
   credit_paisa: Paisa
   balance_paisa: Paisa
   reversed: boolean
-  /** Set on what undoes an earlier row. */
+  /** Set on what undoes an earlier row: that row's entry, and why. */
+  reverses_id: string | null
   cause: 'void' | 'correction' | null
   movement: KhataMovement
   /** The bill was moved from this khata to another. */

@@ -28,7 +28,7 @@ export async function listKhata(tx: Transaction, shop: string, party: string): P
     tx,
     sql`
     select entry.id as entry_id, line.day, moment(entry.at) as at, entry.type, entry.document_id, entry.document_no, entry.memo,
-      line.debit_paisa, line.credit_paisa, entry.reversed, entry.cause, line.khata_movement as movement,
+      line.debit_paisa, line.credit_paisa, entry.reversed, entry.reverses_id, entry.cause, line.khata_movement as movement,
       coalesce(entry.party_id <> line.party_id, false) as is_moved_away,
       line.khata_movement = 'sale_returns' and exists (
         select from journal_line other where other.shop_id = line.shop_id and other.entry_id = line.entry_id and account = 'other_income'

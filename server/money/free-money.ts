@@ -29,11 +29,18 @@ const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out
 export function followFreeMoney(oldestFirst: Open[]) {
   const sides = { in: newSide(), out: newSide() }
   const covers: Cover[] = []
+  /** Len-den that came back, by which money. */
+  const returned: { loan_id: string; payment_id: string; amount_paisa: Paisa }[] = []
   /** Advances that went back, and the money by which they did: as much each way. */
   const givenBack: Open[] = []
 
   const cover = (charge: Open, payment: Open, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
+
+  const bringBack = (item: Open, loans: Open[]) =>
+    cancel(item, loans, (loan, amount_paisa) =>
+      returned.push({ loan_id: loan.id, payment_id: item.id, amount_paisa }),
+    )
 
   for (const item of oldestFirst.map((open) => ({ ...open }))) {
     const own = sides[item.direction]
@@ -43,13 +50,13 @@ export function followFreeMoney(oldestFirst: Open[]) {
       cancel(item, own.advances, (payment, paisa) => cover(item, payment, paisa))
       if (item.paisa) own.charges.push(item)
     } else if (item.kind === 'loan') {
-      cancel(item, other.loans)
+      bringBack(item, other.loans)
       if (item.paisa) own.loans.push(item)
     } else {
       cancel(item, own.charges, (charge, paisa) => cover(charge, item, paisa))
       const forBills = own.billed && Math.min(item.paisa, Math.max(0, own.billed - total(own.advances)))
       item.paisa -= forBills
-      cancel(item, other.loans)
+      bringBack(item, other.loans)
       cancel(item, other.advances, (advance, paisa) =>
         givenBack.push({ ...advance, paisa }, { ...item, paisa }),
       )
@@ -61,6 +68,7 @@ export function followFreeMoney(oldestFirst: Open[]) {
   const byId = (items: Open[]) => new Map(items.map(({ id, paisa }) => [id, paisa]))
   return {
     covers,
+    returned,
     /** The len-den that is still open. */
     loans: byId([...sides.in.loans, ...sides.out.loans]),
     /** What plain payments have left as an advance. */

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/payments.ts'
 import { memoWords, wayWords } from '../books/entry-words.ts'
 import { readKhata } from '../books/khata.ts'
@@ -9,11 +9,12 @@ import { column, type Figure, figure, table } from '../core/documents/content.ts
 import { numberText } from '../core/documents/format.ts'
 import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
-import { bothNames, takePaper } from '../core/documents/paper.ts'
+import { bothNames, type Text, takePaper } from '../core/documents/paper.ts'
 import { facts, largeAmount, lineTable, person, result, stamp } from '../core/documents/pieces.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { listAllocations } from './allocations.ts'
+import { readFreeMoney } from './recount.ts'
 
 /** The paper that a payment or len-den entry is given with. */
 export const receipts = subject((on) => {
@@ -28,8 +29,7 @@ async function printReceipt(
   const paper = await takePaper(tx, asker, query)
   const payment = await readPaid(tx, asker.shop, id)
   const party = await readKhata(tx, asker.shop, payment.party_id)
-  // What was set against its money later is no part of this paper.
-  const allocations = (await listAllocations(tx, asker.shop, id)).filter(({ adjusted }) => !adjusted)
+  const parts = await listParts(tx, asker.shop, id, payment)
   const isDeleted = payment.voided_at !== null
   const owing = sayWhoOwes(paper, party, payment.balance_after_paisa)
 
@@ -44,12 +44,12 @@ async function printReceipt(
       figure('day', 'To be returned by', 'واپسی کی تاریخ', payment.due_date),
       figure('text', 'Note', 'نوٹ', memoWords(payment.notes)),
     ]),
-    allocations.length > 0 &&
+    parts.length > 0 &&
       lineTable(
         paper,
-        table(allocations, [
-          column('code', 'Set against', 'ان بلوں پر لگی', (part) => part.document_no),
-          column('money', 'Amount', 'رقم', (part) => part.amount_paisa),
+        table(parts, [
+          column('text', 'Set against', 'کس پر لگی', (part) => part.what),
+          column('money', 'Amount', 'رقم', (part) => part.paisa, parts.length > 1 ? { total: 'sum' } : {}),
         ]),
       ),
     // Of a deleted payment it would claim a khata that is not so.
@@ -87,6 +87,36 @@ async function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid
     from payment where shop_id = ${shop} and id = ${id}`)
   if (!payment) throw new Refusal('not_found')
   return payment
+}
+
+/**
+ * All that it was set against when it moved: bills, what it paid of repairs, lab charges and returns, and the len-den that it
+ * brought back. What was set against its money later is no part of this paper.
+ */
+async function listParts(tx: Transaction, shop: string, id: string, payment: Paid) {
+  if (payment.voided_at) return []
+  const { items, covers, returned } = await readFreeMoney(tx, shop, payment.party_id)
+  const placeOf = (which: string) => items.findIndex((item) => item.id === which)
+  const covered = covers.filter((part) => part.payment_id === id && placeOf(part.document_id) < placeOf(id))
+  const numbers = await tx.list<{ id: string; no: string }>(sql`
+    select document_id as id, document_no as no from debt
+    where shop_id = ${shop} and document_id = any(${covered.map((part) => part.document_id)}::uuid[])`)
+  const parts: { what: Text; paisa: Paisa }[] = [
+    ...(await listAllocations(tx, shop, id))
+      .filter(({ adjusted }) => !adjusted)
+      .map((part) => ({ what: part.document_no, paisa: part.amount_paisa })),
+    ...covered.map((part) => ({
+      what: numbers.find((document) => document.id === part.document_id)!.no,
+      paisa: part.amount_paisa,
+    })),
+    ...returned
+      .filter((part) => part.payment_id === id)
+      .map((part) => ({ what: items[placeOf(part.loan_id)]!.no, paisa: part.amount_paisa })),
+  ]
+  const rest = payment.amount_paisa - sumOf(parts, (part) => part.paisa)
+  return parts.length && rest > 0
+    ? [...parts, { what: { en: 'The khata', ur: 'کھاتہ' }, paisa: rest }]
+    : parts
 }
 
 /** How money that is not cash came or went. */

@@ -12,6 +12,8 @@ interface Row extends Open {
   at: string
   /** What the last count left: of len-den what is open, of a document what is covered. */
   stored_paisa: Paisa
+  /** Of money its number. */
+  no: string
 }
 
 /** What is open on a khata, and what has become of its free money. */

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, toRupees } from '../../contract/money.ts'
+import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { Statement, StatementEntry } from '../../contract/parties.ts'
 import { type Khata, type KhataRow, listKhata, readKhata } from '../books/khata.ts'
 import type { KhataWords } from '../books/khata-words.ts'
@@ -88,43 +88,53 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
 }
 
 /** A row of a printed khata: an entry, or the balance that was carried forward. */
-type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
+export type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
   what: Words
   note?: Text | null
   balance_paisa: Paisa
 }
 
-export function toKhataLine<Row extends KhataLine>(row: Row): KhataLine {
-  const { en, ur } = row.what
+export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
+  const shown = new Set(lines.map((line) => line.entry_id))
+  const undoneHere = new Set(lines.flatMap((line) => line.reverses_id ?? []))
+  // Struck out with what undoes it, and neither counts. Where the days leave out one of them, the other has moved the balance.
+  const isGone = ({ entry_id, reverses_id }: KhataLine) =>
+    reverses_id ? shown.has(reverses_id) : undoneHere.has(entry_id ?? '')
+  const sum = (side: 'debit_paisa' | 'credit_paisa') => (all: KhataLine[]) =>
+    sumOf(all, (line) => (isGone(line) ? 0 : (line[side] ?? 0)))
   // Said in words too: plain text strikes nothing through.
-  const isUndone = row.reversed && !row.cause
-  return { ...row, what: isUndone ? { en: `${en} (undone)`, ur: `${ur} (منسوخ)` } : { en, ur } }
+  const sayWhat = (line: KhataLine): Words => {
+    const { en, ur } = line.what
+    if (!line.reversed || line.cause) return { en, ur }
+    return isGone(line)
+      ? { en: `${en} (undone)`, ur: `${ur} (منسوخ)` }
+      : { en: `${en} (undone later)`, ur: `${ur} (بعد میں منسوخ)` }
+  }
+  return {
+    person: { name: bothNames(party.name, party.name_ur), details: [party.phone] },
+    content: [
+      table(
+        lines,
+        [
+          column('day', 'Date', 'تاریخ', (line) => line.day),
+          column('text', 'Entry', 'اندراج', sayWhat),
+          column('text', 'Details', 'تفصیل', (line) => line.note),
+          column('money', 'Bought or taken', 'خریدا یا لیا', (line) => line.debit_paisa || null, {
+            total: sum('debit_paisa'),
+          }),
+          column('money', 'Paid or given', 'ادا کیا یا دیا', (line) => line.credit_paisa || null, {
+            total: sum('credit_paisa'),
+          }),
+          column('money', 'Left to pay', 'باقی', (line) => line.balance_paisa, {
+            total: (all) => all.at(-1)?.balance_paisa,
+          }),
+        ],
+        { look: (line) => isGone(line) && 'gone' },
+      ),
+    ],
+    result: sayWhoOwes(paper, party, lines.at(-1)?.balance_paisa ?? 0),
+  }
 }
-
-export const describeKhata = (paper: Paper, party: Khata, lines: KhataLine[]) => ({
-  person: { name: bothNames(party.name, party.name_ur), details: [party.phone] },
-  content: [
-    table(
-      lines,
-      [
-        column('day', 'Date', 'تاریخ', (line) => line.day),
-        column('text', 'Entry', 'اندراج', (line) => line.what),
-        column('text', 'Details', 'تفصیل', (line) => line.note),
-        column('money', 'Bought or taken', 'خریدا یا لیا', (line) => line.debit_paisa || null, {
-          total: 'sum',
-        }),
-        column('money', 'Paid or given', 'ادا کیا یا دیا', (line) => line.credit_paisa || null, {
-          total: 'sum',
-        }),
-        column('money', 'Left to pay', 'باقی', (line) => line.balance_paisa, {
-          total: (all) => all.at(-1)?.balance_paisa,
-        }),
-      ],
-      { look: (line) => line.reversed && 'gone' },
-    ),
-  ],
-  result: sayWhoOwes(paper, party, lines.at(-1)?.balance_paisa ?? 0),
-})
 
 async function exportStatement(
   tx: Transaction,
@@ -138,6 +148,6 @@ async function exportStatement(
     file: `khata-${party.name}`,
     title: { en: 'Khata', ur: 'کھاتہ' },
     period: { date_from: rows[0]?.day, date_to: asker.day },
-    ...describeKhata(paper, party, rows.map(toKhataLine)),
+    ...describeKhata(paper, party, rows),
   })
 }

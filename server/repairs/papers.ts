@@ -15,7 +15,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { codeOfJob } from '../trade/paper/codes.ts'
 import { listWholeJobs, readWholeJob, type WholeJob } from './jobs.ts'
-import { billOf } from './public-status.ts'
+import { billOf, warrantyOf } from './public-status.ts'
 import { joinWords, ownDevice, problemOf, receivedWords, repairStatusWords } from './words.ts'
 
 /** The slip that the customer takes home, and the sticker that stays on his phone. The barcode of both is the job's number; a slip may be brought to another branch. */
@@ -39,6 +39,7 @@ const bringSlip = {
 
 function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefined) {
   const { final, bill, paid, left } = billOf(job)
+  const warranty = warrantyOf(job)
   const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
   const money = (en: string, ur: string, rupees: Rupees, more = {}) =>
     rupees > 0 && figure('money', en, ur, toPaisa(rupees), more)
@@ -53,6 +54,8 @@ function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefine
       figure('text', 'Problem', 'خرابی', problemOf(job)),
       figure('text', 'Came with', 'ساتھ آیا', cameWith(job) ?? { en: 'Nothing', ur: 'کچھ نہیں' }),
       figure('count', 'Warranty (days)', 'وارنٹی (دن)', job.warranty_days || null),
+      figure('day', 'Warranty from', 'وارنٹی کب سے', warranty?.from),
+      figure('day', 'Warranty until', 'وارنٹی کب تک', warranty?.until),
     ]),
     !isCalledOff &&
       job.parts.length > 0 &&
@@ -88,6 +91,7 @@ function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefine
     body: html`${pieces}`,
     forCustomer: true,
     ...(publicUrl && job.status_token && { qr: `${publicUrl}/r/${job.status_token}` }),
+    qrSays: { en: 'Scan to see how your repair stands', ur: 'مرمت کا حال دیکھنے کے لیے اسکین کریں' },
   })
 }
 

@@ -1,4 +1,4 @@
-import { shopDay } from '../../contract/days.ts'
+import { addDays, shopDay } from '../../contract/days.ts'
 import { toPaisa, toRupees } from '../../contract/money.ts'
 import type { PublicRepairStatus } from '../../contract/repairs/jobs.ts'
 import { amountOfJob, type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
@@ -45,6 +45,7 @@ async function readPublicStatus(
     fault_text,
     promised_at,
     warranty_days,
+    warranty: warrantyOf(job),
     unfixed: job.unfixed,
     device: job.device_desc,
     imei_last4: job.imei?.slice(-4) ?? null,
@@ -69,6 +70,14 @@ export function billOf(job: WholeJob) {
     paid: toRupees(toPaisa(job.paid) + ahead),
     left: toRupees(open - ahead),
   }
+}
+
+/** It counts from the day on which he got his phone back. */
+export function warrantyOf({ status, status_log, warranty_days: days }: WholeJob) {
+  const givenBack = status === 'delivered' && status_log.findLast(({ to_status }) => to_status === status)
+  if (!givenBack || !days) return null
+  const from = shopDay(new Date(givenBack.at))
+  return { from, until: addDays(from, days) }
 }
 
 const steps: RepairStatus[] = ['received', 'diagnosed', 'in_progress', 'repaired', 'delivered']

@@ -101,5 +101,5 @@ async function findSale(tx: Transaction, shop: string, no: string): Promise<Foun
   // Bare digits are a maker's code, not the bill of that number.
   if (!/\D/.test(no)) return
   const sale = await findSaleOf(tx, shop, no)
-  return sale && { kind: 'sale', matched: 'Bill number', sale }
+  return sale && { kind: 'sale', matched: 'Bill number', sale: { id: sale.id, no: sale.no } }
 }

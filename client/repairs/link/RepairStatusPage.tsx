@@ -93,6 +93,12 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
             bold
           />
         )}
+        {repair.warranty && (
+          <KeyValueRow
+            k={{ en: 'It counts', roman: 'Kab se kab tak', ur: 'کب سے کب تک' }}
+            v={<Code>{`${formatDate(repair.warranty.from)} – ${formatDate(repair.warranty.until)}`}</Code>}
+          />
+        )}
       </div>
       {shop.phone && (
         <a

@@ -30,6 +30,13 @@ export const BillCheckPage = () => (
   </PublicLink>
 )
 
+/** His paper may bear the number that it had before. */
+const correctsBill = (numbers: string) => ({
+  en: `Corrects bill ${numbers}`,
+  roman: `Bill ${numbers} ki durusti`,
+  ur: `بل ${numbers} کی درستی`,
+})
+
 const rupees = (amount: number) => withCurrency(formatWhole(amount))
 const Written = ({ children, large = false }: { children: ReactNode; large?: boolean }) => (
   <span dir="ltr" className={`number ${large ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
@@ -52,6 +59,9 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         <BadgeCheck size={36} />
         <Text text="billcheck.genuine" tone="inherit" align="center" bold />
         <Written>{`${bill.no} · ${formatDate(bill.date)}`}</Written>
+        {bill.corrects.length > 0 && (
+          <Text text={correctsBill(bill.corrects.join(', '))} size="sm" tone="inherit" align="center" />
+        )}
         <Text
           className="mt-3"
           text={keyOf('billcheck.state.', state)}
@@ -69,6 +79,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
             <ListRow
               key={at}
               whole
+              voided={line.returned}
               title={line.label}
               sub={
                 <>
@@ -81,6 +92,8 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                       {fill(pick('billcheck.warranty'), { n: line.warranty_days })}
                     </span>
                   ) : null}
+                  {line.returned && <b className="block">{pick('billcheck.state.returned')}</b>}
+                  {line.warranty_terms && <bdi className="block">{line.warranty_terms}</bdi>}
                 </>
               }
               right={<Written>{rupees(sumOf(lot, (one) => one.line_total))}</Written>}
@@ -95,6 +108,9 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         <KeyValueRow k="billcheck.total" v={<Written large>{rupees(bill.total)}</Written>} />
         {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" v={<Written>{rupees(tax)}</Written>} />}
         {returned > 0 && <KeyValueRow k="billcheck.returned" v={<Written>−{rupees(returned)}</Written>} />}
+        {bill.refund.map(({ name, amount }) => (
+          <KeyValueRow key={name.en} k={name} v={<Written>{rupees(amount)}</Written>} />
+        ))}
         <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
         {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}
         {bill.fbr_invoice_no && (

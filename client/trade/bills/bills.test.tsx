@@ -187,15 +187,23 @@ test('all bills opened for returns ask for those, and a return opens its bill', 
 
 test('the public check names phones alike once, with the ends of their IMEIs', async () => {
   localStorage.setItem('locale', 'en')
-  const phone = { label: 'A15', qty: 1, unit_price: 40_000, line_total: 40_000, warranty_days: null }
-  const cover = { ...phone, label: 'Cover', unit_price: 500, line_total: 500, imei_last4: null }
+  const line = aRecord(PublicBill.shape.lines.element, {
+    label: 'Cover',
+    qty: 1,
+    unit_price: 500,
+    line_total: 500,
+  })
+  const phone = { ...line, label: 'A15', unit_price: 40_000, line_total: 40_000 }
   const ends = ['0019', '0027', '0035']
-  const lines = [...ends.map((imei_last4) => ({ ...phone, imei_last4 })), cover, cover]
+  const back = { ...phone, imei_last4: '0043', returned: true }
+  const lines = [...ends.map((imei_last4) => ({ ...phone, imei_last4 })), back, line, line]
   serve({ 'GET /public/bill/:token': aRecord(PublicBill, { lines }) })
   await open('/b/token')
   await screen.findByTestId('bill-sums')
   screen.getByText('3 × Rs. 40,000 · ••••0019, 0027, 0035')
   screen.getByText('Rs. 120,000')
+  screen.getByText('1 × Rs. 40,000 · ••••0043')
+  screen.getByText('Returned to the shop')
   expect(screen.getAllByText('Cover')).toHaveLength(2)
 })
 

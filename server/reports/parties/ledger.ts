@@ -6,7 +6,7 @@ import { listLong, rawSql, sql, type Transaction } from '../../core/database/dat
 import { type Paper, takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { describeKhata, toKhataLine } from '../../money/statements.ts'
+import { describeKhata, type KhataLine } from '../../money/statements.ts'
 
 /** A party's khata with what was dealt in: the lines of each bill, return and old balance, and how each payment was made. */
 export const partyLedger = subject((on) => {
@@ -23,7 +23,7 @@ async function exportLedger(
   const party = await readKhata(tx, asker.shop, id)
   const rows = withContents(paper, await listKhata(tx, asker.shop, id), await readContents(tx, paper, id))
   const before = rows.findLast((row) => row.day < date_from)
-  const lines = rows.filter((row) => row.day >= date_from && row.day <= date_to).map(toKhataLine)
+  const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)
   if (before)
     lines.unshift({
       what: { en: 'Balance before', ur: 'پہلے کا بقایا' },

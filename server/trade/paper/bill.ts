@@ -4,9 +4,10 @@ import type { PaymentDetails } from '../../../contract/payments.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
+import type { Words } from '../../core/documents/paper.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
-import { duePaisa, paidPaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import { duePaisa, saleStatus, withDebt } from '../bill-sql.ts'
 
 /** A sale as those outside the shop get it: the customer, his QR code, the tax authority. No cost is in it. */
 export interface IssuedBill {
@@ -22,13 +23,13 @@ export interface IssuedBill {
   tax_rate: number
   tax_paisa: Paisa
   total_paisa: Paisa
-  /** All that was paid; and of that with the bill, by an exchanged phone, and later. */
-  paid_paisa: Paisa
+  /** What was paid with the bill, by an exchanged phone, and later. */
   at_counter_paisa: Paisa
   set_off_paisa: Paisa
   later_paisa: Paisa
   returned_paisa: Paisa
-  refunded_paisa: Paisa
+  /** Where the money for what came back is: the parts of `returned_paisa`. */
+  refund: Sum[]
   due_paisa: Paisa
   due_date: Day | null
   payment: PaymentDetails | null
@@ -38,8 +39,15 @@ export interface IssuedBill {
   advance_paisa: Paisa
   public_token: string
   replaced_by: string | null
+  /** The numbers that it had before it was corrected, the first one first. */
+  corrects: string[]
   plan_id: string | null
   fbr: { no: string | null; is_test: boolean } | null
+}
+
+export interface Sum {
+  name: Words & { roman: string }
+  paisa: Paisa
 }
 
 interface Customer {
@@ -61,6 +69,7 @@ export interface IssuedLine {
   tax_paisa: Paisa
   net_total_paisa: Paisa
   warranty_days: number
+  warranty_terms: string | null
   is_returned: boolean
   unit: { category: DeviceCategory; imei1: string; imei2: string | null; cpu: string | null } | null
   accessories: HandedOver | null
@@ -71,22 +80,40 @@ export interface IssuedLine {
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
   const amountOf = (payment: typeof duePaisa) => sql`coalesce((
     select amount_paisa from payment where shop_id = sale.shop_id and id = ${payment} and voided_at is null), 0)`
-  const bill = await tx.find<IssuedBill>(sql`
+  const found = await tx.find<Omit<IssuedBill, 'lines' | 'refund'> & { back: Back }>(sql`
     select no, sale.day, at, ${saleStatus} as status, (select name from app_user where id = user_id) as sold_by,
-      subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa, ${paidPaisa('sale')} as paid_paisa,
-      sale.paid_paisa as at_counter_paisa, set_off_paisa, coalesce(settled_paisa, 0) as later_paisa, returned_paisa,
+      subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
+      sale.paid_paisa as at_counter_paisa, set_off_paisa, coalesce(settled_paisa, 0) + spent.paisa as later_paisa, returned_paisa,
+      json_build_object(
+        'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
+        'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
+      ) as back,
       ${duePaisa} as due_paisa, due_date, payment, tendered_paisa, public_token,
       ${amountOf(sql`change_payment_id`)} as kept_paisa, ${amountOf(sql`advance_payment_id`)} as advance_paisa,
-      (select coalesce(sum(refund_paisa), 0) from bill_return
-        where shop_id = sale.shop_id and sale_id = sale.id and voided_at is null) as refunded_paisa,
-      (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
+      (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by, (
+        with recursive earlier as (
+          select sale.replaces_id as id, 0 as age
+          union all
+          select old.replaces_id, age + 1 from earlier join sale old on old.shop_id = ${shop} and old.id = earlier.id
+        )
+        select coalesce(json_agg(no order by age desc), '[]') from earlier join sale old on old.shop_id = ${shop} and old.id = earlier.id
+      ) as corrects,
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null) as plan_id,
       (select json_build_object('no', fbr_invoice_no, 'is_test', env = 'sandbox') from fbr_submission
         where shop_id = sale.shop_id and sale_id = sale.id and (corrected_at is null or fbr_invoice_no is not null)) as fbr,
       (select json_build_object('name', name, 'name_ur', name_ur, 'phone', phone, 'cnic', cnic, 'address', address, 'city', city)
         from party where shop_id = sale.shop_id and id = sale.party_id) as customer
-    from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
-  if (!bill) throw new Refusal('not_found')
+    from sale ${withDebt('sale')}
+      cross join lateral (
+        select coalesce(sum(refund_paisa), 0) as refunded, coalesce(sum(kept_paisa), 0) as cut
+        from bill_return where shop_id = sale.shop_id and sale_id = sale.id and voided_at is null
+      ) returns
+      cross join lateral (
+        select coalesce(sum(amount_paisa), 0)::bigint as paisa from credit_use where shop_id = sale.shop_id and credit_id = sale.id
+      ) spent
+    where sale.shop_id = ${shop} and sale.id = ${id}`)
+  if (!found) throw new Refusal('not_found')
+  const { back, ...bill } = found
   // A phone that came back damaged is faulty before anybody has written down what is wrong with it.
   const isFaulty = sql`(cardinality(faults) > 0 or exists (
     select from device_event sold
@@ -94,9 +121,47 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
   ))`
   const lines = await tx.list<IssuedLine>(sql`
     select label, qty, unit_price_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa, net_total_paisa, warranty_days,
-      return_id is not null as is_returned, accessories, ${isFaulty} as is_faulty, lock_type,
+      warranty_terms, return_id is not null as is_returned, accessories, ${isFaulty} as is_faulty, lock_type,
       (select json_build_object('category', category, 'imei1', imei1, 'imei2', imei2, 'cpu', specs ->> 'cpu')
         from device where shop_id = line.shop_id and id = device_id) as unit
     from sale_line line where shop_id = ${shop} and sale_id = ${id} order by position`)
-  return { ...bill, lines }
+  return { ...bill, lines, refund: listRefund(bill.returned_paisa, back) }
+}
+
+interface Back {
+  refunded: Paisa
+  cut: Paisa
+  /** What it left on the khata as his: gone to other bills, paid out since, and still there. */
+  spent: Paisa
+  paid_out: Paisa
+  credit: Paisa
+}
+
+function listRefund(returned: Paisa, { refunded, cut, spent, paid_out, credit }: Back): Sum[] {
+  const handedBack = refunded + paid_out
+  const parts: [Sum['name'], Paisa][] = [
+    [{ en: 'Money handed back', roman: 'Raqam wapas di', ur: 'رقم واپس کی' }, handedBack],
+    [{ en: 'Kept by the shop', roman: 'Dukaan ne kaati', ur: 'دکان نے کاٹی' }, cut],
+    [
+      {
+        en: 'Taken off what was left to pay',
+        roman: 'Baqi raqam mein se kam ki',
+        ur: 'باقی رقم میں سے کم کی',
+      },
+      returned - handedBack - cut - spent - credit,
+    ],
+    [
+      {
+        en: 'Set against your other bills',
+        roman: 'Aap ke doosre bills mein lagi',
+        ur: 'آپ کے دوسرے بلوں میں لگی',
+      },
+      spent,
+    ],
+    [
+      { en: 'Kept for you on your khata', roman: 'Aap ke khate mein jama', ur: 'آپ کے کھاتے میں جمع' },
+      credit,
+    ],
+  ]
+  return parts.flatMap(([name, paisa]) => (paisa > 0 ? { name, paisa } : []))
 }

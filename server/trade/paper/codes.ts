@@ -40,12 +40,21 @@ export async function findBranchOfPaper(tx: Transaction, { shop, business }: Ask
   return paper && tx.one<{ name: string }>(sql`select name from shop where id = ${paper.shop_id}`)
 }
 
-/** The sale of a typed or scanned number. An edited one goes on under another, while the customer holds the old paper. */
+/** The sale of a typed or scanned number. */
 export const findSaleOf = (tx: Transaction, shop: string, no: string) =>
-  tx.find<{ id: string; no: string }>(sql`
+  findLatest(tx, sql`shop_id = ${shop} and ${isNumber(sql`no`, no)} order by created_at desc`)
+
+/** The sale to which the code on a customer's receipt leads. */
+export const findSaleOfLink = async (tx: Transaction, token: string) =>
+  /^[\w-]+$/.test(token) ? findLatest(tx, sql`public_token = ${token}`) : undefined
+
+/** An edited bill goes on under another number, while the customer holds the old paper. */
+const findLatest = (tx: Transaction, which: Sql) =>
+  tx.find<{ shop_id: string; id: string; no: string }>(sql`
     with recursive bill as (
-      (select id, no, 0 as edits from sale where shop_id = ${shop} and ${isNumber(sql`no`, no)} order by created_at desc limit 1)
+      (select shop_id, id, no, 0 as edits from sale where ${which} limit 1)
       union all
-      select next.id, next.no, edits + 1 from bill join sale next on next.shop_id = ${shop} and next.replaces_id = bill.id
+      select next.shop_id, next.id, next.no, edits + 1
+      from bill join sale next on next.shop_id = bill.shop_id and next.replaces_id = bill.id
     )
-    select id, no from bill order by edits desc limit 1`)
+    select shop_id, id, no from bill order by edits desc limit 1`)

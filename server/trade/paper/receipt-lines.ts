@@ -68,10 +68,12 @@ const listNumbers = ({ unit }: IssuedLine) => [
 ]
 
 function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
-  const { unit, warranty_days: days, lock_type: lock } = line
+  const { unit, warranty_days: days, warranty_terms: terms, lock_type: lock } = line
   const { given = [], pending = [] } = line.accessories ?? {}
   const comma = lang === 'ur' ? '، ' : ', '
   const strong = (words: Words) => html`<b>${say(words)}</b>`
+  // What was promised about it went back with it.
+  if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), strong({ en: 'Returned', ur: 'واپس ہو گیا' })]
   const until = ltr(dayText(addDays(soldOn, days)))
   const owed = pending.map(
     ({ kind, promised_at: by }, at) =>
@@ -81,13 +83,13 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
     unit?.cpu && ltr(unit.cpu),
     days > 0 &&
       (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),
+    days > 0 && terms && html`<bdi>${terms}</bdi>`,
     given.length > 0 &&
       `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItemWords[kind])).join(comma)}`,
     owed.length > 0 && html`${say({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owed}`,
     line.is_faulty && strong({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
     lock &&
       strong({ en: `Sold as locked${locks[lock] ?? ''}`, ur: `لاک حالت میں بیچا گیا${locks[lock] ?? ''}` }),
-    line.is_returned && strong({ en: 'Returned', ur: 'واپس ہو گیا' }),
   ]
 }
 

@@ -65,6 +65,7 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
       figure('text', 'Paid by', 'ادائیگی کا طریقہ', way),
       ...describeWay(bill.payment),
       figure('code', 'Replaced by', 'اس کی جگہ نیا بل', successor),
+      figure('code', 'Corrects bill', 'اس بل کی درستی', bill.corrects.join(', ')),
     ]),
     writeLines(paper, bill),
   ]
@@ -136,9 +137,8 @@ function writeMoney(paper: Paper, bill: IssuedBill) {
     any('Change', 'واپس دی گئی رقم', change),
     any('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
     any('Paid later', 'بعد میں ادا', bill.later_paisa),
-    any('Set against other bills', 'دوسرے بلوں میں لگائی رقم', -bill.later_paisa),
     any('Goods returned', 'مال واپس', bill.returned_paisa),
-    any('Money handed back', 'رقم واپس کی', bill.refunded_paisa),
+    ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa)),
     due > 0 && figure('money', 'Left to pay', 'باقی رقم', due, { strong: true }),
     due > 0 && figure('day', 'Promised by', 'وعدے کی تاریخ', bill.due_date),
   ])

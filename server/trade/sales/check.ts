@@ -132,6 +132,7 @@ interface SoldItem {
   label: string
   min_price_paisa: Paisa | null
   warranty_days: number
+  warranty_terms: string | null
   tax_rate: number | null
   tax_inclusive: boolean | null
 }
@@ -144,7 +145,7 @@ async function readOtherLines(tx: Transaction, shop: string, { misc }: NewSale):
   const ids = misc.flatMap((line) => line.accessory_id ?? [])
   const items = ids.length
     ? await tx.list<SoldItem>(sql`
-        select id, ${itemLabel} as label, min_price_paisa, warranty_days, tax_rate, tax_inclusive
+        select id, ${itemLabel} as label, min_price_paisa, warranty_days, warranty_terms, tax_rate, tax_inclusive
         from item where shop_id = ${shop} and id = any(${ids}::uuid[])`)
     : []
   return misc.map((line) => {

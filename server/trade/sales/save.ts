@@ -119,11 +119,13 @@ function listLines({ units, others, totals, day }: CheckedSale) {
       cost_paisa: line.cost_paisa,
       asking_paisa: line.item?.min_price_paisa ?? null,
       warranty_days: line.item?.warranty_days ?? 0,
+      warranty_terms: line.item?.warranty_terms ?? null,
     })),
   ].map((line, position) => ({ ...line, position, ...taxColumns(totals.lines[position]!) }))
 }
 
 const blankLine = {
+  warranty_terms: null,
   device_id: null,
   round: null,
   item_id: null,

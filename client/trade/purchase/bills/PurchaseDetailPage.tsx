@@ -20,6 +20,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { sumRupees } from '../../../parties/payments/billTargets.ts'
+import { paymentSummary } from '../../../parties/payments/paymentSummary.ts'
 import { replacedBy } from '../../bills/replacedBy.ts'
 import { ExchangeActions } from '../../exchange/ExchangeActions.tsx'
 import { LotRows } from '../../LotRows.tsx'
@@ -108,6 +109,9 @@ const Heading = ({ purchase }: Props) => (
     <KeyValueRow k="counter.addedBy" help="more.addedBy" v={purchase.created_by_name} />
     {purchase.sent_by_name && <KeyValueRow k="counter.sentBy" v={purchase.sent_by_name} />}
     {purchase.edited_by_name && <KeyValueRow k="counter.editedBy" v={purchase.edited_by_name} />}
+    {purchase.payment && (
+      <KeyValueRow k="counter.howPaid" help="common.method" v={paymentSummary(purchase.payment)} />
+    )}
     {purchase.supplier_invoice_no && (
       <KeyValueRow k="purchase.supplierInvoice" v={purchase.supplier_invoice_no} />
     )}
