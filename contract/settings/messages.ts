@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { moment, money, record } from '../answers.ts'
+import { date, moment, money, record } from '../answers.ts'
 import { id, LongListQuery, optionalText, phone, queryFlag, timeOfDay } from '../fields.ts'
 
 /** A message that the server wrote: sent by itself where it can, else by hand through `link`. */
@@ -24,6 +24,9 @@ export const ReminderRow = record({
   /** His number, or else his place: it tells him from his namesakes. */
   known_by: z.string().nullable(),
   balance: money,
+  /** What a reminder asks for now; and where that is nothing, the next day on which something is due. */
+  due: money,
+  due_on: date.nullable(),
   /** Days since the last entry on the khata. */
   days_since: z.number().nullable(),
   last_reminded_at: moment.nullable(),

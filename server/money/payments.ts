@@ -23,8 +23,8 @@ import {
   release,
   type Wish,
 } from './allocations.ts'
+import { dropReceiptMessage, writeReceiptMessage } from './letters.ts'
 import { recount } from './recount.ts'
-import { dropReceiptMessage, writeReceiptMessage } from './reminders.ts'
 
 export const payments = subject((on) => {
   on.get('/payments', { who: shopStaff }, listPayments)

@@ -6,7 +6,6 @@ import { lending } from './lending.ts'
 import { openingBalances } from './opening-balances.ts'
 import { payments } from './payments.ts'
 import { receipts } from './receipt.ts'
-import { reminders } from './reminders.ts'
 import { statements } from './statements.ts'
 
 export const moneyRoutes = [
@@ -15,7 +14,6 @@ export const moneyRoutes = [
   payments,
   receipts,
   lending,
-  reminders,
   accounts,
   expenses,
   expenseCategories,

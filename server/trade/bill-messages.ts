@@ -4,7 +4,7 @@ import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
-import { readVoice } from '../money/reminders.ts'
+import { readVoice } from '../money/letters.ts'
 
 /* What the owner, the customer and the seller are told of a new bill, as far as the owner wants it. */
 
@@ -41,7 +41,7 @@ export async function writeBillMessages(
   if (!owners.length && !tellsParty) return
 
   const bill = await readTold(tx, asker.shop, kind, id)
-  const { language, shopName, money, words: ofKhata } = await readVoice(tx, asker.shop)
+  const { language, shopName, money, words: spoken } = await readVoice(tx, asker.shop)
   const say = words[language]
   const facts = [
     bill.replaces && say.replaces(bill.replaces),
@@ -68,7 +68,7 @@ export async function writeBillMessages(
 
   if (tellsParty && bill.party_id && bill.phone) {
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
-    const ofHisKhata = inLines(left, kind === 'sale' && balance > 0 && ofKhata.owes(money(balance)))
+    const ofHisKhata = inLines(left, kind === 'sale' && balance > 0 && spoken.owes(money(balance)))
     messages.push({
       topic: 'bill_to_party',
       about: id,
@@ -78,7 +78,7 @@ export async function writeBillMessages(
         say[kind].opening(shopName, bill.no),
         ...facts,
         ofHisKhata,
-        say.thanks,
+        spoken.thanks,
       ),
       ...(ofHisKhata && { party: bill.party_id, khata_words: `${ofHisKhata}\n` }),
       ...(kind === 'purchase' && { buyer: asker.user.id }),
@@ -146,7 +146,6 @@ const en = {
   total: 'Total',
   left: 'On udhaar',
   by: 'By',
-  thanks: 'Thank you.',
 }
 
 const ur: typeof en = {
@@ -162,7 +161,6 @@ const ur: typeof en = {
   total: 'کل',
   left: 'ادھار',
   by: 'اندراج',
-  thanks: 'شکریہ',
 }
 
 const words = { en, ur }

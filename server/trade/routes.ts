@@ -5,6 +5,7 @@ import { salesExport } from './paper/sales-export.ts'
 import { purchaseCorrections } from './purchases/corrections.ts'
 import { purchasesExport } from './purchases/export.ts'
 import { purchases } from './purchases/purchases.ts'
+import { reminders } from './reminders.ts'
 import { returns } from './returns/routes.ts'
 import { amanatSales } from './sales/amanat.ts'
 import { saleCustomer } from './sales/customer.ts'
@@ -23,6 +24,7 @@ export const tradeRoutes = [
   salesExport,
   publicBills,
   installments,
+  reminders,
   heldSales,
   amanatSales,
 ].flat()

@@ -133,7 +133,7 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
   for (const amount of [10_000, 20_000])
     await saved(owner.post('/payments', { party_id, direction: 'in', amount }))
   await at('2031-03-04', '12:01')
-  expect(gateway.texts.map(({ text }) => text.split('\n').slice(-2).join(' ')).sort()).toEqual([
+  expect(gateway.texts.map(({ text }) => text.split('\n').slice(-3, -1).join(' ')).sort()).toEqual([
     expect.stringMatching(/received Rs. 10,000 from you \(PAY-\d+\)\. Thank you\.$/),
     expect.stringMatching(/received Rs. 20,000 from you \(PAY-\d+\)\. Your khata is clear\. Thank you\.$/),
     'Total: Rs. 45,000 Thank you.',

@@ -34,7 +34,10 @@ export async function openShop(
   business: string,
   wanted: { shop_name: string; city: string | null; locale: 'en' | 'ur' },
 ): Promise<string> {
-  const settings = JSON.stringify({ default_locale: wanted.locale })
+  // Its customers find a number on their papers from the first day on: the owner's own, until he names another.
+  const { phone } = await tx.one<{ phone: string }>(sql`
+    select phone from app_user where business_id = ${business} and role = 'owner' order by created_at limit 1`)
+  const settings = JSON.stringify({ default_locale: wanted.locale, phone })
   const shop = await tx.one<{ id: string }>(sql`
     insert into shop (business_id, name, city, settings)
     values (${business}, ${wanted.shop_name}, ${wanted.city}, ${settings}) returning id`)

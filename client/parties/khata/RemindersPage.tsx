@@ -36,8 +36,8 @@ export function RemindersPage() {
   const owing = useShopQuery(`${path}?min_days=${minDays}`)
   const provider = useShopQuery('/api/v1/notifications/provider')
   const isAutomatic = provider.data?.whatsapp_api ?? false
-  /** Who has no number gets none. */
-  const reachable = owing.data?.filter(({ phone }) => phone).length ?? 0
+  /** Who has no number gets none, nor does he of whom nothing is due. */
+  const reachable = owing.data?.filter(({ phone, due }) => phone && due).length ?? 0
   const [sendingTo, setSendingTo] = useState<ReminderRow | 'all'>()
   const [error, setError] = useState<unknown>()
   const [reminded, setReminded] = useState<Reminded>()
@@ -112,6 +112,18 @@ export function RemindersPage() {
   )
 }
 
+const dueNow = (amount: string) => ({
+  en: `${amount} of it is due`,
+  roman: `Is mein se ${amount} abhi dene hain`,
+  ur: `اس میں سے ${amount} ابھی دینے ہیں`,
+})
+
+const dueLater = (day: string | null) => ({
+  en: `Nothing due yet. Next: ${formatDate(day)}`,
+  roman: `Abhi kuch dena nahi. Agli tareekh: ${formatDate(day)}`,
+  ur: `ابھی کچھ دینا نہیں۔ اگلی تاریخ: ${formatDate(day)}`,
+})
+
 interface RowProps {
   row: ReminderRow
   isSending: boolean
@@ -121,7 +133,7 @@ interface RowProps {
 
 function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
   const { pick } = useUiLanguage()
-  const { name, phone, known_by, balance, days_since, last_reminded_at } = row
+  const { name, phone, known_by, balance, due, due_on, days_since, last_reminded_at } = row
   return (
     <ListRow
       whole
@@ -132,6 +144,9 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
             <span className="block">
               <bdi>{known_by}</bdi>
             </span>
+          )}
+          {due < balance && (
+            <span className="block">{pick(due ? dueNow(formatNumber(due)) : dueLater(due_on))}</span>
           )}
           {days_since !== null && (
             <span className="block">{fill(pick('remind.daysSince'), { n: days_since })}</span>
@@ -151,7 +166,7 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
             type="button"
             aria-label={`${pick('remind.send')} ${name}`}
             aria-busy={isSending || undefined}
-            disabled={disabled || !phone}
+            disabled={disabled || !phone || !due}
             onClick={onRemind}
             className={`grid size-11 shrink-0 place-items-center rounded-full bg-emerald text-white transition enabled:hover:shade active:scale-95 disabled:opacity-40 ${isSending ? 'animate-pulse' : ''}`}
           >

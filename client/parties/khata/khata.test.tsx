@@ -17,6 +17,8 @@ const owing: ReminderRow[] = ['Ali', 'Danish'].map((name) => ({
   phone: name === 'Ali' ? '03001234567' : null,
   known_by: name === 'Ali' ? '03001234567' : 'Kasur',
   balance: 6000,
+  due: 6000,
+  due_on: null,
   days_since: 20,
   last_reminded_at: null,
 }))

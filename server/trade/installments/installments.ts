@@ -7,8 +7,8 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { takeBackUntrue, writeMessage } from '../../core/messages.ts'
 import { isNumber } from '../../core/numbers.ts'
+import { readVoice, type Voice } from '../../money/letters.ts'
 import { bookPayment } from '../../money/payments.ts'
-import { readVoice, type Voice } from '../../money/reminders.ts'
 import { partyMayBeMeant } from '../../parties/parties.ts'
 import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
 
@@ -75,12 +75,14 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
   })
 }
 
-/** What is late of a plan, else what comes next. `asked`: all that is left of it, as far as his khata holds it. */
-export function sayPlan({ words, money }: Voice, plan: StandingPlan, asked: Paisa) {
+/** What is late of a plan, else what comes next. `left`: all that is left of it, as far as his khata holds it. */
+export function sayPlan({ words, money }: Voice, plan: StandingPlan, left: Paisa) {
   const say = plan.overdue_count ? words.lateInstallment : words.installment
-  const due = say(money(Math.min(plan.late_paisa || plan.next_paisa!, asked)), dayText(plan.next_due!))
-  return words.plan(`${plan.item}, ${plan.invoice_no}`, due, money(asked))
+  const due = say(money(Math.min(askedPaisa(plan), left)), dayText(plan.next_due!))
+  return words.plan(`${plan.item}, ${plan.invoice_no}`, due, money(left))
 }
+
+export const askedPaisa = (plan: StandingPlan): Paisa => plan.late_paisa || plan.next_paisa!
 
 async function cancel(
   tx: Transaction,

@@ -1,0 +1,103 @@
+import type { Paisa } from '../../contract/money.ts'
+import type { ShopSettings } from '../../contract/settings/settings.ts'
+import { readKhata } from '../books/khata.ts'
+import type { Transaction } from '../core/database/database.ts'
+import { moneyText } from '../core/documents/format.ts'
+import { dropMessages, writeMessage } from '../core/messages.ts'
+import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
+
+/* What the shop writes to people about their money, and how it speaks. */
+
+/** Writes the customer a receipt with his new balance, when the owner wants that. */
+export async function writeReceiptMessage(
+  tx: Transaction,
+  shop: string,
+  party: string,
+  payment: { id: string; no: string; amount_paisa: Paisa },
+) {
+  if (!(await readNotificationSettings(tx, shop)).customer_on_payment_whatsapp) return
+  const { name, phone, balance_paisa: balance } = await readKhata(tx, shop, party)
+  if (!phone) return
+  const { words, money } = await readVoice(tx, shop)
+  const khata =
+    balance > 0 ? words.owes(money(balance)) : balance < 0 ? words.advance(money(-balance)) : words.clear
+  const body = words.received(name, money(payment.amount_paisa), payment.no, khata)
+  await writeMessage(tx, shop, {
+    topic: 'payment_receipt',
+    about: payment.id,
+    recipient: phone,
+    body,
+    party,
+    khata_words: ` ${khata}`,
+  })
+}
+
+/** The receipt of a voided payment is never sent: it would prove money that did not come. */
+export const dropReceiptMessage = (tx: Transaction, shop: string, payment: string) =>
+  dropMessages(tx, shop, 'payment_receipt', payment)
+
+/** How the shop speaks to its customers: its language, and its way to write money. */
+export async function readVoice(tx: Transaction, shop: string) {
+  const settings = await readShopSettings(tx, shop)
+  const language = (await readNotificationSettings(tx, shop)).language ?? settings.default_locale
+  return {
+    language,
+    shopName: (language === 'ur' && settings.name_ur) || settings.name,
+    words: language === 'ur' ? inUrdu(settings) : inEnglish(settings),
+    money: (paisa: Paisa) => moneyText(paisa, settings.currency),
+  }
+}
+
+export type Voice = Awaited<ReturnType<typeof readVoice>>
+
+/** Whoever reads it a month later knows whom to call. */
+const sign = (thanks: string, shop: string, { phone, whatsapp }: ShopSettings) =>
+  [thanks, (phone || whatsapp) && `${shop}: ${phone || whatsapp}`].filter(Boolean).join('\n')
+
+function inEnglish(settings: ShopSettings) {
+  const shop = settings.name
+  const thanks = sign('Thank you.', shop, settings)
+  return {
+    thanks,
+    letter: (name: string, ...lines: string[]) =>
+      `Assalam o Alaikum ${name},\n${lines.join('\n')}\n${thanks}`,
+    khata: (amount: string) => `your khata at ${shop} stands at ${amount}. Please pay it when you can.`,
+    /** Beside money that has a day of its own. */
+    restOfKhata: (amount: string) =>
+      `${amount} is open on your khata at ${shop}. Please pay it when you can.`,
+    lending: (amount: string) =>
+      `${amount} that you took from ${shop} has not come back yet. Please return it when you can.`,
+    lendingBy: (amount: string, day: string) =>
+      `${amount} that you took from ${shop} is to come back by ${day}.`,
+    received: (name: string, amount: string, no: string, khata: string) =>
+      `Assalam o Alaikum ${name},\n${shop} has received ${amount} from you (${no}). ${khata}\n${thanks}`,
+    owes: (amount: string) => `Your khata now stands at ${amount}.`,
+    advance: (amount: string) => `${amount} of your money is kept as an advance.`,
+    clear: 'Your khata is clear.',
+    plan: (bill: string, due: string, left: string) =>
+      `about your installments at ${shop} (${bill}): ${due} In all ${left} is left.`,
+    installment: (amount: string, day: string) => `${amount} is due on ${day}.`,
+    lateInstallment: (amount: string, day: string) => `${amount} is late, since ${day}.`,
+  }
+}
+
+function inUrdu(settings: ShopSettings): ReturnType<typeof inEnglish> {
+  const shop = settings.name_ur ?? settings.name
+  const thanks = sign('شکریہ', shop, settings)
+  return {
+    thanks,
+    letter: (name, ...lines) => `السلام علیکم ${name}،\n${lines.join('\n')}\n${thanks}`,
+    khata: (amount) => `${shop} میں آپ کے کھاتے کا بقایا ${amount} ہے۔ براہِ کرم سہولت سے ادا کر دیں۔`,
+    restOfKhata: (amount) => `${shop} میں آپ کے کھاتے پر ${amount} باقی ہیں۔ براہِ کرم سہولت سے ادا کر دیں۔`,
+    lending: (amount) => `${shop} سے لیے ہوئے ${amount} ابھی واپس نہیں آئے۔ براہِ کرم سہولت سے واپس کر دیں۔`,
+    lendingBy: (amount, day) => `${shop} سے لیے ہوئے ${amount} ${day} تک واپس کرنے ہیں۔`,
+    received: (name, amount, no, khata) =>
+      `السلام علیکم ${name}،\n${shop} کو آپ سے ${amount} مل گئے (${no})۔ ${khata}\n${thanks}`,
+    owes: (amount) => `اب آپ کے کھاتے کا بقایا ${amount} ہے۔`,
+    advance: (amount) => `آپ کے ${amount} ایڈوانس جمع ہیں۔`,
+    clear: 'آپ کا کھاتہ صاف ہے۔',
+    plan: (bill, due, left) => `${shop} کی قسطوں کی یاد دہانی (${bill}): ${due} کل ${left} باقی ہیں۔`,
+    installment: (amount, day) => `${amount} کی قسط ${day} کو ادا کرنی ہے۔`,
+    lateInstallment: (amount, day) => `${amount} کی قسط ${day} سے باقی ہے۔`,
+  }
+}

@@ -1,0 +1,76 @@
+import { beforeEach, expect, test } from 'vitest'
+import { addDays, type Day } from '../../contract/days.ts'
+import type { NotificationMessage, ReminderRow } from '../../contract/settings/messages.ts'
+import type { SaleRequest } from '../../contract/trade/sales.ts'
+import { sql } from '../core/database/database.ts'
+import { addParty, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
+import { startShop, type TestUser, testApp } from '../testing/shop.ts'
+import { goTo } from '../testing/worked-example.ts'
+
+beforeEach(async () => {
+  const { database } = await testApp()
+  await database.transaction((tx) => tx.run(sql`delete from later_job`))
+})
+
+async function openOn(day: Day) {
+  await goTo(day, '09:00')
+  const { owner } = await startShop()
+  await saved(owner.put('/notifications/settings', { customer_reminder_whatsapp: true }))
+  return owner
+}
+
+/** A phone for 45,000 that is not paid in full. */
+async function owe(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
+  const { id: party_id } = await addParty(owner, name, {
+    phone: `0300${name.length}${name.charCodeAt(0)}0000`.slice(0, 11),
+  })
+  await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 15_000, ...sale })
+  return party_id
+}
+
+/** What goes out on a day at eleven, each letter in the words that tell it from others. It is sent at once. */
+async function lettersOf(owner: TestUser, day: Day) {
+  await goTo(day, '11:05')
+  await (await testApp()).app.jobs.runDue()
+  const waiting = (await saved<NotificationMessage[]>(owner.get('/notifications'))).filter(
+    ({ status }) => status !== 'sent',
+  )
+  for (const { id } of waiting) await saved(owner.post(`/notifications/${id}/mark-sent`))
+  const telling = /(?<=Alaikum )\w+|due on|is late|(your|on your) khata/g
+  return waiting.map(({ body }) => [day.slice(5), ...body.match(telling)!].join(' ')).sort()
+}
+
+test('nobody is asked for what is not due, neither by hand nor by itself', async () => {
+  const owner = await openOn('2031-01-10')
+  const ali = await owe(owner, 'Ali', { due_date: '2031-02-10' })
+  await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-01-24' } })
+  await owe(owner, 'Zain', {})
+
+  const rows = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
+  expect(Object.fromEntries(rows.map((row) => [row.name, [row.balance, row.due, row.due_on]]))).toEqual({
+    Ali: [30_000, 0, '2031-02-10'],
+    Sana: [30_000, 0, '2031-01-24'],
+    Zain: [30_000, 30_000, null],
+  })
+  const all = await saved<NotificationMessage[]>(owner.post('/notifications/reminders', { party_ids: null }))
+  expect(all.map(({ body }) => body)).toEqual([expect.stringContaining('Zain')])
+  expect((await owner.post('/notifications/reminders', { party_ids: [ali] })).code).toBe('nothing_due')
+
+  const letters = []
+  for (let day = '2031-01-11'; day <= '2031-02-12'; day = addDays(day, 1))
+    letters.push(...(await lettersOf(owner, day)).filter((letter) => !letter.includes('Zain')))
+  expect(letters).toEqual([
+    '01-23 Sana due on',
+    ...['01-26', '01-29', '02-01', '02-04', '02-07', '02-10'].map((day) => `${day} Sana is late`),
+    '02-11 Ali your khata',
+  ])
+})
+
+test('a letter about a late installment names the old udhaar, too, and one that was slept through comes on its day', async () => {
+  const owner = await openOn('2031-03-01')
+  const party_id = await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-03-20' } })
+  await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 60_000)], paid: 0 })
+  expect(await lettersOf(owner, '2031-03-08')).toEqual(['03-08 Sana on your khata'])
+  expect(await lettersOf(owner, '2031-03-20')).toEqual(['03-20 Sana due on on your khata'])
+  expect(await lettersOf(owner, '2031-03-23')).toEqual(['03-23 Sana is late on your khata'])
+})

@@ -1,0 +1,201 @@
+import { addDays, type Day } from '../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
+import type { ReminderRow } from '../../contract/settings/messages.ts'
+import { readKhata } from '../books/khata.ts'
+import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { dayText } from '../core/documents/format.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { isReminder, type NewMessage, writeMessage, writeMessages } from '../core/messages.ts'
+import { sumLending } from '../money/lending.ts'
+import { readVoice, type Voice } from '../money/letters.ts'
+import { partyKnownBy } from '../parties/parties.ts'
+import { askedPaisa, sayPlan } from './installments/installments.ts'
+import { isRunning, listPlans, type StandingPlan } from './installments/plans.ts'
+
+/** Whom the shop reminds of its money, and of which: by hand here, and every day by itself (daily-reminders.ts). */
+export const reminders = subject((on) => {
+  on.get('/notifications/reminders', { who: shopStaff }, async (tx, asker, query) =>
+    (await listDebtors(tx, asker, query)).map(toRow),
+  )
+  on.post('/notifications/reminders', { who: shopStaff, once: true, quiet: true }, remindDebtors)
+  on.post('/payments/lending/:party_id/remind', { who: shopStaff, once: true, quiet: true }, remindOfLending)
+})
+
+type Today = Pick<Asker, 'shop' | 'day'>
+
+/** What he may be asked for. */
+export interface Claims {
+  /** With an installment that is late, or due by tomorrow. */
+  plans: StandingPlan[]
+  /** Len-den that should be back. */
+  lending_paisa: Paisa
+  /** All that has no day of its own, or whose day is over. */
+  khata_paisa: Paisa
+}
+
+interface Owing {
+  party_id: string
+  name: string
+  phone: string | null
+  known_by: string | null
+  days_since: number | null
+  last_reminded_at: string | null
+  owed_paisa: Paisa
+  /** The next day on which he has promised more. */
+  promised_on: Day | null
+}
+export type Debtor = Owing & Claims
+
+/**
+ * Who owes the shop, those who were quiet longest first. Nobody is asked for what isn't due: an installment is from the day
+ * before on, what was promised by a day once that day is over, and everything else at any time.
+ */
+export async function listDebtors(
+  tx: Transaction,
+  today: Today,
+  { party_ids, min_days }: { party_ids?: string[] | null; min_days: number },
+): Promise<Debtor[]> {
+  const { shop, day } = today
+  const isHis = (party: typeof noSql) => (party_ids ? sql`and ${party} = any(${party_ids}::uuid[])` : noSql)
+  const owing = await listLong<Owing & Dated>(
+    tx,
+    sql`
+    with promised as (
+      select party_id, open_paisa as paisa, due_date, true as is_lending from payment
+      where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0 and due_date is not null
+        and voided_at is null ${isHis(sql`party_id`)}
+      union all
+      select party_id, due_paisa, due_date, false from debt
+      where shop_id = ${shop} and settled_paisa <> amount_paisa and direction = 'in' and due_paisa > 0 and ${isStillTime(day)}
+        and not exists (select from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id and cancelled_at is null)
+        ${isHis(sql`party_id`)}
+    ),
+    dated as (
+      select party_id, sum(paisa)::bigint as dated_paisa, min(due_date) filter (where ${isStillTime(day)}) as promised_on,
+        coalesce(sum(paisa) filter (where is_lending and not ${isStillTime(day)}), 0)::bigint as lent_paisa
+      from promised group by party_id
+    ),
+    reminded as (
+      select about_id, max(sent_at) as at from message
+      where shop_id = ${shop} and ${isReminder} and status = 'sent' group by about_id
+    )
+    select id as party_id, name, phone, ${partyKnownBy} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
+      moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, promised_on
+    from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
+    where shop_id = ${shop} and balance_paisa > 0 ${isHis(sql`id`)}
+      ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : noSql}
+    order by last_entry_on, balance_paisa desc, id`,
+  )
+  const plansOf = new Map<string, StandingPlan[]>()
+  for (const plan of await listPlans(tx, today, sql`${isRunning} ${isHis(sql`sale.party_id`)}`))
+    plansOf.set(plan.party_id, [...(plansOf.get(plan.party_id) ?? []), plan])
+  return owing.map(({ dated_paisa, lent_paisa, ...debtor }) => {
+    const his = plansOf.get(debtor.party_id) ?? []
+    const { owed_paisa: owed } = debtor
+    const [next] = his.flatMap((plan) => plan.next_due ?? [])
+    return {
+      ...debtor,
+      promised_on: [debtor.promised_on ?? [], next ?? []].flat().sort()[0] ?? null,
+      plans: his.filter((plan) => plan.next_due && plan.next_due <= addDays(day, 1)),
+      // Money of his that the shop holds has paid no bill yet, and still he is asked for no more than he owes.
+      lending_paisa: Math.min(lent_paisa, owed),
+      khata_paisa: Math.max(0, owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa)),
+    }
+  })
+}
+
+/** What was promised by a day may still come on that day. */
+const isStillTime = (day: Day) => sql`due_date >= ${day}`
+
+interface Dated {
+  /** With a day of its own: of len-den also when that is over. */
+  dated_paisa: Paisa
+  lent_paisa: Paisa
+}
+
+const toRow = ({
+  plans,
+  lending_paisa,
+  khata_paisa,
+  owed_paisa,
+  promised_on,
+  ...row
+}: Debtor): ReminderRow => {
+  const due =
+    lending_paisa + khata_paisa + sumOf(plans, (plan) => Math.min(askedPaisa(plan), plan.khata_paisa))
+  return {
+    ...row,
+    balance: toRupees(owed_paisa),
+    due: toRupees(Math.min(due, owed_paisa)),
+    due_on: due ? null : promised_on,
+  }
+}
+
+/** One letter that names all of these claims, or none where there are none or he has no number. */
+export function writeLetter(
+  voice: Voice,
+  { party_id, name, phone, owed_paisa: owed }: Debtor,
+  { plans, lending_paisa: lent, khata_paisa: khata }: Claims,
+): NewMessage[] {
+  const { words, money } = voice
+  let left = owed - lent
+  const lines = plans.flatMap((plan) => {
+    const asked = Math.min(plan.khata_paisa, left)
+    left -= asked
+    return asked ? sayPlan(voice, plan, asked) : []
+  })
+  if (lent) lines.push(words.lending(money(lent)))
+  if (khata) lines.push(khata === owed ? words.khata(money(owed)) : words.restOfKhata(money(khata)))
+  const topic = lent ? 'lending_reminder' : plans.length ? 'installment_reminder' : 'khata_reminder'
+  const body = words.letter(name, ...lines)
+  return phone && lines.length ? [{ topic, about: party_id, party: party_id, recipient: phone, body }] : []
+}
+
+async function remindDebtors(
+  tx: Transaction,
+  asker: Asker,
+  request: RequestTo<'POST /notifications/reminders'>,
+) {
+  const debtors = await listDebtors(tx, asker, request)
+  const voice = await readVoice(tx, asker.shop)
+  const letters = debtors.flatMap((debtor) => writeLetter(voice, debtor, debtor))
+  if (request.party_ids?.length === 1 && !letters.length) {
+    const { name } = await readReachable(tx, asker.shop, request.party_ids[0]!, debtors[0]?.owed_paisa ?? 0)
+    throw new Refusal('nothing_due', { name, day: dayText(debtors[0]!.promised_on!) })
+  }
+  return writeMessages(tx, asker.shop, letters)
+}
+
+/** Len-den alone. Before its day he is told of that day. */
+async function remindOfLending(
+  tx: Transaction,
+  asker: Asker,
+  { party_id }: RequestTo<'POST /payments/lending/:party_id/remind'>,
+) {
+  const { open_paisa: open } = await sumLending(tx, asker.shop, party_id)
+  const { name, phone, owed } = await readReachable(tx, asker.shop, party_id, open)
+  const promised = await tx.one<{ paisa: Paisa; day: Day | null }>(sql`
+    select coalesce(sum(open_paisa), 0)::bigint as paisa, min(due_date) as day from payment
+    where shop_id = ${asker.shop} and party_id = ${party_id} and is_lending and direction = 'out' and open_paisa > 0
+      and ${isStillTime(asker.day)} and voided_at is null`)
+  const { words, money } = await readVoice(tx, asker.shop)
+  const due = Math.min(owed, open - promised.paisa)
+  const line = due > 0 ? words.lending(money(due)) : words.lendingBy(money(owed), dayText(promised.day!))
+  return writeMessage(tx, asker.shop, {
+    topic: 'lending_reminder',
+    about: party_id,
+    party: party_id,
+    recipient: phone,
+    body: words.letter(name, line),
+  })
+}
+
+/** Whom to write to, and for how much: never more than he owes in all. Who owes nothing, or has no number, is refused. */
+async function readReachable(tx: Transaction, shop: string, id: string, open: Paisa) {
+  const party = await readKhata(tx, shop, id)
+  const owed = Math.min(open, party.balance_paisa)
+  if (owed <= 0) throw new Refusal('owes_nothing', { name: party.name })
+  if (!party.phone) throw new Refusal('no_phone', { name: party.name })
+  return { name: party.name, phone: party.phone, owed }
+}
