@@ -64,7 +64,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   })
   answerFailures(server)
   packAnswers(server)
-  await serveSite(server, environment)
+  await serveSite(server, database, environment)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   await recountStale(database)

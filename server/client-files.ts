@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import helmet from '@fastify/helmet'
 import rateLimit from '@fastify/rate-limit'
 import files from '@fastify/static'
-import type { FastifyInstance } from 'fastify'
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Environment } from './core/environment.ts'
 import { Refusal } from './core/http/refusal.ts'
 
@@ -13,7 +13,7 @@ const built = join(import.meta.dirname, '..', 'dist')
 export async function serveClient(
   server: FastifyInstance,
   folder = built,
-  complete = (page: string) => page,
+  complete: (page: string, path: string) => string | Promise<string> = (page) => page,
 ) {
   await protect(server)
   // While the client is worked on, its own development server has the page.
@@ -27,15 +27,20 @@ export async function serveClient(
   // During an update this server may be asked for what the page of the next one loads.
   const isNewerAsset = (path: string) => /^\/assets\/[\w.-]+\w$/.test(path) && existsSync(join(folder, path))
 
-  server.get('/*', { config: { rateLimit: false } }, (request, reply) => {
+  const answer = async (request: FastifyRequest, reply: FastifyReply) => {
     const [path = '/'] = request.url.split('?')
     const isFile = (names.has(path) && path.includes('.') && !path.endsWith('.html')) || isNewerAsset(path)
     // These are asked for as files: a page in their place would be taken for one.
     if (!isFile && /^\/(api|assets|landing)\/|\.(png|jpg|webp|svg|ico)$/.test(path))
       return reply.callNotFound()
     reply.header('cache-control', howLong(path, isFile))
-    return isFile ? reply.sendFile(path) : reply.type('text/html; charset=utf-8').send(complete(page))
-  })
+    return isFile
+      ? reply.sendFile(path)
+      : reply.type('text/html; charset=utf-8').send(await complete(page, path))
+  }
+  server.get('/*', { config: { rateLimit: false } }, answer)
+  // These ask the database.
+  for (const path of ['/b/*', '/r/*']) server.get(path, answer)
 }
 
 /** Where the provider puts the Android app, when he has one. */

@@ -2,17 +2,28 @@ import type { AddressInfo } from 'node:net'
 import type { FastifyInstance } from 'fastify'
 import { guidePaths, landingPaths, topicPaths } from '../../contract/site-pages.ts'
 import { serveAndroidApp, serveClient } from '../client-files.ts'
+import type { Database } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
-import { completePage } from './page.ts'
+import { isCustomerLink, nameCustomerLink } from './customer-links.ts'
+import { completePage, nameOnly } from './page.ts'
 import { describeSite, escaped, given, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** All that is asked for outside `/api`: the client with its one page, and the files that crawlers look for. */
-export async function serveSite(server: FastifyInstance, environment: Environment, builtClient?: string) {
+export async function serveSite(
+  server: FastifyInstance,
+  database: Database,
+  environment: Environment,
+  builtClient?: string,
+) {
   const port = () => (server.server.address() as AddressInfo | null)?.port ?? environment.PORT
   // Anew for each request: the Android app counts from the moment it is there.
   const site = () => describeSite(environment, port())
-  await serveClient(server, builtClient, (page) => completePage(page, site()))
+  await serveClient(server, builtClient, async (page, path) =>
+    isCustomerLink(path)
+      ? nameOnly(page, await nameCustomerLink(database, path))
+      : completePage(page, site()),
+  )
   serveAndroidApp(server, environment)
 
   const serve = (path: string, type: string, write: (site: Site) => string) =>

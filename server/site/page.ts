@@ -9,6 +9,12 @@ export function completePage(html: string, site: Site): string {
     .replace('</body>', () => `${summary(site)}</body>`)
 }
 
+/** A page that is nobody's advertisement. Without a canonical address it is shared by its own. */
+export const nameOnly = (html: string, name = 'Veltora') =>
+  html.replace(/<title>.*<\/title>/, () =>
+    [`<title>${escaped(name)}</title>`, named('robots', 'noindex'), shared('title', name)].join('\n    '),
+  )
+
 const named = (name: string, content: string) => `<meta name="${name}" content="${escaped(content)}" />`
 const shared = (name: string, content: string) =>
   `<meta property="og:${name}" content="${escaped(content)}" />`

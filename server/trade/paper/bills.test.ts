@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
+import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { sql } from '../../core/database/database.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
+  aSale,
   buy,
   enterItem,
   enterPhone,
@@ -100,6 +102,89 @@ test('a deleted bill says so, on paper and in the export, and claims no money', 
   const csv = async (user: TestUser) => saved<string>(user.get('/exports/sales?format=csv'))
   expect(await csv(shop.owner)).toMatch(/Profit.*Deleted,,.*3500/s)
   expect(await csv(await shop.hire('salesman'))).not.toContain('Profit')
+})
+
+const checkOf = async (id: string) => {
+  const { database } = await testApp()
+  const { token } = await database.snapshot((tx) =>
+    tx.one<{ token: string }>(sql`select public_token as token from sale where id = ${id}`),
+  )
+  return (await knock(`/public/bill/${token}`, undefined, { method: 'GET' })).body as PublicBill
+}
+
+test.each([
+  { way: { settlement: 'refund' }, paid: 50_000, where: { 'Money handed back': 45_000 } },
+  { way: { settlement: 'income' }, paid: 50_000, where: { 'Kept by the shop': 45_000 } },
+  { way: { settlement: 'credit' }, paid: 50_000, where: { 'Kept for you on your khata': 45_000 } },
+  {
+    way: { settlement: 'refund', refund_amount: 5_000, kept_amount: 1_000 },
+    paid: 30_000,
+    where: {
+      'Money handed back': 5_000,
+      'Kept by the shop': 1_000,
+      'Taken off what was left to pay': 20_000,
+      'Kept for you on your khata': 19_000,
+    },
+  },
+])(
+  'after a return $way the bill says where the money is, on paper as behind its code',
+  async ({ way, paid, where }) => {
+    const { owner } = await startShop()
+    const party_id = (await addParty(owner)).id
+    const line = { ...unitAt(await enterPhone(owner), 45_000), warranty_days: 30 }
+    const misc = [{ description: 'Cover', qty: 1, unit_price: 5_000 }]
+    const { id, lines } = await sell(owner, { party_id, devices: [line], misc, paid })
+    await saved(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], ...way }))
+    const amounts = Object.entries(where).map(
+      ([name, amount]) => `${name} Rs. ${amount.toLocaleString('en')}`,
+    )
+    for (const format of ['thermal', 'a4']) {
+      const page = await printed(owner, id, `format=${format}`)
+      expect(page).toContain(
+        `Paid Rs. ${paid.toLocaleString('en')} Goods returned Rs. 45,000 ${amounts.join(' ')} `,
+      )
+      expect(page).not.toContain('Warranty')
+    }
+    const check = await checkOf(id)
+    expect(check).toMatchObject({ paid, returned: 45_000, due: 0, state: 'paid' })
+    expect(Object.fromEntries(check.refund.map(({ name, amount }) => [name.en, amount]))).toEqual(where)
+    expect(check.lines.map((one) => [one.returned, one.warranty_days])).toEqual([
+      [true, null],
+      [false, null],
+    ])
+  },
+)
+
+test('what a return left on the khata stays told when it has paid the next bill', async () => {
+  const { owner } = await startShop()
+  const party_id = (await addParty(owner)).id
+  const { id, lines } = await sell(owner, { party_id, misc: [cable] })
+  await saved(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }))
+  const next = await sell(owner, { party_id, misc: [{ ...cable, qty: 3 }], paid: 0 })
+  expect(await checkOf(id)).toMatchObject({ paid: 1000, refund: [{ amount: 1000 }], state: 'returned' })
+  expect(await printed(owner, id)).toContain('Set against your other bills Rs. 1,000')
+  expect(await checkOf(next.id)).toMatchObject({ paid: 1000, due: 500 })
+})
+
+test("the code on a corrected bill's paper leads to the bill as it is now, with the terms of its goods", async () => {
+  const { owner } = await startShop()
+  const item = await enterItem(owner, { warranty_days: 90, warranty_terms: 'Bring the box.' })
+  const old = await sell(owner, { misc: [piecesOf(item, 1, 1000)] })
+  const corrected = { ...aSale({ misc: [piecesOf(item, 1, 900)] }), reason: 'Wrong price' }
+  const { id, no } = await saved<{ id: string; no: string }>(
+    owner.post(`/sales/${old.id}/replace`, corrected),
+  )
+  const terms = [expect.objectContaining({ warranty_days: 90, warranty_terms: 'Bring the box.' })]
+  expect(await checkOf(old.id)).toMatchObject({
+    no,
+    corrects: [old.no],
+    state: 'paid',
+    total: 900,
+    lines: terms,
+  })
+  expect(await printed(owner, id)).toMatch(new RegExp(`Corrects bill ${old.no} .* Bring the box\\.`))
+  await saved(owner.post(`/sales/${id}/void`, { reason: 'Not sold' }))
+  expect(await checkOf(old.id)).toMatchObject({ no, state: 'void' })
 })
 
 test('the public check shows the bill without its customer or a whole IMEI, and slows a flood', async () => {

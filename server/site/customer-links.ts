@@ -1,0 +1,29 @@
+import { type Database, sql, type Transaction } from '../core/database/database.ts'
+import { findSaleOfLink } from '../trade/paper/codes.ts'
+
+const addresses = /^\/([br])\/([\w-]+)\/?$/
+
+export const isCustomerLink = (path: string) => addresses.test(path)
+
+/**
+ * What the link to a bill or a repair is called where its customer shares it: whose it is and which, and nothing private.
+ * Nothing when nobody knows the link.
+ */
+export async function nameCustomerLink(database: Database, path: string): Promise<string | undefined> {
+  const [, kind, token = ''] = addresses.exec(path) ?? []
+  const paper = await database.snapshot((tx) => (kind === 'b' ? findBill(tx, token) : findRepair(tx, token)))
+  return paper && `${paper.shop} · ${paper.what} ${paper.no}`
+}
+
+async function findBill(tx: Transaction, token: string) {
+  const sale = await findSaleOfLink(tx, token)
+  if (!sale) return
+  const { name } = await tx.one<{ name: string }>(sql`select name from shop where id = ${sale.shop_id}`)
+  return { shop: name, what: 'Bill', no: sale.no }
+}
+
+const findRepair = (tx: Transaction, token: string) =>
+  tx.find<{ shop: string; what: string; no: string }>(sql`
+    select shop.name as shop, 'Repair' as what, no from repair_job
+    join shop on shop.id = shop_id join business on business.id = business_id and deleted_at is null
+    where status_token = ${token}`)

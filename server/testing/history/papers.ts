@@ -1,0 +1,105 @@
+import { expect } from 'vitest'
+import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
+import type { PublicBill } from '../../../contract/trade/bills.ts'
+import { sql } from '../../core/database/database.ts'
+import { saved } from '../goods.ts'
+import { knock, testApp } from '../shop.ts'
+import type { Branch } from './till.ts'
+
+/** Reads what people hold of a shop as they would: the rows of a paper add up to what stands below them. */
+export async function provePapers({ id: shop, owner }: Branch) {
+  const { database } = await testApp()
+  const { bills, payments, khatas } = await database.snapshot((tx) =>
+    tx.one<{
+      bills: { id: string; token: string }[]
+      payments: string[]
+      khatas: { party: string; day: string }[]
+    }>(sql`
+      select
+        (select json_agg(json_build_object('id', id, 'token', public_token)) from sale where shop_id = ${shop} and voided_at is null) as bills,
+        (select json_agg(id) from payment where shop_id = ${shop} and voided_at is null) as payments,
+        (select json_agg(khata) from (
+          select party_id as party, percentile_disc(0.5) within group (order by day) as day from journal_line
+          where shop_id = ${shop} and party_id is not null group by party_id
+        ) khata) as khatas`),
+  )
+  const read = (path: string) => saved<string>(owner.get(path))
+  for (const { id, token } of bills) proveBill(await read(`/sales/${id}/receipt`), await checkBill(token))
+  for (const id of payments) proveReceipt(await read(`/payments/${id}/receipt`))
+  for (const { party, day } of khatas)
+    for (const khata of ['statement?', `ledger?date_from=${day}&`, `ledger?date_to=${day}&`])
+      proveKhata(await read(`/exports/parties/${party}/${khata}format=pdf`))
+}
+
+const checkBill = async (token: string) =>
+  // Each from another address, or it would be taken for a flood.
+  (await knock(`/public/bill/${token}`, undefined, { method: 'GET', address: token })).body as PublicBill
+
+function proveBill(page: string, check: PublicBill) {
+  const sums = new Map(
+    Array.from(page.matchAll(/<dt>([^<]*)<\/dt><dd>(.*?)<\/dd>/g), ([, name, text]) => [name!, text!]),
+  )
+  const sum = (...names: string[]) => sumOf(names, (name) => paisaOf(sums.get(name)))
+  const [goods] = /<table class="goods">.*?<\/table>/s.exec(page)!
+  const lines = rowsOf(goods).filter(({ cells }) => cells.length === 4)
+  const said = { total: sum('Total'), returned: sum('Goods returned'), due: sum('Left to pay') }
+  const paid = sum('Old phone in exchange', 'Paid', 'Paid later')
+  const offTheRest = sum('Taken off what was left to pay')
+  const gone = sum(
+    'Money handed back',
+    'Kept by the shop',
+    'Set against your other bills',
+    'Kept for you on your khata',
+  )
+  expect(
+    {
+      lines: sumOf(lines, ({ cells }) => paisaOf(cells[3])),
+      ...said,
+      total: paid + offTheRest + said.due,
+      returned: offTheRest + gone,
+    },
+    page,
+  ).toEqual({ lines: sum('Subtotal') || sum('Total without tax') || said.total, ...said })
+  expect([check.total, check.paid, check.returned, check.due].map(toPaisa), check.no).toEqual([
+    said.total,
+    paid,
+    said.returned,
+    said.due,
+  ])
+  expect(sumOf(check.refund, ({ amount }) => toPaisa(amount))).toBe(said.returned)
+}
+
+function proveReceipt(page: string) {
+  const parts = rowsOf(page).filter((row) => !row.isTotal)
+  const [, amount] = /class="amount"><b>(.*?)<\/b>/.exec(page)!
+  if (parts.length)
+    expect(
+      sumOf(parts, ({ cells }) => paisaOf(cells[1])),
+      page,
+    ).toBe(paisaOf(amount))
+}
+
+function proveKhata(page: string) {
+  const rows = rowsOf(page)
+  const total = rows.pop()
+  if (!total) return
+  const sides = (row: Row) => row.cells.slice(-3).map(paisaOf) as [Paisa, Paisa, Paisa]
+  const [bought, paid, left] = sides(total)
+  const counted = rows.filter((row) => !row.isGone).map(sides)
+  expect([sumOf(counted, ([side]) => side), sumOf(counted, ([, side]) => side)], page).toEqual([bought, paid])
+  const before = page.includes('Balance before') ? sides(rows[0]!)[2] : 0
+  expect(before + bought - paid, page).toBe(left)
+}
+
+type Row = ReturnType<typeof rowsOf>[number]
+
+const rowsOf = (page: string) =>
+  Array.from(page.matchAll(/<tr([^>]*)>(.*?)<\/tr>/gs), ([, look, row]) => ({
+    isGone: look!.includes('gone'),
+    isTotal: look!.includes('total'),
+    cells: Array.from(row!.matchAll(/<td[^>]*>(.*?)<\/td>/gs), ([, cell]) => cell!),
+  })).filter(({ cells }) => cells.length)
+
+/** Of "− Rs. 10,000.50", as it stands on the page. */
+const paisaOf = (written = ''): Paisa =>
+  toPaisa(Number(written.replace(/<[^>]*>|Rs\.|[\s,]/g, '').replace('−', '-')))
