@@ -9,7 +9,7 @@ export const reminders: Subject = async ({ salesmen }) => {
   const remind = async () => {
     const quiet = await salesman.get<ReminderRow[]>('/notifications/reminders?min_days=30')
     const next = quiet
-      .filter(({ phone }) => phone)
+      .filter(({ phone, due }) => phone && due)
       .sort((a, b) => ((a.last_reminded_at ?? '') < (b.last_reminded_at ?? '') ? -1 : 1))
     for (const { party_id } of next.slice(0, 5)) {
       const [message] = await salesman.post<NotificationMessage[]>('/notifications/reminders', {

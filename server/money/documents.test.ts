@@ -3,6 +3,8 @@ import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
+import { addDocument } from '../testing/documents.ts'
+import { addParty, saved } from '../testing/goods.ts'
 import { formWith, startShop, testApp } from '../testing/shop.ts'
 
 const attack = '=1+1 <img src=x onerror=alert(1)>'
@@ -99,6 +101,25 @@ test.each([
   const { id } = (await owner.post('/payments', { party_id, direction: 'in', amount: 109_940, payment })).body
   const { body } = await owner.get(`/payments/${id}/receipt`)
   expect(said.filter((text) => !body.includes(`>${text}<`))).toEqual([])
+})
+
+test('a receipt names all that its money was set against when it came, and nothing later', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const { id: party_id } = await addParty(owner, 'Usman')
+  const pay = (direction: string, amount: number, more = {}) =>
+    saved<{ id: string; no: string }>(owner.post('/payments', { party_id, direction, amount, ...more }))
+  await addDocument(shop, 'invoice', party_id, 1_000)
+  await addDocument(shop, 'repair', party_id, 500)
+  const loan = await pay('out', 3_000, { purpose: 'lending' })
+  const { id } = await pay('in', 5_000)
+  await addDocument(shop, 'lab', party_id, 200)
+  await addDocument(shop, 'repair', party_id, 100)
+  const page = await saved<string>(owner.get(`/payments/${id}/receipt`))
+  const words = page.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
+  expect(words).toContain(
+    `Set against Amount Rs. invoice 1,000 repair 500 ${loan.no} 3,000 The khata 500 Total 5,000 `,
+  )
 })
 
 test('the list of expenses and its total know no deleted one', async () => {

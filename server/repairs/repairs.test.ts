@@ -1,8 +1,9 @@
 import { describe, expect, test } from 'vitest'
-import { addDays } from '../../contract/days.ts'
+import { addDays, shopDay } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
 import { sql } from '../core/database/database.ts'
+import { dayText } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
   addParty,
@@ -766,7 +767,10 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   const job = await take({ fault_text: '<b>wet', received_accessories: ['sim'], advance: 500 })
   await job.visit('fixed', 600, 200)
   await job.bill(1_500, 1)
-  await saved(job.post('deliver', { paid: 1_000 }))
+  await saved(job.post('deliver', { paid: 1_000, warranty_days: 30 }))
+  const today = shopDay(new Date())
+  const until = addDays(today, 30)
+  expect(await job.seen()).toMatchObject({ warranty: { from: today, until } })
   await take({ advance: 300 })
   await saved((await take()).post('cancel', { reason: 'Entered twice' }))
   await saved(owner.put('/notifications/settings', { owner_whatsapp: '03001234567' }))
@@ -775,6 +779,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   expect(body).toMatch(/^Repairs on udhaar: Rs.\s400$/m)
   for (const [path, says] of [
     [`${job.at}/job-sheet?`, /Screen, &(lt|#60);b.*SIM.*1,900.*1,500.*400/s],
+    [`${job.at}/job-sheet?`, new RegExp(`Warranty until.*${dayText(until)}`)],
     [`/labels/repairs?ids=${job.id}&size=58x40&fields=left,customer,no`, /Left: Rs.\s400.*Zain.*R-000001/s],
     ['/repairs/report?', /Jobs\D+2\D.*Customers still owing.*Parts used.*Repairs earned Rs.\s1,150/s],
     [`/repairs/labs/report?lab_id=${lab.id}`, /R-000001.*The shop owes Rs.\s400/s],

@@ -95,7 +95,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         )}
         {repair.warranty && (
           <KeyValueRow
-            k={{ en: 'It counts', roman: 'Kab se kab tak', ur: 'کب سے کب تک' }}
+            k={{ en: 'From – until', roman: 'Kab se kab tak', ur: 'کب سے کب تک' }}
             v={<Code>{`${formatDate(repair.warranty.from)} – ${formatDate(repair.warranty.until)}`}</Code>}
           />
         )}

@@ -403,6 +403,13 @@ describe('the bill', () => {
     ).toEqual(offered)
   })
 
+  test('says by which cheque it was paid', async () => {
+    const payment = { method: 'cheque', bank: 'Meezan', reference: '004512' } as const
+    serve({ 'GET /purchases/:id': { ...bill, payment } })
+    await open('/purchases/bill', 'owner')
+    screen.getByText('Cheque · Meezan · 004512')
+  })
+
   test('the page of a phone that came in an exchange leads to its bill, and there to no other seller', async () => {
     serve({ 'GET /purchases/:id': { ...bill, exchange_id: 'swap' } })
     await open('/purchases/bill?change=1')
