@@ -7,7 +7,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, writeMessage } from '../core/messages.ts'
-import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
+import { readVoice } from '../money/letters.ts'
 import { jobToken, labCharges, ofJob, partsToken, tripsWithLab } from './job-sql.ts'
 
 /** A job as the rules that change it need it. It has a customer or a unit. */
@@ -146,18 +146,13 @@ async function writeFetchMessage(
   if (!party_id) return
   const { name, phone } = await readKhata(tx, shop, party_id)
   if (!phone) return
-  const settings = await readShopSettings(tx, shop)
-  const language = (await readNotificationSettings(tx, shop)).language ?? settings.default_locale
-  const shopName = settings.name_ur || settings.name
+  const { language, shopName, words } = await readVoice(tx, shop)
   const inUrdu = unfixed
     ? `معذرت، آپ کا ${device_desc} (${no}) ٹھیک نہیں ہو سکا۔ ${shopName} سے واپس لے جائیں۔`
     : `آپ کا ${device_desc} (${no}) ٹھیک ہو گیا ہے۔ ${shopName} سے لے جائیں۔`
   const inEnglish = unfixed
-    ? `we are sorry: your ${device_desc} (${no}) could not be repaired. Please collect it from ${settings.name}.`
-    : `your ${device_desc} (${no}) is ready. Please collect it from ${settings.name}.`
-  const body =
-    language === 'ur'
-      ? `السلام علیکم ${name}،\n${inUrdu}\nشکریہ۔`
-      : `Assalam o Alaikum ${name},\n${inEnglish}\nThank you.`
+    ? `we are sorry: your ${device_desc} (${no}) could not be repaired. Please collect it from ${shopName}.`
+    : `your ${device_desc} (${no}) is ready. Please collect it from ${shopName}.`
+  const body = words.letter(name, language === 'ur' ? inUrdu : inEnglish)
   await writeMessage(tx, shop, { topic: 'repair_ready', about: id, recipient: phone, body })
 }
