@@ -118,7 +118,7 @@ test('a receipt names all that its money was set against when it came, and nothi
   const page = await saved<string>(owner.get(`/payments/${id}/receipt`))
   const words = page.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
   expect(words).toContain(
-    `Set against Amount Rs. invoice 1,000 repair 500 ${loan.no} 3,000 The khata 500 Total 5,000 `,
+    `Set against Amount Rs. invoice 1,000 repair 500 Len-den ${loan.no} 3,000 The khata 500 Total 5,000 `,
   )
 })
 

@@ -111,7 +111,10 @@ async function listParts(tx: Transaction, shop: string, id: string, payment: Pai
     })),
     ...returned
       .filter((part) => part.payment_id === id)
-      .map((part) => ({ what: items[placeOf(part.loan_id)]!.no, paisa: part.amount_paisa })),
+      .map((part) => {
+        const { no } = items[placeOf(part.loan_id)]!
+        return { what: { en: `Len-den ${no}`, ur: `لین دین ${no}` }, paisa: part.amount_paisa }
+      }),
   ]
   const rest = payment.amount_paisa - sumOf(parts, (part) => part.paisa)
   return parts.length && rest > 0

@@ -109,7 +109,9 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" v={<Written>{rupees(tax)}</Written>} />}
         {returned > 0 && <KeyValueRow k="billcheck.returned" v={<Written>−{rupees(returned)}</Written>} />}
         {bill.refund.map(({ name, amount }) => (
-          <KeyValueRow key={name.en} k={name} v={<Written>{rupees(amount)}</Written>} />
+          <div key={name.en} className="ps-3">
+            <KeyValueRow k={name} v={<Written>{rupees(amount)}</Written>} />
+          </div>
         ))}
         <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
         {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}

@@ -48,6 +48,8 @@ export const column = <Row, K extends Kind>(
 export interface Figure extends Heading {
   value: Cell
   strong?: boolean
+  /** Of the sum above it. */
+  part?: boolean
 }
 
 /** A value with its name. Without a value it is left out. */
@@ -56,7 +58,7 @@ export const figure = <K extends Kind>(
   en: string,
   ur: string,
   value: ValueOf<K>,
-  more: Secrecy & { strong?: boolean } = {},
+  more: Secrecy & { strong?: boolean; part?: boolean } = {},
 ): Figure => ({ kind, name: { en, ur }, value, ...more })
 
 /** `gone` is struck through; say it in words too, for a CSV strikes nothing through. */

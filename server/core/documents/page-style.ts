@@ -78,6 +78,7 @@ dl > div { break-inside: avoid }
 :is(.facts, .totals) dd { text-align: end }
 .a4 .facts dt { width: 36% }
 .a4 .facts dd { flex: 1; text-align: start }
+.totals .part dt { padding-inline-start: 12px }
 .totals .strong { font-size: 1.25em; border-top: 1px solid #111; margin-top: 2px }
 .strong dt { color: inherit }
 .goods { margin: 14px 0 0 }

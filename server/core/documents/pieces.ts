@@ -42,9 +42,9 @@ const listShown = (paper: Paper, look: string, all: (Figure | false)[]) =>
   html`${keepShown(paper, [figures(all)]).map((shown) => writeFigures(paper, look, shown.figures))}`
 
 export function writeFigures(paper: Paper, look: string, shown: Figure[]): Html {
-  const write = ({ kind, name, value, strong }: Figure) => {
+  const write = ({ kind, name, value, strong, part }: Figure) => {
     const text = kind === 'money' ? paper.money(value as Paisa) : cellText(paper, kind, value)
-    return html`<div${strong && html` class="strong"`}><dt>${paper.say(name)}</dt><dd>${writeValue(kind, text)}</dd></div>\n`
+    return html`<div class="${strong ? 'strong' : part && 'part'}"><dt>${paper.say(name)}</dt><dd>${writeValue(kind, text)}</dd></div>\n`
   }
   return html`<dl class="${look}">${shown.map(write)}</dl>`
 }

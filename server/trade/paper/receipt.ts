@@ -138,7 +138,7 @@ function writeMoney(paper: Paper, bill: IssuedBill) {
     any('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
     any('Paid later', 'بعد میں ادا', bill.later_paisa),
     any('Goods returned', 'مال واپس', bill.returned_paisa),
-    ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa)),
+    ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa, { part: true })),
     due > 0 && figure('money', 'Left to pay', 'باقی رقم', due, { strong: true }),
     due > 0 && figure('day', 'Promised by', 'وعدے کی تاریخ', bill.due_date),
   ])
