@@ -8,8 +8,11 @@ const png = (content: string) =>
 test('a card saves its own fields and leaves the others alone', async () => {
   const { owner } = await startShop('Hall Road Mobiles')
   const read = async () => (await owner.get('/shops/current')).body
+  // The number that its owner signed up with.
+  const phone = expect.stringMatching(/^03\d{9}$/)
   expect(await read()).toEqual({
     ...defaultSettings,
+    phone,
     name: 'Hall Road Mobiles',
     city: 'Lahore',
     default_locale: 'en',
@@ -30,6 +33,7 @@ test('a card saves its own fields and leaves the others alone', async () => {
   await owner.patch('/shops/current', { tagline: '  ', audit_prefs: { high_value: 80_000 } })
   expect(await read()).toEqual({
     ...defaultSettings,
+    phone,
     name: 'Hall Road',
     name_ur: 'ہال روڈ موبائلز',
     city: null,

@@ -240,7 +240,7 @@ async function startShopWithTellingCosts() {
     devices: [unitAt(unit(1), 60_000)],
     misc: [piecesOf(watch, 2, 20_000)],
     paid: 10_000,
-    installments: { months: 3 },
+    installments: { months: 3, first_due: shopDay(new Date()) },
   })
   const returned = await sell(owner, { party_id: ali.id, devices: [unitAt(unit(2), 60_000)] })
   const back = await make('/returns/sale', {
