@@ -498,7 +498,9 @@ test('a bill that another has changed meanwhile is not overwritten: it comes as 
   answers['GET /sales/:id'] = {
     ...savedSale,
     bill_token: 'newer',
-    lines: savedSale.lines.map((line) => (line.device_id ? { ...line, returned_at: '2026-12-28T10:00:00Z' } : line)),
+    lines: savedSale.lines.map((line) =>
+      line.device_id ? { ...line, returned_at: '2026-12-28T10:00:00Z' } : line,
+    ),
   }
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
