@@ -182,6 +182,8 @@ export const DeviceHistoryEntry = record({
   document_type: z.enum(entryTypes).nullable(),
   document_id: word,
   document_no: word,
+  /** It began with papers or changed them: `GET /devices/:id/verification?at=seq` answers whose they were. */
+  has_check: z.boolean(),
   /** Only what customers paid is for everybody. */
   amount: secret(money.nullable(), ({ type }) => type !== 'sold' && type !== 'sale_returned'),
   /** What else is told of it. Every field has its name here: a cost must not slip out under one that nobody has judged. */

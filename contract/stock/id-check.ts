@@ -41,7 +41,14 @@ export type VerificationResult = z.output<typeof VerificationResult>
 const word = z.string().nullable()
 
 export const SavedVerification = VerificationResult.extend({
+  /** Null also in a branch: he has his khata where the unit was bought. */
   seller_party_id: word,
+  /** As he stands in the books of the shop that bought it. */
+  seller: record({ name: z.string(), phone: word, cnic: word }).nullable(),
+  /** The other branch that bought it. */
+  bought_in: word,
+  /** Of somebody before the latest seller: it stays as it was. */
+  is_past: z.boolean(),
   cnic_no: word,
   cnic_front_path: word,
   cnic_back_path: word,
@@ -58,13 +65,19 @@ export const SavedVerification = VerificationResult.extend({
 })
 export type SavedVerification = z.output<typeof SavedVerification>
 
+/** An entry of the unit's history: whose check is asked for. Without one it is that of the latest seller. */
+const OfEntry = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
+
 export const idCheckApi = {
-  /** 404 until the unit's present round was checked or let pass. */
-  'GET /devices/:id/verification': { answer: SavedVerification },
+  /** 404 until the unit was checked or let pass. */
+  'GET /devices/:id/verification': { query: OfEntry, answer: SavedVerification },
   'PUT /devices/:id/verification': { body: VerificationRequest, answer: VerificationResult },
   'POST /devices/:id/verification/override': {
     body: z.object({ reason: text(500, 5) }),
     answer: VerificationResult,
   },
-  'GET /devices/:id/verification/declaration': { query: PageQuery.pick({ lang: true }), answer: file },
+  'GET /devices/:id/verification/declaration': {
+    query: OfEntry.extend(PageQuery.pick({ lang: true }).shape),
+    answer: file,
+  },
 } as const

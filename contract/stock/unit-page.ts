@@ -64,6 +64,8 @@ export const UnitTimelineEntry = record({
   doc_id: word,
   payment_id: z.string().optional(),
   device_id: z.string(),
+  /** The `at` of the ID check that it leads to. */
+  check: z.number().optional(),
   reason: word.optional(),
   data: DeviceHistoryEntry.shape.data.optional(),
   user_name: z.string().optional(),

@@ -14,6 +14,8 @@ import type { FileStore } from '../core/files.ts'
 import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
 import { type Asker, owner, subject } from '../core/http/requests.ts'
 import { type Entry, zip } from '../core/zip.ts'
+import { picturesOfChecks } from '../stock/id-check/pictures.ts'
+import { listShopIds } from '../users/businesses.ts'
 
 /** The whole shop as one archive: a JSON file for each table, and its pictures. It leaves while it is still being read. */
 export const backup = subject((on) => {
@@ -60,8 +62,16 @@ async function* listEntries(
     tables_left_out: tables.filter((table) => !whichRows(table, asker)).map(({ name }) => name),
   }
   yield { path: 'about.json', pieces: [JSON.stringify(about, null, 2)] }
-  for (const path of await files.list(asker.shop)) {
-    const picture = await files.find(asker.shop, path)
+  // A branch may have taken one for a check of this shop's.
+  const shops = await database.snapshot((tx) => listShopIds(tx, asker))
+  const named = await database.snapshot((tx) =>
+    tx.list<{ path: string | null }>(picturesOfChecks(sql`(${asker.shop})`)),
+  )
+  for (const path of new Set([
+    ...(await files.list(asker.shop)),
+    ...named.flatMap((row) => row.path ?? []),
+  ])) {
+    const picture = await files.find([asker.shop, ...shops], path)
     if (picture) yield { path: `pictures/${path}`, pieces: [picture.bytes], isPacked: true }
   }
 }

@@ -7,8 +7,8 @@ import { Refusal } from './http/refusal.ts'
 export interface FileStore {
   /** Keeps a picture and answers the path by which it is asked for. Refuses what is no picture. */
   keepPicture(shop: string, bytes: Buffer): Promise<string>
-  /** The file at one of the shop's own paths, or nothing. */
-  find(shop: string, path: string): Promise<{ type: string; bytes: Buffer } | undefined>
+  /** The file that one of these shops keeps at its path, or nothing. */
+  find(shops: string[], path: string): Promise<{ type: string; bytes: Buffer } | undefined>
   /** The paths of all that the shop keeps. */
   list(shop: string): Promise<string[]>
   remove(shop: string, path: string): Promise<void>
@@ -34,10 +34,13 @@ export function openFileStore(folder: string): FileStore {
       })
       return path
     },
-    async find(shop, path) {
+    async find(shops, path) {
       const type = readType(path)
-      const bytes = type && (await readFile(join(folder, shop, path)).catch(nothingIfMissing))
-      return bytes ? { type, bytes } : undefined
+      if (!type) return
+      for (const shop of shops) {
+        const bytes = await readFile(join(folder, shop, path)).catch(nothingIfMissing)
+        if (bytes) return { type, bytes }
+      }
     },
     list,
     async remove(shop, path) {

@@ -2,6 +2,7 @@ import type { FileStore } from '../core/files.ts'
 import { FileAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { shopStaff, subject } from '../core/http/requests.ts'
+import { listShopIds } from '../users/businesses.ts'
 
 export const storedFiles = (files: FileStore) =>
   subject((on) => {
@@ -11,8 +12,11 @@ export const storedFiles = (files: FileStore) =>
       path: await files.keepPicture(shop, file.bytes),
     }))
 
-    on.get('/files/*', { who: shopStaff, ownTransactions: true }, async (_, { shop }, { '*': path }) => {
-      const found = await files.find(shop, path)
+    // A phone's papers go with it to another branch, and their pictures stay where they are. Who knows a path was shown its record.
+    on.get('/files/*', { who: shopStaff, ownTransactions: true }, async (database, asker, { '*': path }) => {
+      const found =
+        (await files.find([asker.shop], path)) ??
+        (await files.find(await database.snapshot((tx) => listShopIds(tx, asker)), path))
       if (!found) throw new Refusal('not_found')
       return new FileAnswer(found.type, found.bytes)
     })

@@ -2,13 +2,15 @@ import { randomUUID } from 'node:crypto'
 import { shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { holdsItsNumber, takesImei, type VerificationStatus } from '../../contract/stock/values.ts'
-import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { claimBarcode, readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
 import { addBoxItems, type NewBoxItem } from './box-items.ts'
+import { isRound } from './branch-rounds.ts'
 import { cleanDetails, isImei, learnWords, readLabels, refuseBadNumbers, type Said } from './details.ts'
+import { isAnothers, keepFlag, type Moved, moveChecks } from './id-check/seller.ts'
 import { numbersOf, recordUnitEvents, unitColumns } from './moves.ts'
 import { goesBy, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
 
@@ -92,6 +94,7 @@ export async function takeIn(
       ...changes,
       ...unheld,
       ...names,
+      shop_id: shop,
       id,
       last_seq,
       status: 'removed',
@@ -120,14 +123,17 @@ export async function takeIn(
       day: shopDay(at),
     })),
   )
+  const followed: Moved[] = []
   for (const { unit, changes, kept, accessories } of units) {
     if (!kept) continue
-    const keepsBox = kept.is_edited && !accessories.length
-    for (const table of ['id_check', 'id_check_skip', ...(keepsBox ? ['device_accessory'] : [])])
-      await tx.run(sql`
-        update ${rawSql(table)} set round = ${changes.round}
-        where shop_id = ${shop} and device_id = ${unit.id} and round = ${kept.round}`)
+    const before = { shop_id: shop, device_id: unit.id, round: kept.round }
+    if (kept.is_anothers) await keepFlag(tx, before, changes.round)
+    else
+      followed.push({ ...before, to_round: changes.round, was: kept.party_id, is: changes.source_party_id })
+    if (kept.is_edited && !accessories.length)
+      await tx.run(sql`update device_accessory set round = ${changes.round} where ${isRound(before)}`)
   }
+  await moveChecks(tx, followed)
   await addBoxItems(
     tx,
     shop,
@@ -267,27 +273,32 @@ async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]
 /** So long papers outlive what they were taken for: whoever deleted a purchase by mistake enters it again, and its seller is gone. */
 export const paperDays = 7
 
-/** Of an event that took a unit in, and was undone. */
-export const wasDeletedLately = (event: string) => sql`exists (
-  select from purchase bill
-  where bill.shop_id = ${rawSql(event)}.shop_id and bill.id = ${rawSql(event)}.document_id and voided_at > now() - ${paperDays} * interval '1 day'
-)`
+interface EarlierRound {
+  device_id: string
+  round: number
+  is_edited: boolean
+  party_id: string | null
+  /** The seller is another man now. */
+  is_anothers: boolean
+  /** What its ID check has come to. */
+  checked: VerificationStatus | null
+}
 
-/**
- * The rounds that are begun anew, each with what its ID check had come to: those of the bill that is corrected, and of one that was
- * just deleted and is entered again with the same seller.
- */
+/** The rounds that are begun anew: those of the bill that is corrected, and of one that was just deleted and is entered again with the same seller. */
 const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, units: string[]) =>
-  tx.list<{ device_id: string; round: number; is_edited: boolean; checked: VerificationStatus | null }>(sql`
-    select event.device_id, event.round, event.document_id is not distinct from ${replaces ?? null}::uuid as is_edited, case
-      when result = 'flagged' then 'flagged'
-      when result = 'clear' or exists (
-        select from id_check_skip skip where (skip.shop_id, skip.device_id, skip.round) = (event.shop_id, event.device_id, event.round)
-      ) then 'clear'
+  tx.list<EarlierRound>(sql`
+    select device_id, round, is_edited, party_id, is_anothers, case
+      when status = 'flagged' or status = 'clear' and not is_anothers then status
     end as checked
-    from device_event event left join id_check using (shop_id, device_id, round)
-    where event.shop_id = ${shop} and event.device_id = any(${units}::uuid[]) and event.type = 'purchased' and (
-      event.document_id = ${replaces ?? null}
-      or (event.party_id = ${party ?? null} and event.reversed and ${wasDeletedLately('event')})
-    )
-    order by is_edited desc, event.seq desc`)
+    from (
+      select event.device_id, event.round, event.seq, bill.id is not distinct from ${replaces ?? null}::uuid as is_edited, bill.party_id,
+        ${isAnothers(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status
+      from device_event event
+      join device_event undone on (undone.shop_id, undone.device_id, undone.undoes_seq) = (event.shop_id, event.device_id, event.seq)
+      join purchase bill on bill.shop_id = event.shop_id and bill.id = event.document_id
+      left join id_check on (id_check.shop_id, id_check.device_id, id_check.round) = (event.shop_id, event.device_id, event.round)
+      where event.shop_id = ${shop} and event.device_id = any(${units}::uuid[]) and event.type = 'purchased' and (
+        bill.id = ${replaces ?? null} or (bill.party_id = ${party ?? null} and voided_at > now() - ${paperDays} * interval '1 day')
+      )
+    ) earlier
+    order by is_edited desc, seq desc`)

@@ -82,6 +82,7 @@ export const stateColumns = [
 
 /** A unit as rules work with it: its row, and the names by which people know it. */
 export interface Unit extends UnitDetails, UnitState {
+  shop_id: string
   id: string
   last_seq: number
   label: string

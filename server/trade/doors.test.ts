@@ -60,10 +60,8 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
     purchased_at: new Date(Date.now() - 3 * 86_400_000).toISOString(),
   })
   const { device_id, imei1 } = old.lines[0]!
+  await saved(owner.put(`/devices/${device_id}/verification`, { egadget_result: 'flagged' }))
   const corrected = await asOwner(shop, async (tx, asker) => {
-    await tx.run(sql`
-      insert into id_check (shop_id, device_id, round, result, day, at, user_id)
-      select shop_id, id, round, 'flagged', current_date, now(), ${owner.id} from device where id = ${device_id}`)
     const devices = [{ device: { ...phone.device, imei1 }, cost: 8000 }]
     const request = PurchaseRequest.parse({
       kind: 'supplier',

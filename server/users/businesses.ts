@@ -2,6 +2,7 @@ import { shopDay } from '../../contract/days.ts'
 import { openFirstAccounts } from '../books/cash-accounts.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
+import type { Asker } from '../core/http/requests.ts'
 
 interface NewBusiness {
   shop_name: string
@@ -44,3 +45,9 @@ export async function openShop(
   await openFirstAccounts(tx, shop.id, shopDay(new Date()))
   return shop.id
 }
+
+/** All shops of the business that the user works for. */
+export const listShopIds = async (tx: Transaction, { business }: Asker) =>
+  (await tx.list<{ id: string }>(sql`select id from shop where business_id = ${business}`)).map(
+    ({ id }) => id,
+  )

@@ -19,6 +19,8 @@ export interface Page {
   numbered?: boolean
   /** Closes with the shop's terms, bank account and greeting: on what a customer takes home. */
   forCustomer?: boolean
+  /** Further shops whose pictures stand on it. */
+  branches?: string[]
   /** What the QR code at its foot says. */
   qr?: string
   /** Where the user chooses its lines: whose paper it is, and when it was printed, may be left off. */
@@ -50,7 +52,7 @@ ${page.forCustomer && writeFoot(paper, page)}
     size,
     style: `@page { ${sheet[size]}${page.numbered || whose ? `; ${pageNumber}` : ''}${whose ? `; ${pageName(whose)}` : ''} }${pageStyle}`,
     whose,
-    body: await embedPictures(body, paper.shop, files),
+    body: await embedPictures(body, [paper.shop, ...(page.branches ?? [])], files),
   })
 }
 
@@ -106,13 +108,13 @@ const policy = [
 // Only `storedPicture` can have written this: in a typed text the bracket is escaped.
 const stored = /<img data-stored="([^"]*)"([^>]*)>/g
 
-async function embedPictures({ pieces }: Html, shop: string, files: FileStore): Promise<Html> {
+async function embedPictures({ pieces }: Html, shops: string[], files: FileStore): Promise<Html> {
   const found = await mapInTurns(pieces, (piece) => Array.from(piece.matchAll(stored), ([, path]) => path!))
   const paths = new Set(found.flat())
   if (!paths.size) return new Html(...pieces)
   const pictures = new Map<string, string>()
   for (const path of paths) {
-    const picture = await files.find(shop, path)
+    const picture = await files.find(shops, path)
     if (picture) pictures.set(path, `data:${picture.type};base64,${picture.bytes.toString('base64')}`)
   }
   const embed = (_: string, path: string, rest: string) =>

@@ -111,6 +111,7 @@ function tell(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): 
     no: event.document_no,
     party_id: event.party_id,
     party_name: event.party_name,
+    ...(event.has_check && { check: event.seq }),
   }
   if (!deal) {
     const about = { doc_type: event.document_type, doc_id: document_id, data: event.data, user_name }

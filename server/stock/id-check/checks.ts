@@ -1,24 +1,36 @@
+import { isDeepStrictEqual } from 'node:util'
 import {
-  type SavedVerification,
   type Verification,
   VerificationRequest,
   type VerificationResult,
 } from '../../../contract/stock/id-check.ts'
+import type { VerificationStatus } from '../../../contract/stock/values.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { findHome, isRound, type Round, roundsOf } from '../branch-rounds.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { recordSkippedChecks } from '../skipped-checks.ts'
-import { nameOf, readUnit, type Unit } from '../units.ts'
+import { listUnits, nameOf, readUnit, type Unit } from '../units.ts'
 
 /** A used phone may be stolen: before it is sold the shop writes down who brought it, and what it has checked. */
 export const idChecks = subject((on) => {
-  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id }) => {
-    const check = await findCheck(tx, shop, await readUnit(tx, shop, id))
-    if (!check) throw new Refusal('not_found')
-    return check
+  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at }) => {
+    const unit = await readUnit(tx, shop, id)
+    const round = await readRound(tx, unit, at)
+    const { check, seller } = await readPapers(tx, round)
+    const isHere = round.shop_id === shop
+    // A branch is told at least who brought it.
+    if (!check && isHere && !at) throw new Refusal('not_found')
+    return {
+      ...(check ?? { ...nothingChecked, ...weigh(nothingChecked), override_reason: null }),
+      seller_party_id: isHere ? (seller?.id ?? null) : null,
+      seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
+      bought_in: isHere ? null : await readShopName(tx, round.shop_id),
+      is_past: !isDeepStrictEqual(round, await readRound(tx, unit)),
+    }
   })
   on.put('/devices/:id/verification', { who: shopStaff }, saveCheck)
   on.post('/devices/:id/verification/override', { who: shopStaff, once: true }, overrideCheck)
@@ -32,33 +44,32 @@ async function saveCheck(
   asker: Asker,
   { id, ...check }: RequestTo<'PUT /devices/:id/verification'>,
 ): Promise<VerificationResult> {
-  const { shop } = asker
-  const unit = await readUnit(tx, shop, id)
-  if (check.seller_party_id) await readKhata(tx, shop, check.seller_party_id)
+  const unit = await readUnit(tx, asker.shop, id)
+  const home = await readRound(tx, unit)
+  // In a branch he is nobody's customer: there he stays who he is.
+  if (home.shop_id !== asker.shop)
+    check.seller_party_id = (await findCheck(tx, home))?.seller_party_id ?? null
+  else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
   const { result, missing } = weigh(check)
   // Else anybody could pass a flagged phone by saving its check anew.
   if (result !== 'flagged') refuseFlagged(asker, unit)
-  const override_reason = await findOverride(tx, shop, unit)
+  const override_reason = await findOverride(tx, home)
 
-  await tx.run(sql`delete from id_check where ${ofRound(shop, unit)}`)
+  await tx.run(sql`delete from id_check where ${isRound(home)}`)
   await tx.run(sql`
     insert into id_check (shop_id, device_id, round, result, day, at, user_id, ${columns})
-    select ${shop}::uuid, ${id}::uuid, ${unit.round}::int, ${result}::text, ${asker.day}::date, ${asker.at}::timestamptz,
-      ${asker.user.id}::uuid, ${columns}
+    select ${home.shop_id}::uuid, ${home.device_id}::uuid, ${home.round}::int, ${result}::text, ${asker.day}::date,
+      ${asker.at}::timestamptz, ${asker.user.id}::uuid, ${columns}
     from jsonb_populate_record(null::id_check, ${JSON.stringify(check)}::jsonb)`)
 
   // Half a check holds back no unit that was let pass, or that needs none.
   const whileOpen =
     unit.verification_status === 'not_required' ? 'not_required' : override_reason ? 'clear' : 'pending'
-  await recordUnitEvents(tx, asker, [
-    {
-      unit,
-      type: 'verified',
-      changes: { verification_status: result === 'pending' ? whileOpen : result },
-      party: check.seller_party_id,
-      data: { result },
-    },
-  ])
+  await tellAllBranches(tx, asker, home, {
+    verification_status: result === 'pending' ? whileOpen : result,
+    party: check.seller_party_id,
+    data: { result },
+  })
   await logActivity(tx, asker, { action: 'upsert', entity: 'verification', ref: nameOf(unit) })
   return { result, missing, override_reason }
 }
@@ -69,29 +80,52 @@ async function overrideCheck(
   asker: Asker,
   { id, reason }: RequestTo<'POST /devices/:id/verification/override'>,
 ): Promise<VerificationResult> {
-  const { shop } = asker
-  const unit = await readUnit(tx, shop, id)
+  const unit = await readUnit(tx, asker.shop, id)
   refuseFlagged(asker, unit)
+  const home = await readRound(tx, unit)
   const previous = unit.verification_status
   // Of a unit that has passed already there is nothing to skip, and nothing for the audit to count.
   if (previous === 'pending' || previous === 'flagged') {
     await recordSkippedChecks(tx, asker, [id], reason)
-    await recordUnitEvents(tx, asker, [
-      {
-        unit,
-        type: 'verified',
-        changes: { verification_status: previous === 'pending' ? 'clear' : 'flagged' },
-        data: { override: true, reason },
-      },
-    ])
+    await tellAllBranches(tx, asker, home, {
+      verification_status: previous === 'pending' ? 'clear' : 'flagged',
+      data: { override: true, reason },
+    })
   }
   await logActivity(tx, asker, { action: 'override', entity: 'verification', ref: nameOf(unit) })
-  const { result, missing, override_reason } = (await findCheck(tx, shop, unit)) ?? {
+  const { result, missing, override_reason } = (await findCheck(tx, home)) ?? {
     result: 'clear',
     missing: [],
     override_reason: null,
   }
   return { result: previous === 'flagged' ? 'flagged' : result, missing, override_reason }
+}
+
+/** Of one unit there is a record in each branch where it has been: it is suspect in all of them, or in none. */
+async function tellAllBranches(
+  tx: Transaction,
+  asker: Asker,
+  home: Round,
+  {
+    verification_status,
+    party = null,
+    data,
+  }: { verification_status: VerificationStatus; party?: string | null; data: object },
+) {
+  const records = await tx.list<{ shop: string; id: string }>(sql`
+    select shop_id as shop, id from ${roundsOf(home)} its join device using (shop_id, round) where id = device_id`)
+  for (const { shop, id } of records) {
+    const [unit] = await listUnits(tx, shop, sql`id = ${id}`)
+    await recordUnitEvents(tx, { ...asker, shop }, [
+      {
+        unit: unit!,
+        type: 'verified',
+        changes: { verification_status },
+        party: shop === home.shop_id ? party : null,
+        data,
+      },
+    ])
+  }
 }
 
 function refuseFlagged({ user }: Asker, unit: Unit) {
@@ -116,24 +150,61 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
   }
 }
 
-/** Of the unit's present round. One that was only let pass has an empty check with its reason. */
-export async function findCheck(
+/**
+ * Where the ID check of a unit stands: with its present round, or as one of its entries tells. The check of somebody who was
+ * named by mistake stands under the entry that put his name right.
+ */
+export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
+  if (!at) return findHome(tx, { shop_id, device_id: id, round })
+  const entry = await tx.find<{ round: number }>(sql`
+    select case when exists (
+      select from id_check where (id_check.shop_id, id_check.device_id, id_check.round) = (event.shop_id, event.device_id, seq)
+    ) then seq else round end as round
+    from device_event event where shop_id = ${shop_id} and device_id = ${id} and seq = ${at}`)
+  if (!entry) throw new Refusal('not_found')
+  return findHome(tx, { shop_id, device_id: id, round: entry.round })
+}
+
+interface Seller {
+  id: string
+  name: string
+  name_ur: string | null
+  phone: string | null
+  cnic: string | null
+  address: string | null
+}
+
+/** The check of a round, who brought the unit, and with which bill. */
+export async function readPapers(tx: Transaction, home: Round) {
+  const check = await findCheck(tx, home)
+  const bought = await tx.one<{ no: string | null; at: Date; party_id: string | null }>(sql`
+    select document_no as no, coalesce(purchase.at, event.at) as at, coalesce(purchase.party_id, event.party_id) as party_id
+    from device_event event left join purchase on purchase.shop_id = event.shop_id and purchase.id = document_id
+    where event.shop_id = ${home.shop_id} and device_id = ${home.device_id} and seq = ${home.round}`)
+  const seller = await tx.find<Seller>(sql`
+    select id, name, name_ur, phone, cnic, address from party
+    where shop_id = ${home.shop_id} and id = ${check?.seller_party_id ?? bought.party_id}`)
+  return { check, bought, seller: seller ?? null }
+}
+
+/** One that was only let pass has an empty check with its reason. */
+async function findCheck(
   tx: Transaction,
-  shop: string,
-  unit: Unit,
-): Promise<SavedVerification | undefined> {
-  const saved = await tx.find<Verification>(sql`select ${columns} from id_check where ${ofRound(shop, unit)}`)
-  const override_reason = await findOverride(tx, shop, unit)
+  home: Round,
+): Promise<(Verification & VerificationResult) | undefined> {
+  const saved = await tx.find<Verification>(sql`select ${columns} from id_check where ${isRound(home)}`)
+  const override_reason = await findOverride(tx, home)
   if (!saved && !override_reason) return
   const check = saved ?? nothingChecked
   return { ...check, ...weigh(check), override_reason }
 }
 
-async function findOverride(tx: Transaction, shop: string, unit: Unit) {
+/** In whichever branch it was. */
+async function findOverride(tx: Transaction, home: Round) {
   const latest = await tx.find<{ reason: string }>(sql`
-    select reason from id_check_skip where ${ofRound(shop, unit)} order by at desc limit 1`)
+    select reason from ${roundsOf(home)} its join id_check_skip using (shop_id, device_id, round) order by at desc limit 1`)
   return latest?.reason ?? null
 }
 
-const ofRound = (shop: string, { id, round }: Unit) =>
-  sql`shop_id = ${shop} and device_id = ${id} and round = ${round}`
+const readShopName = async (tx: Transaction, shop: string) =>
+  (await tx.one<{ name: string }>(sql`select name from shop where id = ${shop}`)).name

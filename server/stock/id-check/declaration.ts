@@ -6,38 +6,26 @@ import { printPage } from '../../core/documents/page.ts'
 import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
 import { facts, heading, paragraph, signatures, stamp } from '../../core/documents/pieces.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { listShopIds } from '../../users/businesses.ts'
 import { readUnit } from '../units.ts'
-import { findCheck } from './checks.ts'
+import { readPapers, readRound } from './checks.ts'
 
 /** The paper on which a seller says that the phone is his own. It is what the shop shows to the police. */
 export const declarations = subject((on) => {
   on.get('/devices/:id/verification/declaration', { who: shopStaff }, printDeclaration)
 })
 
-interface Seller {
-  name: string
-  name_ur: string | null
-  phone: string | null
-  cnic: string | null
-  address: string | null
-}
-
 async function printDeclaration(
   tx: Transaction,
   asker: Asker,
-  { id, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
+  { id, at, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
 ) {
-  const { shop } = asker
-  const paper = await takePaper(tx, asker, { lang, format: 'a4' })
-  const unit = await readUnit(tx, shop, id)
-  // It is often printed before the check is saved, to be signed by hand.
-  const check = await findCheck(tx, shop, unit)
-  const seller = await tx.find<Seller>(sql`
-    select name, name_ur, phone, cnic, address from party
-    where shop_id = ${shop} and id = ${check?.seller_party_id ?? unit.source_party_id}`)
-  const bought = await tx.one<{ no: string | null; at: Date; colour: string | null }>(sql`
-    select document_no as no, at, (select name from colour where id = ${unit.colour_id}) as colour
-    from device_event where shop_id = ${shop} and device_id = ${id} and seq = ${unit.round}`)
+  const unit = await readUnit(tx, asker.shop, id)
+  const round = await readRound(tx, unit, at)
+  // He sold it to that shop, wherever the paper is asked for. It is often printed before the check is saved, to be signed by hand.
+  const paper = await takePaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
+  const { check, bought, seller } = await readPapers(tx, round)
+  const colour = await tx.find<{ name: string }>(sql`select name from colour where id = ${unit.colour_id}`)
   const hasImei = /^\d{15}$/.test(unit.imei1)
   const isLookedUp = check && check.egadget_result !== 'not_checked'
 
@@ -53,7 +41,7 @@ async function printDeclaration(
     heading(paper, { en: 'Device', ur: 'ڈیوائس' }),
     facts(paper, [
       figure('text', 'Model', 'ماڈل', unit.label),
-      figure('text', 'Colour', 'رنگ', bought.colour),
+      figure('text', 'Colour', 'رنگ', colour?.name),
       hasImei && figure('code', 'IMEI', 'IMEI', unit.imei1),
       figure('code', 'IMEI 2', 'IMEI 2', unit.imei2),
       figure('code', 'Serial number', 'سیریل نمبر', unit.serial),
@@ -88,6 +76,7 @@ async function printDeclaration(
     title: { en: 'Seller’s declaration', ur: 'بیچنے والے کا اقرار نامہ' },
     subtitle: bought.no ?? undefined,
     body: html`${pieces}`,
+    branches: await listShopIds(tx, asker),
   })
 }
 

@@ -1,6 +1,6 @@
-import { type Database, sql } from '../../core/database/database.ts'
+import { type Database, type Sql, sql } from '../../core/database/database.ts'
 import type { FileStore } from '../../core/files.ts'
-import { paperDays, wasDeletedLately } from '../intake.ts'
+import { paperDays } from '../intake.ts'
 
 const hour = 60 * 60_000
 
@@ -13,20 +13,31 @@ export async function clearPictures(database: Database, files: FileStore) {
   const shops = await database.snapshot((tx) => tx.list<{ id: string }>(sql`select id from shop`))
   for (const { id } of shops) {
     const named = await database.transaction(async (tx) => {
+      // A corrected purchase is cancelled with the bill that took its place.
       await tx.run(sql`
+        with recursive cancelled as (
+          select id, replaces_id from purchase bill
+          where shop_id = ${id} and voided_at <= now() - ${paperDays} * interval '1 day'
+            and not exists (select from purchase next where next.shop_id = bill.shop_id and next.replaces_id = bill.id)
+          union all
+          select bill.id, bill.replaces_id from cancelled join purchase bill on bill.shop_id = ${id} and bill.id = cancelled.replaces_id
+        )
         update id_check set cnic_front_path = null, cnic_back_path = null, seller_photo_path = null, thumb_path = null,
           declaration_path = null, device_photos = '{}'
-        where shop_id = ${id} and (shop_id, device_id, round) in (
-          select shop_id, device_id, round from device_event event
-          where shop_id = ${id} and type = 'purchased' and reversed and not ${wasDeletedLately('event')}
+        where shop_id = ${id} and (device_id, round) in (
+          select device_id, seq from device_event join cancelled on document_id = cancelled.id where shop_id = ${id}
         ) and coalesce(cnic_front_path, cnic_back_path, seller_photo_path, thumb_path, declaration_path, device_photos[1]) is not null`)
+      // A branch adds its pictures to the check of the shop that bought the phone.
       return tx.list<{ path: string }>(sql`
         select settings ->> 'logo_path' as path from shop where id = ${id}
         union
-        select unnest(device_photos || array[cnic_front_path, cnic_back_path, seller_photo_path, thumb_path, declaration_path])
-        from id_check where shop_id = ${id}`)
+        ${picturesOfChecks(sql`(select id from shop where business_id = (select business_id from shop where id = ${id}))`)}`)
     })
     const kept = new Set(named.map(({ path }) => path))
     await files.removeOthers(id, kept, Date.now() - paperDays * 24 * hour)
   }
 }
+
+export const picturesOfChecks = (shops: Sql) => sql`
+  select unnest(device_photos || array[cnic_front_path, cnic_back_path, seller_photo_path, thumb_path, declaration_path]) as path
+  from id_check where shop_id in ${shops}`

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
 import { carryItems, hideCarried } from '../../accessories/carry.ts'
@@ -12,8 +13,9 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { nextNumber } from '../../core/numbers.ts'
 import { learnDeliveries, listOwedBySellers, listThingsInBox } from '../box-items.ts'
+import { shareRounds } from '../branch-rounds.ts'
 import { type NewUnit, takeIn } from '../intake.ts'
-import { listMovedUnits, numbersOf, recordUnitEvents, type UnitEvent } from '../moves.ts'
+import { listMovedUnits, numbersOf, recordUnitEvents } from '../moves.ts'
 import { holdsNumber } from '../unit-sql.ts'
 import {
   detailColumns,
@@ -57,22 +59,32 @@ export async function sendGoods(
 
 async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<Line[]> {
   const { from, to, document, toShop } = transfer
-  const numbers = units.flatMap(numbersOf)
+  const returning = await listReturning(tx, from, to, units)
+  const numbers = units.flatMap((unit) => {
+    const back = returning.get(unit)
+    return numbersOf(back ? { ...back.record, ...back.changes } : unit)
+  })
   const [holder] = await listUnits(tx, to.shop, sql`${goesBy(to.shop, numbers)} and ${holdsNumber} limit 1`)
   if (holder) throw new Refusal('already_in_branch', { branch: toShop.to_shop, ...wordsFor(holder) })
   await recordUnitEvents(
     tx,
     from,
-    units.map((unit) => ({ unit, type: 'transferred_out', document, data: toShop })),
+    units.map((unit) => ({
+      unit,
+      type: 'transferred_out',
+      document,
+      data: toShop,
+      // Nothing of it changes: so its history keeps how it left, for the day when it comes back.
+      changes: { ...detailsOf(unit), asking_paisa: unit.asking_paisa },
+    })),
   )
-  const records = await findRecordsThere(tx, from, to, units)
-  await comeBack(tx, transfer, records)
-  const others = units.filter((unit) => !records.has(unit))
+  await comeBack(tx, transfer, returning)
+  const others = units.filter((unit) => !returning.has(unit))
   const arrived = await bringIn(tx, transfer, others)
   return units.map((unit) => ({
     label: nameOf(unit),
     device_id: unit.id,
-    to_device_id: (records.get(unit) ?? arrived[others.indexOf(unit)]!).id,
+    to_device_id: (returning.get(unit)?.record ?? arrived[others.indexOf(unit)]!).id,
     item_id: null,
     to_item_id: null,
     qty: 1,
@@ -80,70 +92,62 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
   }))
 }
 
+type Returning = Map<Unit, { record: Unit; changes: Partial<Unit> }>
+
 /**
- * Of units that the other branch once sent away and that nobody has bought since, its own records: found on their way back
- * through the transfers, up to their purchase.
+ * Units that the other branch once sent away and that nobody has bought since: its own record of each, and what has been changed of
+ * the unit elsewhere. What that branch itself has put right meanwhile stays so.
  */
-async function findRecordsThere(tx: Transaction, from: Asker, to: Asker, units: Unit[]) {
-  const found = await tx.list<{ id: string; there: string }>(sql`
-    with recursive stop as (
-      select id as unit, shop_id, id, last_seq as seq, round from device
-      where shop_id = ${from.shop} and id = any(${units.map(({ id }) => id)}::uuid[])
-      union all
-      select unit, gone.shop_id, gone.device_id, gone.seq, gone.round
-      from stop
-      cross join lateral (
-        select type, document_id from device_event event
-        where event.shop_id = stop.shop_id and device_id = stop.id and event.seq < stop.seq
-          and type in ('purchased', 'transferred_in') and not reversed
-        order by event.seq desc limit 1
-      ) came
-      join shop sender on sender.business_id = ${from.business}
-      join branch_transfer_line line
-        on line.shop_id = sender.id and line.transfer_id = came.document_id and line.to_device_id = stop.id
-      join device_event gone
-        on gone.shop_id = line.shop_id and gone.device_id = line.device_id and gone.document_id = line.transfer_id
-      where came.type = 'transferred_in'
-    )
-    select distinct unit as id, device.id as there from stop join device using (shop_id, id, round)
-    where shop_id = ${to.shop} and status = 'transferred'`)
+async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Unit[]): Promise<Returning> {
+  const found = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
+    select unit.id, record.id as there, (
+      select jsonb_object_agg(name, value) from (
+        select distinct on (name) name, value
+        from device_event event cross join lateral jsonb_each(before) column_then (name, value)
+        where event.shop_id = record.shop_id and device_id = record.id and seq >= (
+          select max(seq) from device_event gone
+          where gone.shop_id = record.shop_id and gone.device_id = record.id and type = 'transferred_out'
+        )
+        order by name, seq
+      ) earliest
+    ) as stood
+    from device unit
+    join branch_round here on (here.shop_id, here.device_id, here.round) = (unit.shop_id, unit.id, unit.round)
+    join branch_round there using (home_shop_id, home_device_id, home_round)
+    join device record on (record.shop_id, record.id, record.round) = (there.shop_id, there.device_id, there.round)
+    where unit.shop_id = ${from.shop} and unit.id = any(${units.map(({ id }) => id)}::uuid[])
+      and record.shop_id = ${to.shop} and record.status = 'transferred'`)
   const records = await listUnits(tx, to.shop, sql`id = any(${found.map(({ there }) => there)}::uuid[])`)
-  return new Map(
-    found.map(({ id, there }) => [
-      units.find((unit) => unit.id === id)!,
-      records.find((record) => record.id === there)!,
-    ]),
-  )
+  const returning: Returning = new Map()
+  for (const { id, there, stood } of found) {
+    const unit = units.find((unit) => unit.id === id)!
+    const record = records.find((record) => record.id === there)!
+    const { barcode, location, ...details } = detailsOf(unit)
+    const now = { ...details, ...(await carryNames(tx, to, unit)), asking_paisa: unit.asking_paisa }
+    const left = { ...record, ...stood }
+    const changed = Object.entries(now).filter(
+      ([name, value]) => !isDeepStrictEqual(value, left[name as keyof typeof now]),
+    )
+    returning.set(unit, { record, changes: Object.fromEntries(changed) })
+  }
+  return returning
 }
 
-/** Into the round that it left: with its seller, its ID check and its age. What was put right on the way stays so. */
-async function comeBack(
-  tx: Transaction,
-  { from, to, document, fromShop }: Transfer,
-  records: Map<Unit, Unit>,
-) {
-  const events: UnitEvent[] = []
-  for (const [unit, record] of records) {
-    const { barcode, location, ...details } = detailsOf(unit)
-    const { status, cost_paisa, asking_paisa, verification_status } = unit
-    events.push({
+/** Into the round that it left: with its seller and its age. */
+async function comeBack(tx: Transaction, { from, to, document, fromShop }: Transfer, returning: Returning) {
+  await recordUnitEvents(
+    tx,
+    to,
+    [...returning].map(([{ status, cost_paisa, verification_status }, { record, changes }]) => ({
       unit: record,
       type: 'transferred_in',
       document,
-      changes: {
-        ...details,
-        ...(await carryNames(tx, to, unit)),
-        status,
-        cost_paisa,
-        asking_paisa,
-        verification_status,
-      },
+      changes: { ...changes, status, cost_paisa, verification_status },
       amount_paisa: cost_paisa,
       data: fromShop,
-    })
-  }
-  await recordUnitEvents(tx, to, events)
-  const places = [...records].map(([unit, record]) => ({ here: record.id, there: unit.id }))
+    })),
+  )
+  const places = [...returning].map(([unit, { record }]) => ({ here: record.id, there: unit.id }))
   await learnDeliveries(tx, to.shop, from.shop, places)
 }
 
@@ -166,7 +170,14 @@ async function bringIn(tx: Transaction, { from, to, document, fromShop }: Transf
       ].filter(({ device_id }) => device_id === unit.id),
     })
   }
-  return takeIn(tx, to, { document, data: fromShop }, arriving)
+  const arrived = await takeIn(tx, to, { document, data: fromShop }, arriving)
+  await shareRounds(
+    tx,
+    from,
+    to,
+    units.map((left, at) => ({ left, came: arrived[at]! })),
+  )
+  return arrived
 }
 
 const detailsOf = (unit: Unit) =>

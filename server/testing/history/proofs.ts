@@ -148,6 +148,12 @@ async function listWrongPapers(shop: string) {
         or (status = 'sold')::int <> (
           select count(*) from sale_line where device_id = device.id and round = device.round and not is_void and return_id is null
         )
-      )`),
+      )
+      union all
+      select imei1, 'ID check' from device
+      left join branch_round own on (own.shop_id, own.device_id, own.round) = (device.shop_id, device.id, device.round)
+      join id_check made on (made.shop_id, made.device_id, made.round)
+        = (coalesce(home_shop_id, device.shop_id), coalesce(home_device_id, device.id), coalesce(home_round, device.round))
+      where device.shop_id = ${shop} and result <> 'pending' and result <> verification_status`),
   )
 }

@@ -15,6 +15,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
 import { refuseUnseen } from '../../core/seen.ts'
 import { changeDebt, findDebt, moveDebt } from '../../money/debts.ts'
+import { correctSellerOfChecks } from '../../stock/id-check/seller.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { listUnits, nameOf, readUnit, type Unit, wordsFor } from '../../stock/units.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
@@ -146,6 +147,7 @@ async function correctSeller(
       ],
     },
   )
+  await correctSellerOfChecks(tx, shop, { purchase: id, wrong: wrong.id, right: right.id })
 }
 
 /** Only money moves, so it can be done after the goods are sold. */

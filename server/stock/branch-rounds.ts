@@ -1,0 +1,54 @@
+import { sql, type Transaction } from '../core/database/database.ts'
+import type { Asker } from '../core/http/requests.ts'
+import type { Unit } from './units.ts'
+
+/*
+ * A unit that was sent to a branch has a record there, too, with rounds of its own. What belongs to the unit and to no shop, its
+ * ID check, stands with its home: the round in which it was bought.
+ */
+
+export interface Round {
+  shop_id: string
+  device_id: string
+  round: number
+}
+
+export const isRound = ({ shop_id, device_id, round }: Round) =>
+  sql`(shop_id, device_id, round) = (${shop_id}, ${device_id}, ${round})`
+
+export async function findHome(tx: Transaction, of: Round): Promise<Round> {
+  const home = await tx.find<Round>(sql`
+    select home_shop_id as shop_id, home_device_id as device_id, home_round as round from branch_round
+    where ${isRound(of)}`)
+  return home ?? of
+}
+
+/** Every shop's round of the unit that was bought in this one. */
+export const roundsOf = ({ shop_id, device_id, round }: Round) => sql`(
+  select ${shop_id}::uuid as shop_id, ${device_id}::uuid as device_id, ${round}::int as round
+  union
+  select shop_id, device_id, round from branch_round
+  where (home_shop_id, home_device_id, home_round) = (${shop_id}, ${device_id}, ${round})
+)`
+
+/** These have come into a branch, each from the record that `from` has of it. */
+export const shareRounds = (tx: Transaction, from: Asker, to: Asker, units: { left: Unit; came: Unit }[]) =>
+  tx.run(sql`
+    with sent as (
+      select * from jsonb_to_recordset(${JSON.stringify(
+        units.map(({ left, came }) => ({
+          ...{ id: left.id, round: left.round },
+          ...{ came_id: came.id, came_round: came.round },
+        })),
+      )}::jsonb) as sent (id uuid, round int, came_id uuid, came_round int)
+    ),
+    home as (
+      select sent.*, coalesce(home_shop_id, ${from.shop}) as home_shop_id, coalesce(home_device_id, id) as home_device_id,
+        coalesce(home_round, sent.round) as home_round
+      from sent left join branch_round on (shop_id, device_id, branch_round.round) = (${from.shop}, id, sent.round)
+    )
+    insert into branch_round
+    select ${to.shop}::uuid, came_id, came_round, home_shop_id, home_device_id, home_round from home
+    union all
+    select home_shop_id, home_device_id, home_round, home_shop_id, home_device_id, home_round from home
+    on conflict do nothing`)

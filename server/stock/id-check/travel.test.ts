@@ -1,0 +1,246 @@
+import { readFile } from 'node:fs/promises'
+import { expect, test } from 'vitest'
+import type { Verification } from '../../../contract/stock/id-check.ts'
+import type { UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
+import { sql } from '../../core/database/database.ts'
+import { addParty, aSale, buy, newImei, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { formWith, startShop, type TestUser, testApp } from '../../testing/shop.ts'
+
+const kashifsCard = '35202-7654321-3'
+const flagged = { egadget_result: 'flagged' }
+
+/** A used phone that Kashif has brought, with his papers, and a branch that may get it. */
+async function boughtFromKashif(more: Partial<Verification> = {}) {
+  const shop = await startShop()
+  const branch = await shop.openBranch()
+  const { owner } = shop
+  const kashif = await addParty(owner, 'Kashif', { cnic: kashifsCard })
+  const line = await phoneLine(30_000, { condition: 'used' }, { asking_price: 36_000 })
+  const bill = await buy(owner, { kind: 'walk_in', party_id: kashif.id, devices: [line] })
+  const { device_id, imei1 } = bill.lines[0]!
+  const take = async (name: string) =>
+    saved<{ path: string }>(owner.post('/files', ...(await formWith(pictureOf(name), `${name}.png`))))
+  const papers = {
+    seller_party_id: kashif.id,
+    cnic_no: kashifsCard,
+    cnic_front_path: (await take('card')).path,
+    cnic_back_path: (await take('back')).path,
+    seller_photo_path: (await take('face')).path,
+    declaration_path: (await take('signature')).path,
+    declaration_signed: true,
+    egadget_result: 'clear',
+    ...more,
+  }
+  const phone = `/devices/${device_id}`
+  await saved(owner.put(`${phone}/verification`, papers))
+  const send = async () => {
+    const { id } = await saved<{ id: string }>(
+      owner.post('/transfers', { to_shop_id: branch.id, devices: [device_id] }),
+    )
+    const there: string = (await branch.owner.get(`/transfers/${id}`)).body.lines[0].device_id
+    return { id, there, phone: `/devices/${there}` }
+  }
+  return { shop, branch, owner, kashif, line, bill, phone, id: device_id!, imei1: imei1!, papers, send }
+}
+
+const pictureOf = (name: string) => Buffer.from(`\x89PNG\r\n\x1a\n${name}`, 'latin1')
+const statusOf = async (user: TestUser, phone: string) => (await user.get(phone)).body.verification_status
+
+test('a branch opens the card, the face and the declaration of whom the phone was bought from', async () => {
+  const { branch, owner, papers, send, phone } = await boughtFromKashif({ egadget_result: 'not_checked' })
+  const there = await send()
+  const { body } = await branch.owner.get(`${there.phone}/verification`)
+  expect(body).toMatchObject({
+    ...papers,
+    seller_party_id: null,
+    seller: { name: 'Kashif', cnic: kashifsCard },
+    bought_in: 'Bilal Mobiles',
+  })
+  expect((await branch.owner.get(`/files/${papers.seller_photo_path}`)).status).toBe(200)
+  expect((await (await startShop()).owner.get(`/files/${papers.seller_photo_path}`)).status).toBe(404)
+  const declaration = (await branch.owner.get(`${there.phone}/verification/declaration`)).body
+  for (const fact of ['Kashif', kashifsCard, pictureOf('signature').toString('base64')])
+    expect(declaration).toContain(fact)
+
+  // Its owner completes it there, with a picture of his own. Both shops have the whole.
+  const picture = await formWith(pictureOf('thumb'), 'thumb.png')
+  const { path: thumb_path } = await saved<{ path: string }>(branch.owner.post('/files', ...picture))
+  await saved(
+    branch.owner.put(`${there.phone}/verification`, { ...papers, egadget_result: 'clear', thumb_path }),
+  )
+  for (const [user, at] of [
+    [owner, phone],
+    [branch.owner, there.phone],
+  ] as const) {
+    expect(await statusOf(user, at)).toBe('clear')
+    expect((await user.get(`/files/${thumb_path}`)).status).toBe(200)
+  }
+  expect((await owner.get(`${phone}/verification`)).body).toMatchObject({
+    seller: { name: 'Kashif' },
+    thumb_path,
+  })
+})
+
+test('a phone that one shop flags is suspect in both at once, and stays so whatever happens to it', async () => {
+  const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif()
+  const there = await send()
+  const salesman = await shop.hire('salesman')
+  await saved(salesman.put(`${phone}/verification`, { ...papers, ...flagged }))
+  expect(await statusOf(branch.owner, there.phone)).toBe('flagged')
+  const sale = aSale({ devices: [unitAt({ id: there.there }, 36_000)], override_reason: 'I know him' })
+  const { database } = await testApp()
+  await database.transaction((tx) =>
+    tx.run(sql`insert into shop_member (shop_id, user_id) values (${branch.id}, ${salesman.id})`),
+  )
+  const inBranch = { 'x-shop-id': branch.id }
+  expect((await salesman.post('/sales', sale, inBranch)).code).toBe('device_flagged')
+  // A form that was opened before.
+  expect(
+    (await salesman.put(`${there.phone}/verification`, { ...papers, physical_notes: 'Scratched' }, inBranch))
+      .code,
+  ).toBe('flag_needs_owner')
+  await saved(owner.post(`/transfers/${there.id}/undo`, { reason: 'Stolen' }))
+  expect(await statusOf(owner, phone)).toBe('flagged')
+
+  await saved(owner.put(`${phone}/verification`, papers))
+  const again = await send()
+  await saved(branch.owner.put(`${again.phone}/verification`, { ...papers, ...flagged }))
+  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [again.there] }))
+  const corrected = {
+    kind: 'walk_in',
+    party_id: bill.party_id,
+    devices: [{ ...line, cost: 29_000 }],
+    paid: 0,
+  }
+  await saved(owner.post(`/purchases/${bill.id}/replace`, { ...corrected, reason: 'Wrong price' }))
+  expect(await statusOf(owner, phone)).toBe('flagged')
+  expect((await owner.get(`${phone}/verification`)).body).toMatchObject({ ...papers, ...flagged })
+})
+
+test('a branch brings back only what it has changed', async () => {
+  const { shop, branch, owner, phone, send } = await boughtFromKashif()
+  const there = await send()
+  const imei1 = newImei()
+  await saved(owner.post(`${phone}/correct-imei`, { imei1, reason: 'One digit' }))
+  await saved(owner.patch(phone, { asking_price: 39_000, battery_health: 81 }))
+  await saved(branch.owner.patch(there.phone, { grade: 'b' }))
+  const back = await saved<{ id: string }>(
+    branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }),
+  )
+  const isPutRight = {
+    imei1,
+    asking_price: 39_000,
+    battery_health: 81,
+    grade: 'b',
+    verification_status: 'clear',
+  }
+  expect((await owner.get(phone)).body).toMatchObject(isPutRight)
+  // Nor does the branch keep the wrong number when it has the phone again.
+  await saved(branch.owner.post(`/transfers/${back.id}/undo`, { reason: 'Ours' }))
+  expect((await branch.owner.get(there.phone)).body).toMatchObject(isPutRight)
+})
+
+/** Whose papers the entries of a phone's history lead to, oldest first. */
+async function papersInHistory(user: TestUser, phone: string) {
+  const { timeline } = (await user.get(`${phone}/money`)).body as { timeline: UnitTimelineEntry[] }
+  const found = []
+  for (const { kind, event, check } of timeline.filter((entry) => entry.check)) {
+    const { body } = await user.get(`${phone}/verification?at=${check}`)
+    const declaration = (await user.get(`${phone}/verification/declaration?at=${check}`)).body
+    expect(declaration).toContain(body.seller.name)
+    found.push(`${event ?? kind}: ${body.seller.name}, ${body.cnic_no}`)
+  }
+  return found
+}
+
+test('everybody who ever sold a phone to the shop is found with his own papers', async () => {
+  const { shop, branch, owner, phone, imei1, send } = await boughtFromKashif()
+  const there = await send()
+  await sell(branch.owner, { devices: [unitAt({ id: there.there }, 36_000)] })
+  const nasir = await addParty(branch.owner, 'Nasir')
+  const line = await phoneLine(28_000, { condition: 'used', imei1 })
+  const bill = await buy(branch.owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
+  expect(await statusOf(branch.owner, there.phone)).toBe('pending')
+  await saved(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1' }))
+  const both = [
+    `transferred_in: Kashif, ${kashifsCard}`,
+    'purchase: Nasir, 35202-1111111-1',
+    'verified: Nasir, 35202-1111111-1',
+  ]
+  expect(await papersInHistory(branch.owner, there.phone)).toEqual(both)
+
+  // He is written rightly, once by a correction and once by an edit: his papers follow.
+  const right = await addParty(branch.owner, 'Nasir Khan', { cnic: '3520211111111' })
+  const reason = 'His whole name'
+  await saved(branch.owner.post(`/purchases/${bill.id}/party`, { party_id: right.id, reason }))
+  const edited = await saved<Purchase>(
+    branch.owner.post(`/purchases/${bill.id}/replace`, {
+      kind: 'walk_in',
+      party_id: nasir.id,
+      devices: [line],
+      paid: 0,
+      reason,
+    }),
+  )
+  expect(await papersInHistory(branch.owner, there.phone)).toEqual([both[0], both[2], both[1]])
+
+  // It was another man: he is checked anew, and the first one's papers stay.
+  const other = await addParty(branch.owner, 'Omar', { cnic: '3520222222222' })
+  await saved(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1', ...flagged }))
+  await saved(branch.owner.post(`/purchases/${edited.id}/party`, { party_id: other.id, reason }))
+  expect((await branch.owner.get(`${there.phone}/verification`)).body).toMatchObject({
+    seller: { name: 'Omar' },
+    cnic_no: null,
+    ...flagged,
+  })
+  const nasirs = 'Nasir, 35202-1111111-1'
+  expect(await papersInHistory(branch.owner, there.phone)).toEqual([
+    both[0],
+    `verified: ${nasirs}`,
+    'purchase: Omar, null',
+    `verified: ${nasirs}`,
+    `corrected: ${nasirs}`,
+  ])
+
+  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
+  expect(await papersInHistory(owner, phone)).toEqual([
+    `purchase: Kashif, ${kashifsCard}`,
+    `verified: Kashif, ${kashifsCard}`,
+    'transferred_in: Omar, null',
+  ])
+})
+
+test('a flag that was lost on the way stands again after the update, and both shops have one check', async () => {
+  const { branch, owner, phone, id, papers, send } = await boughtFromKashif()
+  const there = await send()
+  const clean = await boughtFromKashif()
+  const { database } = await testApp()
+  const update = new URL('../../migrations/110_checks_travel.sql', import.meta.url)
+  await database.transaction(async (tx) => {
+    // As it was kept then: the branch had a check of its own, which nobody at home saw, and its flag went with a note.
+    await tx.run(sql`
+      insert into id_check (shop_id, device_id, round, cnic_front_path, physical_notes, egadget_result, result, day, at, user_id)
+      select shop_id, id, round, 'theirs.jpg', 'Scratched', 'flagged', 'flagged', now(), now(), ${owner.id}
+      from device where shop_id = ${branch.id} and id = ${there.there}`)
+    await tx.run(
+      sql`update device set verification_status = 'pending' where id = any(${[id, there.there, clean.id]}::uuid[])`,
+    )
+    await tx.run(sql`drop table branch_round`)
+    await tx.script(await readFile(update, 'utf8'))
+  })
+  for (const [user, at] of [
+    [owner, phone],
+    [branch.owner, there.phone],
+  ] as const) {
+    expect(await statusOf(user, at)).toBe('flagged')
+    expect((await user.get(`${at}/verification`)).body).toMatchObject({
+      cnic_front_path: papers.cnic_front_path,
+      seller: { name: 'Kashif' },
+      physical_notes: 'Scratched',
+      device_photos: ['theirs.jpg'],
+      ...flagged,
+    })
+  }
+  expect(await statusOf(clean.owner, clean.phone)).toBe('clear')
+})
