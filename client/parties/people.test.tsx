@@ -6,6 +6,7 @@ import { type Party, Statement, type StatementEntry } from '../../contract/parti
 import type { Role } from '../../contract/users/users.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
 import { aRecord } from '../testing/blank.ts'
+import { drawPictures } from '../testing/pictures.ts'
 import { aParty } from '../testing/records.ts'
 import { Address, openScreen, tap, type } from '../testing/screen.tsx'
 import { type Answers, type Asked, refusal, serve } from '../testing/server.ts'
@@ -155,6 +156,7 @@ const choosePhoto = () =>
   )
 
 test('a photo of a card fills what is missing, and the notes once', async () => {
+  drawPictures()
   const card = {
     cnic: '35202-1234567-1',
     name: 'Ali Raza',

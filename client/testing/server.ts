@@ -70,7 +70,37 @@ export function serve(
     if (error) faults.push(`${asked.address} can't answer ${text}\n${z.prettifyError(error)}`)
     return new Response(text, { status: answer ? 200 : 204 })
   })
+  vi.stubGlobal('XMLHttpRequest', WatchedRequest)
   return requests
+}
+
+/** As `fetch`, for what watches how far it has come. */
+class WatchedRequest {
+  upload = {}
+  status = 0
+  responseText = ''
+  onload = () => {}
+  onerror = () => {}
+  onabort = () => {}
+  onloadend = () => {}
+  sent: [string, RequestInit & { headers: Record<string, string> }] = ['', { headers: {} }]
+  open(method: string, address: string) {
+    this.sent = [address, { method, headers: {} }]
+  }
+  setRequestHeader(name: string, value: string) {
+    this.sent[1].headers[name] = value
+  }
+  abort() {
+    this.onabort()
+    this.onloadend()
+  }
+  async send(body: FormData) {
+    const answer = await fetch(this.sent[0], { ...this.sent[1], body }).catch(() => undefined)
+    if (answer) Object.assign(this, { status: answer.status, responseText: await answer.text() })
+    if (answer) this.onload()
+    else this.onerror()
+    this.onloadend()
+  }
 }
 
 /** Where even a new shop has more to say than nothing. */

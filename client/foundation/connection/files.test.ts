@@ -1,23 +1,21 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { drawPictures } from '../../testing/pictures.ts'
 import { serve } from '../../testing/server.ts'
-import { readPhotoWithAi } from './files.ts'
+import { readPhotoWithAi, shrinkPhoto } from './files.ts'
 
-test('a photo that is sent to be read is made smaller first', async () => {
-  onTestFinished(() => void vi.unstubAllGlobals())
+test.each([
+  { size: 'large', bytes: 700_000 },
+  // It names the place where it was taken, too.
+  { size: 'small', bytes: 70 },
+])('a $size photo is drawn anew before it is sent to be read', async ({ bytes }) => {
   const requests = serve({ 'POST /ai/read-photo': { imei1: '', imei2: '' } })
-  const sides: number[][] = []
-  vi.stubGlobal('createImageBitmap', async () => ({ width: 4000, height: 3000, close() {} }))
-  vi.stubGlobal(
-    'OffscreenCanvas',
-    class {
-      constructor(...size: number[]) {
-        sides.push(size)
-      }
-      getContext = () => ({ drawImage() {} })
-      convertToBlob = async () => new Blob(['small'])
-    },
-  )
-  await readPhotoWithAi(new File([new Uint8Array(700_000)], 'camera.jpg'), 'imei')
-  expect(sides).toEqual([[2000, 1500]])
+  const drawn = drawPictures()
+  await readPhotoWithAi(new File([new Uint8Array(bytes)], 'camera.jpg'), 'imei')
+  expect(drawn).toEqual([{ size: [2000, 1500], ground: 'white' }])
   expect(requests[0]!.body.get('file').size).toBe(5)
+})
+
+test('half a photo is refused', async () => {
+  drawPictures()
+  await expect(shrinkPhoto(new File(['x'], 'half.jpg'))).rejects.toThrow('can’t be read')
 })

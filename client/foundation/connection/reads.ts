@@ -107,9 +107,12 @@ export const useDeviceOptionsQuery = () => useShopQuery('/api/v1/devices/options
 export const useDeviceHistoryQuery = (id?: string | null) =>
   useShopQuery(id ? `/api/v1/devices/${id}/history` : null)
 
-/** Null: the unit has no ID check yet. */
-export const useVerificationQuery = (id?: string | null): UseQueryResult<SavedVerification | null> =>
-  useShopQuery(id ? `/api/v1/devices/${id}/verification` : null, { mayBeNone: true })
+/** Null: the unit has no ID check yet. An entry of its history leads to the check of that time. */
+export const useVerificationQuery = (
+  id?: string | null,
+  at?: string | null,
+): UseQueryResult<SavedVerification | null> =>
+  useShopQuery(id ? `/api/v1/devices/${id}/verification${queryString({ at })}` : null, { mayBeNone: true })
 
 /** Reads nothing until the text holds a whole IMEI. */
 export function useImeiLookupQuery(text: string) {

@@ -157,13 +157,19 @@ export async function fetchWithSession(
     shopId,
     failure,
     idempotencyKey,
+    send = fetch,
     ...init
-  }: RequestInit & { shopId?: string; failure?: Failure; idempotencyKey?: string | undefined } = {},
+  }: RequestInit & {
+    shopId?: string
+    failure?: Failure
+    idempotencyKey?: string | undefined
+    send?: ((address: string, init: RequestInit) => Promise<Response>) | undefined
+  } = {},
 ): Promise<Response> {
   const { method = 'GET' } = init
   const answer = withFreshToken(async () => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
-    const response = await fetch(apiBase + path, { ...init, headers }).catch(() => {
+    const response = await send(apiBase + path, { ...init, headers }).catch(() => {
       useOutbox.getState().setOnline(false)
       throw noAnswer(idempotencyKey)
     })

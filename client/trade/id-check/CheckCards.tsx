@@ -1,26 +1,30 @@
 import { ExternalLink, FileSignature, IdCard, MessageSquare, ShieldCheck, Signal } from 'lucide-react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
-import type { Verification } from '../../../contract/stock/id-check.ts'
+import type { SavedVerification, Verification } from '../../../contract/stock/id-check.ts'
 import {
   ButtonLink,
   Card,
   Checkbox,
   CnicField,
   ErrorNote,
+  Facts,
   FieldLabel,
   HelpButton,
+  KeyValueRow,
   LinkButton,
   SegmentedChoice,
   Text,
   TextArea,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CnicPhotoReader } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { usePrintDeclaration } from './declaration.ts'
 import { PhotoTile } from './PhotoTile.tsx'
-import { SignaturePad } from './SignaturePad.tsx'
+import { SignaturePad, type SignatureProps } from './SignaturePad.tsx'
 import { usePhotoUpload } from './storedPictures.ts'
 
 /** The police's portal for stolen phones. Set when the client is built. */
@@ -33,10 +37,14 @@ interface Props {
   set: (changes: Partial<Verification>) => void
 }
 
-interface SellerProps extends Props {
+interface SellerProps extends Omit<Props, 'unit'> {
   seller: Party | null | undefined
   onSeller: (seller: Party | null) => void
+  /** Another branch has bought it: there he has his khata. */
+  soldTo: SoldTo | null
 }
+
+export type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
 
 const fillsNumber = {
   en: 'Fills the CNIC number by itself. Check it before saving.',
@@ -44,39 +52,39 @@ const fillsNumber = {
   ur: 'شناختی کارڈ نمبر خود بھر جاتا ہے۔ محفوظ کرنے سے پہلے دیکھ لیں۔',
 }
 
-export function SellerCard({ check, set, seller, onSeller }: SellerProps) {
+export function SellerCard({ check, set, seller, onSeller, soldTo }: SellerProps) {
   const front = usePhotoUpload('cnic', (cnic_front_path) => set({ cnic_front_path }))
-  const photo = (field: `${'cnic_front' | 'cnic_back' | 'seller_photo' | 'thumb'}_path`) => ({
-    path: check[field],
-    onChange: (path: string) => set({ [field]: path }),
-  })
+  const back = usePhotoUpload('cnic', (cnic_back_path) => set({ cnic_back_path }))
+  const face = usePhotoUpload('seller', (seller_photo_path) => set({ seller_photo_path }))
+  const thumb = usePhotoUpload('thumb', (thumb_path) => set({ thumb_path }))
+  const phone = usePhotoUpload('device', (path) =>
+    set({ device_photos: [path, ...check.device_photos.slice(1)] }),
+  )
   return (
     <Card title="verify.seller" help="stock.verify.seller" icon={<IdCard size={22} />}>
-      <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSeller} />
+      {soldTo ? (
+        <SellerElsewhere {...soldTo} />
+      ) : (
+        <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSeller} />
+      )}
       <CnicPhotoReader
         hint={fillsNumber}
         onPhoto={front.mutate}
         onRead={({ cnic }) => cnic && set({ cnic_no: cnic })}
       />
-      <ErrorNote error={front.error} />
       <CnicField
         label="verify.cnic"
-        value={check.cnic_no ?? seller?.cnic ?? ''}
+        value={check.cnic_no ?? soldTo?.seller?.cnic ?? seller?.cnic ?? ''}
         onChange={(cnic_no) => set({ cnic_no })}
       />
       <div>
-        <FieldLabel label={{ en: 'Photos', roman: 'Tasveerein', ur: 'تصویریں' }} help="stock.verify.photos" />
+        <FieldLabel label={photos} help="stock.verify.photos" />
         <div className="grid grid-cols-2 gap-3">
-          <PhotoTile label="verify.cnicFront" purpose="cnic" {...photo('cnic_front_path')} />
-          <PhotoTile label="verify.cnicBack" purpose="cnic" {...photo('cnic_back_path')} />
-          <PhotoTile label="verify.sellerPhoto" purpose="seller" {...photo('seller_photo_path')} />
-          <PhotoTile
-            label="verify.devicePhoto"
-            purpose="device"
-            path={check.device_photos[0]}
-            onChange={(path) => set({ device_photos: [path, ...check.device_photos.slice(1)] })}
-          />
-          <PhotoTile label="verify.thumb" purpose="thumb" {...photo('thumb_path')} />
+          <PhotoTile label="verify.cnicFront" path={check.cnic_front_path} upload={front} />
+          <PhotoTile label="verify.cnicBack" path={check.cnic_back_path} upload={back} />
+          <PhotoTile label="verify.sellerPhoto" path={check.seller_photo_path} upload={face} />
+          <PhotoTile label="verify.devicePhoto" path={check.device_photos[0]} upload={phone} />
+          <PhotoTile label="verify.thumb" path={check.thumb_path} upload={thumb} />
           <div>
             <Text text="verify.thumbHint" size="sm" tone="muted" />
             <HelpButton term="stock.verify.thumb" size="sm" />
@@ -84,6 +92,27 @@ export function SellerCard({ check, set, seller, onSeller }: SellerProps) {
         </div>
       </div>
     </Card>
+  )
+}
+
+export const photos = { en: 'Photos', roman: 'Tasveerein', ur: 'تصویریں' }
+
+const soldItTo = { en: 'sold it to {{shop}}', roman: '{{shop}} ko becha', ur: '{{shop}} کو بیچا' }
+
+/** Whom the branch that bought the phone knows. */
+export function SellerElsewhere({ seller, bought_in }: SoldTo) {
+  const { pick } = useUiLanguage()
+  return (
+    <KeyValueRow
+      k="verify.seller"
+      v={
+        <Facts>
+          {seller && <bdi>{seller.name}</bdi>}
+          {seller?.phone && <span className="number">{seller.phone}</span>}
+          {bought_in && fill(pick(soldItTo), { shop: bought_in })}
+        </Facts>
+      }
+    />
   )
 }
 
@@ -118,13 +147,14 @@ export const StolenPhoneCard = ({ check, set }: Props) => (
   </Card>
 )
 
+export const pta = { en: 'PTA', ur: 'پی ٹی اے' }
 const ptaAnswers = (['pta_approved', 'non_pta', 'jv', 'cpid'] as const).map((value) => ({
   value,
   text: `stock.pta.${value}` as const,
 }))
 
 export const PtaCard = ({ unit, check, set }: Props) => (
-  <Card title={{ en: 'PTA', ur: 'پی ٹی اے' }} help="stock.verify.pta" icon={<Signal size={22} />}>
+  <Card title={pta} help="stock.verify.pta" icon={<Signal size={22} />}>
     <ButtonLink
       href={`sms:8484?body=${encodeURIComponent(unit.imei1)}`}
       text={{ en: 'SMS 8484' }}
@@ -148,7 +178,7 @@ export const PtaCard = ({ unit, check, set }: Props) => (
   </Card>
 )
 
-export function DeclarationCard({ unit, check, set }: Props) {
+export function DeclarationCard({ unit, check, set, drawn }: Props & Pick<SignatureProps, 'drawn'>) {
   const declaration = usePrintDeclaration(unit.id)
   return (
     <Card
@@ -165,6 +195,7 @@ export function DeclarationCard({ unit, check, set }: Props) {
       />
       <SignaturePad
         path={check.declaration_path}
+        drawn={drawn}
         onSigned={(declaration_path) => set({ declaration_path, declaration_signed: true })}
       />
       <TextArea

@@ -1,35 +1,42 @@
 import { Camera, Check } from 'lucide-react'
-import { useRef } from 'react'
-import type { UploadPurpose } from '../../foundation/connection/files.ts'
+import { useRef, useState } from 'react'
+import { ApiError } from '../../foundation/connection/requests.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
-import { ErrorNote, Text } from '../../foundation/kit/index.ts'
+import { BottomSheet, Button, ErrorNote, LinkButton, Text } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { usePhotoUpload } from './storedPictures.ts'
+import type { PhotoUpload } from './storedPictures.ts'
 
 interface Props {
   label: TextKey
-  purpose: UploadPurpose
   path: string | null | undefined
-  onChange: (path: string) => void
+  /** Without it the photo can only be looked at. */
+  upload?: PhotoUpload
 }
 
-/** One photograph of a check. A tap opens the camera, also to take it again. */
-export function PhotoTile({ label, purpose, path, onChange }: Props) {
+const takeAgain = { en: 'Take it again', roman: 'Dobara lein', ur: 'دوبارہ لیں' }
+
+/** One photograph of a check. A tap takes it, and shows one that is there. */
+export function PhotoTile({ label, path, upload }: Props) {
   const input = useRef<HTMLInputElement>(null)
+  const [isOpen, setOpen] = useState(false)
   const picture = useStoredPicture(path)
-  const upload = usePhotoUpload(purpose, onChange)
+  const take = () => input.current!.click()
+  const failed = upload?.error
   return (
     <div className="min-w-0 space-y-2">
       <button
         type="button"
-        disabled={upload.isPending}
-        onClick={() => input.current!.click()}
+        disabled={upload?.isPending}
+        onClick={() => (path ? setOpen(true) : take())}
         className="block w-full space-y-1.5 rounded-control"
       >
         <span
           className={`relative flex aspect-4/3 flex-col items-center justify-center gap-1 overflow-hidden rounded-control border bg-ground text-muted hover:shade ${path ? 'border-emerald' : 'border-dashed border-edge'}`}
         >
-          {picture && <img src={picture} alt="" className="absolute inset-0 size-full object-cover" />}
+          {picture && (
+            <img src={picture} alt="" className="absolute inset-0 size-full bg-white object-cover" />
+          )}
           {path ? (
             <span
               data-testid="photo-stored"
@@ -44,23 +51,64 @@ export function PhotoTile({ label, purpose, path, onChange }: Props) {
             </>
           )}
         </span>
-        <Text text={upload.isPending ? { en: '…' } : label} size="sm" align="center" bold />
+        <Text text={upload?.isPending ? { en: '…' } : label} size="sm" align="center" bold />
       </button>
-      <input
-        ref={input}
-        type="file"
-        accept="image/*"
-        capture="environment"
-        hidden
-        data-testid={`photo-${label}`}
-        onChange={({ target }) => {
-          const photo = target.files?.[0]
-          if (photo) upload.mutate(photo)
-          // Or choosing the same photo again would change nothing.
-          target.value = ''
-        }}
-      />
-      <ErrorNote error={upload.error} />
+      {upload && (
+        <input
+          ref={input}
+          type="file"
+          accept="image/*"
+          capture="environment"
+          hidden
+          data-testid={`photo-${label}`}
+          onChange={({ target }) => {
+            const photo = target.files?.[0]
+            if (photo) upload.mutate(photo)
+            // Or choosing the same photo again would change nothing.
+            target.value = ''
+          }}
+        />
+      )}
+      <ErrorNote error={failed} />
+      {failed instanceof ApiError && failed.code !== 'unreadable_photo' && (
+        <LinkButton text="offline.retry" onClick={() => upload!.mutate(upload!.variables!)} />
+      )}
+      <BottomSheet open={isOpen} onClose={() => setOpen(false)} title={label}>
+        <div className="space-y-4">
+          <LargePicture picture={picture} label={label} />
+          {upload && (
+            <Button
+              full
+              type="button"
+              variant="secondary"
+              icon={<Camera size={20} />}
+              text={takeAgain}
+              onClick={() => {
+                setOpen(false)
+                take()
+              }}
+            />
+          )}
+        </div>
+      </BottomSheet>
+    </div>
+  )
+}
+
+/** As wide as the sheet; a tap shows the small print. */
+function LargePicture({ picture, label }: { picture: string | undefined; label: TextKey }) {
+  const { pick } = useUiLanguage()
+  const [isNear, setNear] = useState(false)
+  return (
+    <div dir="ltr" className="max-h-[65dvh] overflow-auto rounded-control border border-line bg-ground">
+      <button
+        type="button"
+        aria-pressed={isNear}
+        onClick={() => setNear(!isNear)}
+        className={`block ${isNear ? 'w-[250%] cursor-zoom-out' : 'w-full cursor-zoom-in'}`}
+      >
+        <img src={picture} alt={pick(label)} className="w-full bg-white" />
+      </button>
     </div>
   )
 }

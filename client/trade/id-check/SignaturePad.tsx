@@ -1,22 +1,25 @@
 import { useMutation } from '@tanstack/react-query'
-import { type PointerEvent, useRef, useState } from 'react'
+import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { uploadFile } from '../../foundation/connection/files.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { Badge, Button, ErrorNote, FieldLabel, LinkButton } from '../../foundation/kit/index.ts'
 import { uploads } from './storedPictures.ts'
 
-interface Props {
+export interface SignatureProps {
   path: string | null
   onSigned: (path: string) => void
+  /** Stores what is drawn and was not stored yet: by the time that the check is saved, the seller has left. */
+  drawn: RefObject<(() => Promise<string>) | null>
 }
 
 /** The seller's signature, given with a finger or the mouse. */
-export function SignaturePad({ path, onSigned }: Props) {
+export function SignaturePad({ path, onSigned, drawn }: SignatureProps) {
   const [isSigningAgain, setSigningAgain] = useState(false)
   const picture = useStoredPicture(path)
   if (!path || isSigningAgain)
     return (
       <Pad
+        drawn={drawn}
         onSigned={(stored) => {
           setSigningAgain(false)
           onSigned(stored)
@@ -39,7 +42,7 @@ export function SignaturePad({ path, onSigned }: Props) {
 // White in the dark look too: the ink is dark, as it will be printed.
 const paper = 'block h-[160px] w-full overflow-hidden rounded-control border border-edge bg-white'
 
-function Pad({ onSigned }: Pick<Props, 'onSigned'>) {
+function Pad({ onSigned, drawn }: Omit<SignatureProps, 'path'>) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const last = useRef<[number, number]>(null)
   const [isDrawn, setDrawn] = useState(false)
@@ -47,6 +50,12 @@ function Pad({ onSigned }: Pick<Props, 'onSigned'>) {
     ...uploads,
     mutationFn: async () => uploadFile(await toPng(canvas.current!), 'signature'),
     onSuccess: (path) => onSigned(path),
+  })
+  useEffect(() => {
+    drawn.current = isDrawn ? () => save.mutateAsync() : null
+    return () => {
+      drawn.current = null
+    }
   })
 
   const draw = ({ currentTarget: pad, clientX, clientY }: PointerEvent<HTMLCanvasElement>) => {

@@ -1,13 +1,14 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { AiStatus } from '../../../contract/documents.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { SavedVerification, type VerificationResult } from '../../../contract/stock/id-check.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { drawPictures } from '../../testing/pictures.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, refusal, serve } from '../../testing/server.ts'
+import { type Answers, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { VerifyPage } from './VerifyPage.tsx'
 
 const unit = aRecord(Device, {
@@ -84,6 +85,7 @@ const unreadCard = {
 }
 
 test('Save waits for the card that is still being read, and takes its photo and number along', async () => {
+  drawPictures()
   let read = () => {}
   const requests = await open({
     'GET /ai/status': aRecord(AiStatus, { reads_photos: true }),
@@ -132,4 +134,83 @@ test.each<Partial<Device>>([
   await tap(await screen.findByRole('button', { name: 'Save' }))
   await screen.findByText('Verification saved')
   expect(screen.queryByText(/can be sold/)).toBeNull()
+})
+
+const choose = (photo: string, name: string) =>
+  act(
+    async () =>
+      void fireEvent.change(screen.getByTestId(`photo-verify.${photo}`), {
+        target: { files: [new File(['x'], name)] },
+      }),
+  )
+
+test('Save takes the signature that was drawn and not stored yet', async () => {
+  drawPictures()
+  const requests = await open({ 'POST /files': { path: 'signature.png' } })
+  const pad = await screen.findByTestId('signature-pad')
+  pad.setPointerCapture = () => {}
+  fireEvent.pointerDown(pad)
+  fireEvent.pointerUp(pad)
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    declaration_path: 'signature.png',
+    declaration_signed: true,
+  })
+})
+
+test('a photo whose connection is lost holds nothing back, and is sent again by one tap', async () => {
+  drawPictures()
+  let answer = (): { path: string } => ({ path: 'face.jpg' })
+  const requests = await open({ 'POST /files': () => answer() })
+  await screen.findByTestId('signature-pad')
+  await choose('sellerPhoto', 'face.jpg')
+  answer = noAnswer
+  await choose('cnicBack', 'back.jpg')
+  await screen.findByText(/The server does not answer/)
+  answer = () => ({ path: 'back.jpg' })
+  await tap(button('Try again'))
+  await choose('cnicFront', 'half.jpg')
+  await screen.findByText(/can’t be read/)
+  await tap(await screen.findByRole('button', { name: 'Save' }))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    seller_photo_path: 'face.jpg',
+    cnic_back_path: 'back.jpg',
+    cnic_front_path: null,
+  })
+})
+
+test('of two photos of the same card the newer one is kept, whichever arrives last', async () => {
+  drawPictures()
+  const arrive: (() => void)[] = []
+  const requests = await open({
+    'POST /files': () =>
+      new Promise((resolve) => {
+        const path = `${arrive.length + 1}.jpg`
+        arrive.push(() => resolve({ path }))
+      }),
+  })
+  await screen.findByTestId('signature-pad')
+  await choose('cnicFront', 'first.jpg')
+  await choose('cnicFront', 'second.jpg')
+  await waitFor(() => expect(arrive).toHaveLength(2))
+  await act(async () => arrive[1]!())
+  await act(async () => arrive[0]!())
+  await tap(await screen.findByRole('button', { name: 'Save' }))
+  expect(requests.find(({ method }) => method === 'PUT')!.body.cnic_front_path).toBe('2.jpg')
+})
+
+test('the papers of an earlier seller are shown, and can’t be changed', async () => {
+  const seller = { name: 'Kashif', phone: null, cnic: '35202-1234567-1' }
+  await open({
+    'GET /devices/:id/verification': aRecord(SavedVerification, {
+      ...{ is_past: true, seller, bought_in: 'Township' },
+      cnic_front_path: 'card.jpg',
+    }),
+  })
+  await screen.findByText('Kashif')
+  screen.getByText(/Township/)
+  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
+  await tap(button('CNIC front'))
+  expect(await screen.findByRole('img', { name: 'CNIC front' })).toBeDefined()
+  expect(screen.queryByRole('button', { name: 'Take it again' })).toBeNull()
 })

@@ -1,6 +1,6 @@
 import { useIsMutating } from '@tanstack/react-query'
-import { useState } from 'react'
-import { useParams } from 'react-router'
+import { useRef, useState } from 'react'
+import { useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
@@ -16,7 +16,6 @@ import {
   Column,
   Columns,
   Form,
-  KeyValueRow,
   ListRow,
   LoadState,
   PageHeader,
@@ -27,14 +26,17 @@ import {
 import { useIsReadingCnic } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCards.tsx'
 import { CheckOutcome } from './CheckOutcome.tsx'
+import { PastCheck } from './PastCheck.tsx'
+import { SavedResult } from './SavedResult.tsx'
 import { uploads } from './storedPictures.ts'
-import { missingText, toneOf } from './verdict.ts'
+import { toneOf } from './verdict.ts'
 
 /** The ID check of a used phone: who sold it, and that it is not stolen. */
 export function VerifyPage() {
   const { id } = useParams()
+  const at = useSearchParams()[0].get('at')
   const unit = useDeviceQuery(id)
-  const saved = useVerificationQuery(id)
+  const saved = useVerificationQuery(id, at)
   const [answer, setAnswer] = useState<VerificationResult>()
   const show = (next?: VerificationResult) => {
     setAnswer(next)
@@ -49,6 +51,8 @@ export function VerifyPage() {
           error={unit.error ?? saved.error}
           retry={() => Promise.all([unit.refetch(), saved.refetch()])}
         />
+      ) : saved.data?.is_past ? (
+        <PastCheck unit={unit.data} check={saved.data} at={at} />
       ) : answer ? (
         <CheckOutcome unit={unit.data} answer={answer} onEdit={() => show()} />
       ) : (
@@ -75,8 +79,15 @@ const nothingChecked: Verification = {
   physical_notes: null,
 }
 
-const withoutVerdict = ({ result, missing, override_reason, ...check }: SavedVerification): Verification =>
-  check
+const whatWasSaid = ({
+  result,
+  missing,
+  override_reason,
+  seller,
+  bought_in,
+  is_past,
+  ...check
+}: SavedVerification): Verification => check
 
 interface Props {
   unit: Device
@@ -91,7 +102,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
   const [changes, setChanges] = useState<Partial<Verification>>({})
   const set = (more: Partial<Verification>) => setChanges((before) => ({ ...before, ...more }))
   // Until somebody says otherwise it was sold by whom the purchase names.
-  const before = saved ? withoutVerdict(saved) : { ...nothingChecked, seller_party_id: unit.source_party_id }
+  const before = saved ? whatWasSaid(saved) : { ...nothingChecked, seller_party_id: unit.source_party_id }
   const check = { ...before, ...changes }
 
   const [picked, setPicked] = useState<Party | null>()
@@ -103,14 +114,20 @@ function CheckForm({ unit, saved, onSaved }: Props) {
     set({ seller_party_id: party?.id ?? null, ...(seller?.cnic === check.cnic_no && { cnic_no: null }) })
   }
 
-  const cnic = check.cnic_no || seller?.cnic || null
+  const soldTo = saved?.bought_in ? saved : null
+  const cnic = check.cnic_no || soldTo?.seller?.cnic || seller?.cnic || null
   // Saved before they are there, the pictures and the number on the card would be missing.
   const isOnItsWay = [useIsMutating(uploads) > 0, useIsReadingCnic() && !cnic].includes(true)
   const write = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)
-  const save = () =>
+  const drawn = useRef<() => Promise<string>>(null)
+  const save = async () => {
+    // When it can't be stored it says so under the drawing, which stays.
+    const signature = await drawn.current?.().catch(() => null)
+    if (signature === null) return
     write.mutate(
       {
         ...check,
+        ...(signature && { declaration_path: signature, declaration_signed: true }),
         cnic_no: cnic,
         egadget_ref: check.egadget_ref || null,
         pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
@@ -118,30 +135,19 @@ function CheckForm({ unit, saved, onSaved }: Props) {
       },
       { onSuccess: (answer) => onSaved(answer) },
     )
+  }
 
   const card = { unit, check, set }
   return (
     <Columns>
       <Column>
-        <CardList>
-          <ListRow
-            whole
-            title={`${unit.brand_name} ${unit.model_name}`}
-            sub={<span className="number">{unit.imei1}</span>}
-            right={
-              <Badge
-                text={`stock.verification.${unit.verification_status}`}
-                tone={toneOf(unit.verification_status)}
-              />
-            }
-          />
-        </CardList>
-        <SellerCard {...card} seller={seller} onSeller={chooseSeller} />
+        <UnitRow unit={unit} />
+        <SellerCard check={check} set={set} seller={seller} onSeller={chooseSeller} soldTo={soldTo} />
       </Column>
       <Column>
         <StolenPhoneCard {...card} />
         {takesImei(unit) && <PtaCard {...card} />}
-        <DeclarationCard {...card} />
+        <DeclarationCard {...card} drawn={drawn} />
         {saved && <SavedResult saved={saved} />}
         <SaveButton write={write} loading={write.isPending || isOnItsWay} onClick={save} />
         {mayOverride && (
@@ -161,27 +167,21 @@ function CheckForm({ unit, saved, onSaved }: Props) {
   )
 }
 
-function SavedResult({ saved }: { saved: VerificationResult }) {
-  const { result, missing, override_reason } = saved
-  return (
-    <div className="card px-4 py-2">
-      <KeyValueRow
-        k="verify.result"
-        help="stock.verify.result"
-        v={
-          <Badge
-            text={result === 'pending' ? 'verify.notChecked' : `verify.${result}`}
-            tone={toneOf(result)}
-          />
-        }
-      />
-      {missing.length > 0 && (
-        <KeyValueRow k="verify.missing" help="stock.verify.missing" v={missingText(saved)} />
-      )}
-      {override_reason && <KeyValueRow k="verify.overrideReason" v={override_reason} />}
-    </div>
-  )
-}
+const UnitRow = ({ unit }: { unit: Device }) => (
+  <CardList>
+    <ListRow
+      whole
+      title={`${unit.brand_name} ${unit.model_name}`}
+      sub={<span className="number">{unit.imei1}</span>}
+      right={
+        <Badge
+          text={`stock.verification.${unit.verification_status}`}
+          tone={toneOf(unit.verification_status)}
+        />
+      }
+    />
+  </CardList>
+)
 
 function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'saved'> & { onClose: () => void }) {
   const [reason, setReason] = useState('')

@@ -91,6 +91,14 @@ export function UnitTimelineRow({
             )}
           </div>
         )}
+        {entry.check && event !== 'verified' && (
+          <Link
+            to={checkOf(entry)}
+            className="relative flex min-h-6 items-center font-semibold text-emerald-deep hover:underline"
+          >
+            {pick('stock.verify')}
+          </Link>
+        )}
         {detailsOf(entry, pick).map((facts, at) => (
           <p key={at} className="empty:hidden">
             <Facts>{facts}</Facts>
@@ -101,7 +109,8 @@ export function UnitTimelineRow({
   )
 }
 
-function destinationOf({ payment_id, party_id, doc_type, doc_id, event, device_id }: UnitTimelineEntry) {
+function destinationOf(entry: UnitTimelineEntry) {
+  const { payment_id, party_id, doc_type, doc_id, event } = entry
   if (payment_id) return party_id ? `/parties/${party_id}` : '/payments'
   if (doc_type === 'loan') return '/loans'
   const pages: Record<string, string> = {
@@ -111,8 +120,10 @@ function destinationOf({ payment_id, party_id, doc_type, doc_id, event, device_i
     branch_transfer: 'transfers',
   }
   if (doc_type && doc_id && pages[doc_type]) return `/${pages[doc_type]}/${doc_id}`
-  return event === 'verified' ? `/stock/${device_id}/verify` : null
+  return event === 'verified' ? checkOf(entry) : null
 }
+
+const checkOf = ({ device_id, check }: UnitTimelineEntry) => `/stock/${device_id}/verify?at=${check}`
 
 type Pick = (text: TextValue) => string
 

@@ -1,0 +1,30 @@
+import { onTestFinished, vi } from 'vitest'
+
+/** The test's page can't draw. Photos of this size can be read, and each is drawn as a small one; answers what was drawn. */
+export function drawPictures(width = 4000, height = 3000) {
+  const drawn: { size: [number, number]; ground: unknown }[] = []
+  vi.stubGlobal('createImageBitmap', async (photo: File) => {
+    if (photo.name.startsWith('half')) throw new DOMException('', 'InvalidStateError')
+    return { width, height, close() {} }
+  })
+  const pen = {
+    fillStyle: '',
+    fillRect() {},
+    drawImage() {},
+    beginPath() {},
+    moveTo() {},
+    lineTo() {},
+    stroke() {},
+  }
+  const context = vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(pen as never)
+  const toBlob = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockImplementation(function (this, done) {
+    drawn.push({ size: [this.width, this.height], ground: pen.fillStyle })
+    done(new Blob(['small']))
+  })
+  onTestFinished(() => {
+    context.mockRestore()
+    toBlob.mockRestore()
+    vi.unstubAllGlobals()
+  })
+  return drawn
+}

@@ -1,0 +1,72 @@
+import { IdCard } from 'lucide-react'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { SavedVerification } from '../../../contract/stock/id-check.ts'
+import {
+  Button,
+  Card,
+  CardList,
+  Column,
+  Columns,
+  ErrorNote,
+  FieldLabel,
+  KeyValueRow,
+  ListRow,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { photos, pta, SellerElsewhere } from './CheckCards.tsx'
+import { usePrintDeclaration } from './declaration.ts'
+import { PhotoTile } from './PhotoTile.tsx'
+import { SavedResult } from './SavedResult.tsx'
+
+interface Props {
+  unit: Device
+  check: SavedVerification
+  /** The entry of the unit's history that has led here. */
+  at: string | null
+}
+
+/** The papers of somebody who sold the unit to the shop before its latest seller did. They are shown to the police, and stay as they are. */
+export function PastCheck({ unit, check, at }: Props) {
+  const { pick } = useUiLanguage()
+  const declaration = usePrintDeclaration(unit.id, at)
+  return (
+    <Columns>
+      <Column>
+        <CardList>
+          <ListRow
+            whole
+            title={`${unit.brand_name} ${unit.model_name}`}
+            sub={<span className="number">{unit.imei1}</span>}
+          />
+        </CardList>
+        <Card title="verify.seller" icon={<IdCard size={22} />}>
+          <SellerElsewhere {...check} />
+          <KeyValueRow k="verify.cnic" v={check.cnic_no ?? check.seller?.cnic ?? '—'} />
+          {check.egadget_ref && <KeyValueRow k="verify.egadgetRef" v={check.egadget_ref} />}
+          {check.pta_result && <KeyValueRow k={pta} v={pick(`stock.pta.${check.pta_result}`)} />}
+          {check.physical_notes && <KeyValueRow k="verify.notes" v={check.physical_notes} />}
+        </Card>
+        <SavedResult saved={check} />
+      </Column>
+      <Column>
+        <div>
+          <FieldLabel label={photos} />
+          <div className="grid grid-cols-2 gap-3">
+            {check.cnic_front_path && <PhotoTile label="verify.cnicFront" path={check.cnic_front_path} />}
+            {check.cnic_back_path && <PhotoTile label="verify.cnicBack" path={check.cnic_back_path} />}
+            {check.seller_photo_path && (
+              <PhotoTile label="verify.sellerPhoto" path={check.seller_photo_path} />
+            )}
+            {check.device_photos.map((path) => (
+              <PhotoTile key={path} label="verify.devicePhoto" path={path} />
+            ))}
+            {check.thumb_path && <PhotoTile label="verify.thumb" path={check.thumb_path} />}
+            {check.declaration_path && <PhotoTile label="verify.signed" path={check.declaration_path} />}
+          </div>
+        </div>
+        <Button full variant="secondary" text="verify.printDeclaration" onClick={declaration.print} />
+        <ErrorNote error={declaration.error} />
+      </Column>
+    </Columns>
+  )
+}
