@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { AiStatus } from '../../../contract/documents.ts'
@@ -177,6 +177,25 @@ test('a photo whose connection is lost holds nothing back, and is sent again by 
     cnic_back_path: 'back.jpg',
     cnic_front_path: null,
   })
+})
+
+test('after the phone has thrown the page away its photos are still there, until they are saved', async () => {
+  drawPictures()
+  const answers: Answers = { 'POST /files': { path: 'face.jpg' } }
+  const reload = async () => {
+    cleanup()
+    await open(answers)
+    await screen.findByTestId('signature-pad')
+  }
+  await reload()
+  await choose('sellerPhoto', 'face.jpg')
+  await screen.findByTestId('photo-stored')
+  await reload()
+  screen.getByTestId('photo-stored')
+  await tap(button('Save'))
+  await screen.findByText('Verification saved')
+  await reload()
+  expect(screen.queryByTestId('photo-stored')).toBeNull()
 })
 
 test('of two photos of the same card the newer one is kept, whichever arrives last', async () => {

@@ -8,6 +8,7 @@ import { takesImei } from '../../../contract/stock/values.ts'
 import { useDeviceQuery, usePartyQuery, useVerificationQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { useClearDrafts, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import {
   Badge,
   BottomSheet,
@@ -35,6 +36,7 @@ import { toneOf } from './verdict.ts'
 export function VerifyPage() {
   const { id } = useParams()
   const at = useSearchParams()[0].get('at')
+  const visit = useVisit()
   const unit = useDeviceQuery(id)
   const saved = useVerificationQuery(id, at)
   const [answer, setAnswer] = useState<VerificationResult>()
@@ -56,7 +58,7 @@ export function VerifyPage() {
       ) : answer ? (
         <CheckOutcome unit={unit.data} answer={answer} onEdit={() => show()} />
       ) : (
-        <CheckForm key={id} unit={unit.data} saved={saved.data} onSaved={show} />
+        <CheckForm key={`${id} ${visit}`} unit={unit.data} saved={saved.data} onSaved={show} />
       )}
     </div>
   )
@@ -98,16 +100,19 @@ interface Props {
 function CheckForm({ unit, saved, onSaved }: Props) {
   const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
   const [isOverriding, setOverriding] = useState(false)
-  // Only what was changed here: the rest follows the saved check, which may arrive anew while the form is open.
-  const [changes, setChanges] = useState<Partial<Verification>>({})
+  // Only what was changed here: the rest follows the saved check, which may arrive anew while the form is open. A draft, since a
+  // phone short of memory throws the page away while its camera is open.
+  const draft = `check.${unit.id}`
+  const [changes, setChanges] = useDraftState<Partial<Verification>>(draft, {})
+  const clearDrafts = useClearDrafts(draft)
   const set = (more: Partial<Verification>) => setChanges((before) => ({ ...before, ...more }))
   // Until somebody says otherwise it was sold by whom the purchase names.
   const before = saved ? whatWasSaid(saved) : { ...nothingChecked, seller_party_id: unit.source_party_id }
   const check = { ...before, ...changes }
 
-  const [picked, setPicked] = useState<Party | null>()
-  const savedSeller = usePartyQuery(before.seller_party_id).data
-  const seller = picked === undefined ? savedSeller : picked
+  const [picked, setPicked] = useState<Party | null>(null)
+  const named = usePartyQuery(check.seller_party_id).data
+  const seller = picked?.id === check.seller_party_id ? picked : named
   const chooseSeller = (party: Party | null) => {
     setPicked(party)
     // A number from the last seller's record is not the next one's.
@@ -133,7 +138,12 @@ function CheckForm({ unit, saved, onSaved }: Props) {
         pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
         physical_notes: check.physical_notes || null,
       },
-      { onSuccess: (answer) => onSaved(answer) },
+      {
+        onSuccess: (answer) => {
+          clearDrafts()
+          onSaved(answer)
+        },
+      },
     )
   }
 
