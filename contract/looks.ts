@@ -8,6 +8,7 @@ import type { Api } from './api.ts'
 export const seenIn = {
   'POST /sales/:id/replace': 'bill_token',
   'POST /purchases/:id/replace': 'bill_token',
+  'PUT /devices/:id/verification': 'check_token',
   'POST /repairs/:id/deliver': 'bill_token',
   'PUT /repairs/:id/parts': 'parts_token',
   'POST /returns/sale': 'preview_token',

@@ -54,7 +54,6 @@ const named = Object.values({
     PUT /me/password PUT /me/pin`,
   'only one person has the form': 'PUT /fbr/settings PUT /notifications/settings',
   'the old entry is crossed out, and can be replaced once': 'PUT /expenses/:id PUT /payments/:id',
-  'the newest check counts, and the history keeps each': 'PUT /devices/:id/verification',
 }).flatMap((list) => list.trim().split(/\s+(?=P)/))
 
 test('whoever changes a saved record has seen it as it is, or names what he changes', () => {

@@ -1,14 +1,14 @@
 import { z } from 'zod'
 import { file, record } from '../answers.ts'
 import { PageQuery } from '../documents.ts'
-import { id, optionalText, text } from '../fields.ts'
+import { id, optionalText, seenToken, text } from '../fields.ts'
 import { ptaStatuses } from './values.ts'
 
 /** What the police's portal for stolen phones said. */
 const egadgetResult = z.enum(['clear', 'flagged', 'not_checked'])
 const picture = optionalText(100)
 
-/** Who sold a used phone, and what the shop has checked. Each save replaces the one before. */
+/** Who sold a used phone, and what the shop has checked. */
 export const VerificationRequest = z.object({
   seller_party_id: id.nullable().default(null),
   cnic_no: optionalText(30),
@@ -45,6 +45,8 @@ export const SavedVerification = VerificationResult.extend({
   seller_party_id: word,
   /** As he stands in the books of the shop that bought it. */
   seller: record({ name: z.string(), phone: word, cnic: word }).nullable(),
+  /** Sent back with the next save: another shop's is not overwritten unseen. */
+  check_token: z.string(),
   /** The other branch that bought it. */
   bought_in: word,
   /** Of somebody before the latest seller: it stays as it was. */
@@ -71,7 +73,11 @@ const OfEntry = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).opt
 export const idCheckApi = {
   /** 404 until the unit was checked or let pass. */
   'GET /devices/:id/verification': { query: OfEntry, answer: SavedVerification },
-  'PUT /devices/:id/verification': { body: VerificationRequest, answer: VerificationResult },
+  /** Replaces the check before. */
+  'PUT /devices/:id/verification': {
+    body: VerificationRequest.extend({ check_token: seenToken }),
+    answer: VerificationResult,
+  },
   'POST /devices/:id/verification/override': {
     body: z.object({ reason: text(500, 5) }),
     answer: VerificationResult,

@@ -5,9 +5,11 @@ import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
+import { refreshShop } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery, usePartyQuery, useVerificationQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { useClearDrafts, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import {
   Badge,
@@ -86,6 +88,7 @@ const whatWasSaid = ({
   missing,
   override_reason,
   seller,
+  check_token,
   bought_in,
   is_past,
   ...check
@@ -137,8 +140,11 @@ function CheckForm({ unit, saved, onSaved }: Props) {
         egadget_ref: check.egadget_ref || null,
         pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
         physical_notes: check.physical_notes || null,
+        check_token: saved?.check_token ?? null,
       },
       {
+        // Another branch has added to it: what is on the screen follows, and what was changed here stays.
+        onError: (error) => isPreviewStale(error) && void refreshShop(),
         onSuccess: (answer) => {
           clearDrafts()
           onSaved(answer)

@@ -10,6 +10,7 @@ import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { refuseUnseen, tokenOf } from '../../core/seen.ts'
 import { findHome, isRound, type Round, roundsOf } from '../branch-rounds.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { recordSkippedChecks } from '../skipped-checks.ts'
@@ -27,6 +28,7 @@ export const idChecks = subject((on) => {
     return {
       ...(check ?? { ...nothingChecked, ...weigh(nothingChecked), override_reason: null }),
       seller_party_id: isHere ? (seller?.id ?? null) : null,
+      check_token: tokenOf(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
       bought_in: isHere ? null : await readShopName(tx, round.shop_id),
       is_past: !isDeepStrictEqual(round, await readRound(tx, unit)),
@@ -42,18 +44,19 @@ const nothingChecked = VerificationRequest.parse({})
 async function saveCheck(
   tx: Transaction,
   asker: Asker,
-  { id, ...check }: RequestTo<'PUT /devices/:id/verification'>,
+  { id, check_token, ...check }: RequestTo<'PUT /devices/:id/verification'>,
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
   const home = await readRound(tx, unit)
+  const before = await findCheck(tx, home)
+  refuseUnseen(check_token, tokenOf(before))
   // In a branch he is nobody's customer: there he stays who he is.
-  if (home.shop_id !== asker.shop)
-    check.seller_party_id = (await findCheck(tx, home))?.seller_party_id ?? null
+  if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
   const { result, missing } = weigh(check)
   // Else anybody could pass a flagged phone by saving its check anew.
   if (result !== 'flagged') refuseFlagged(asker, unit)
-  const override_reason = await findOverride(tx, home)
+  const override_reason = before?.override_reason ?? null
 
   await tx.run(sql`delete from id_check where ${isRound(home)}`)
   await tx.run(sql`

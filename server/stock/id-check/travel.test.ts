@@ -86,6 +86,7 @@ test('a phone that one shop flags is suspect in both at once, and stays so whate
   const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif()
   const there = await send()
   const salesman = await shop.hire('salesman')
+  const { check_token } = (await branch.owner.get(`${there.phone}/verification`)).body
   await saved(salesman.put(`${phone}/verification`, { ...papers, ...flagged }))
   expect(await statusOf(branch.owner, there.phone)).toBe('flagged')
   const sale = aSale({ devices: [unitAt({ id: there.there }, 36_000)], override_reason: 'I know him' })
@@ -95,11 +96,12 @@ test('a phone that one shop flags is suspect in both at once, and stays so whate
   )
   const inBranch = { 'x-shop-id': branch.id }
   expect((await salesman.post('/sales', sale, inBranch)).code).toBe('device_flagged')
-  // A form that was opened before.
-  expect(
-    (await salesman.put(`${there.phone}/verification`, { ...papers, physical_notes: 'Scratched' }, inBranch))
-      .code,
-  ).toBe('flag_needs_owner')
+  const note = { ...papers, physical_notes: 'Scratched' }
+  expect((await salesman.put(`${there.phone}/verification`, note, inBranch)).code).toBe('flag_needs_owner')
+  // The owner may, but here he has not seen it.
+  expect((await branch.owner.put(`${there.phone}/verification`, { ...note, check_token })).code).toBe(
+    'preview_stale',
+  )
   await saved(owner.post(`/transfers/${there.id}/undo`, { reason: 'Stolen' }))
   expect(await statusOf(owner, phone)).toBe('flagged')
 
