@@ -125,13 +125,7 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
   await show(<PartyForm party={ali} onDone={onDone} />)
   write(/^Name/, 'Ali Raza')
   await press('Save')
-  expect(asked('PATCH')[0]?.body).toEqual({
-    ...empty,
-    name: 'Ali Raza',
-    phone: ali.phone,
-    kinds: ali.kinds,
-    wholesale: false,
-  })
+  expect(asked('PATCH')[0]?.body).toEqual({ name: 'Ali Raza' })
 })
 
 test('a number that is already saved leads to its owner', async () => {

@@ -171,22 +171,15 @@ test.each(['GET /devices/:id', 'GET /devices/:id/history', 'GET /devices/:id/mon
   },
 )
 
-test.each<[Partial<Device>, boolean]>([
-  [{ lock_type: 'icloud', imei1: 'VQ000007', pta_status: 'unknown' }, true],
-  [{ category: 'tablet', cellular: false, imei1: 'DMPX1234', serial: 'DMPX1234' }, false],
-])(
-  'details of a unit without IMEI can be saved, and nothing else goes with them: %j',
-  async (unit, sendsSerial) => {
-    const sent = await openPage({ unit, query: '?edit=1' })
-    type(field('Shelf / place'), 'Rack 2')
-    await tap(button('Save'))
-    const [body] = sent() as object[]
-    expect(body).toMatchObject({ location: 'Rack 2', model_id: 'm' })
-    expect(['serial', 'imei1', 'lock_type', 'faults'].filter((name) => name in body!)).toEqual(
-      sendsSerial ? ['serial'] : [],
-    )
-  },
-)
+test.each<Partial<Device>>([
+  { lock_type: 'icloud', imei1: 'VQ000007', pta_status: 'unknown' },
+  { category: 'tablet', cellular: false, imei1: 'DMPX1234', serial: 'DMPX1234' },
+])('details of a unit without IMEI can be saved, and nothing else goes with them: %j', async (unit) => {
+  const sent = await openPage({ unit, query: '?edit=1' })
+  type(field('Shelf / place'), 'Rack 2')
+  await tap(button('Save'))
+  expect(sent()).toEqual([{ location: 'Rack 2' }])
+})
 
 test('an owner cannot ask less than the cost', async () => {
   await openPage()

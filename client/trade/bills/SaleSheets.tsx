@@ -94,6 +94,8 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
       line_ids: ticked,
       settlement,
       ...(reason.trim() && { reason: reason.trim() }),
+      // It names its lines, and the server reckons the money.
+      preview_token: null,
     })
   const made = takeBack.data
   const missed = useLineScans(stillOut, (id) => setChosen((last) => withTick(last, id)), {

@@ -499,7 +499,7 @@ test('a bill that another has changed meanwhile is not overwritten: it comes as 
     ...savedSale,
     bill_token: 'newer',
     lines: savedSale.lines.map((line) =>
-      line.device_id ? { ...line, returned_at: '2026-12-28T10:00:00Z' } : line,
+      line.device_id ? { ...line, returned_at: '2026-12-28T10:00:00.000Z' } : line,
     ),
   }
   await tap(button('Complete sale'))
