@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, aSale, buy, enterItem, piecesOf, readLedger, sell } from '../testing/goods.ts'
+import { addParty, aSale, buy, enterItem, piecesOf, readLedger, saved, sell } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 
 const timelineOf = async (user: TestUser, { id }: { id: string }) =>
@@ -166,6 +166,46 @@ test.each([
   expect((await owner.post('/accessories/bulk-price', change)).body.updated).toBe(updated)
   expect((await owner.get('/accessories')).body).toMatchObject(prices.map((price) => ({ price })))
 })
+
+/** A hundred pieces come in at 15, typed for 150. */
+test.each([
+  { rule: 'priced by its cost', item: { price: 0 }, price: 210 },
+  { rule: 'whose first price was typed', item: { price: 900 }, price: 900 },
+  { rule: 'that was sold out', item: { price: 900, opening_qty: 0 }, price: 900 },
+])(
+  'an item $rule costs and sells again for what it did once the purchase is deleted, edited or sent back',
+  async ({ item, price }) => {
+    const { owner } = await startShop()
+    const cable = await enterItem(owner, { ...item, pricing_mode: 'markup', markup_pct: 40 })
+    const read = async () => {
+      const { price, avg_cost, qty } = (await owner.get(`/accessories/${cable.id}`)).body
+      return { price, avg_cost, qty }
+    }
+    const before = await read()
+    expect(before).toMatchObject({ price, avg_cost: 150 })
+    const goods = { misc: [piecesOf(cable, 100, 15)] }
+    const bought = await buy(owner, goods)
+    const wrong = await read()
+    expect(wrong.price).toBeLessThan(50)
+
+    const back = await saved<{ id: string }>(
+      owner.post('/returns/purchase', { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }),
+    )
+    expect(await read()).toEqual(before)
+    await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not sent' }))
+    expect(await read()).toEqual(wrong)
+
+    const edit = { ...goods, kind: 'supplier', party_id: bought.party_id, paid: 0, reason: 'Udhaar' }
+    const edited = await saved<{ id: string }>(owner.post(`/purchases/${bought.id}/replace`, edit))
+    expect(await read()).toEqual(wrong)
+    await saved(owner.post(`/purchases/${edited.id}/void`, { reason: 'Typed wrong' }))
+    expect(await read()).toEqual(before)
+    expect((await timelineOf(owner, cable)).slice(0, 2)).toMatchObject([
+      { field: 'price', old: wrong.price, new: price },
+      { field: 'avg_cost', old: wrong.avg_cost, new: 150 },
+    ])
+  },
+)
 
 test('the history tells bills and price changes, newest first', async () => {
   const { owner } = await startShop()

@@ -48,11 +48,17 @@ export async function carryOut(
   const { moved, items } = plan
   if (!moved.length) return []
   const taken = await settleReservations(tx, asker, cause, plan)
-  const prices = cause.document.type === 'purchase' ? reprice(plan) : []
+  // Also a deleted, edited or returned one.
+  const prices = cause.document.type.startsWith('purchase') ? reprice(plan) : []
+  const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
     ...listChangedBatches(plan),
     items: [...items.values()],
-    moved: moved.map((move) => ({ ...move, reservations: taken.get(move) ?? null })),
+    moved: moved.map((move) => ({
+      ...move,
+      reservations: taken.get(move) ?? null,
+      price_before: priceBefore(move.item) ?? null,
+    })),
     prices,
   })
   // Entries of their own: the document's may be reversed one day, and these stay true.
@@ -91,11 +97,14 @@ async function settleReservations(
   return taken
 }
 
-/** An item that is priced by its cost follows it. Answers what has changed. */
+/** An item that is priced by its cost follows it. With the cost of before comes the price of before. Answers what has changed. */
 function reprice({ items, before }: MovePlan) {
   return [...items.values()].flatMap((item) => {
     const old = before.get(item.id)!
-    if (item.markup_pct !== null && item.average > 0)
+    const { price_before = null, average_before } = item.found ?? {}
+    if (item.markup_pct !== null && price_before !== null && item.average === average_before)
+      item.price = price_before
+    else if (item.markup_pct !== null && item.average > 0)
       item.price = priceByMarkup(item.average, item.markup_pct)
     return [
       { item: item.id, field: 'avg_cost', old: old.average, new: item.average },
@@ -214,10 +223,11 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
       from ${rows('prices')} as change (item uuid, field text, old bigint, new bigint)
     )
     insert into item_movement (shop_id, id, item_id, reason, day, at, qty_delta, qty_after, value_paisa, takings,
-      document_type, document_id, document_no, party_id, note, user_id, undoes_id, difference_paisa, reservations)
+      document_type, document_id, document_no, party_id, note, user_id, undoes_id, difference_paisa, reservations,
+      average_before_paisa, price_before_paisa)
     select ${shop}::uuid, id, item, ${cause.reason}::text, ${day}::date, ${at}::timestamptz, qty_delta, qty_after, value_paisa, takings,
       ${cause.document.type}::text, ${cause.document.id}::uuid, ${cause.document.no ?? null}::text, ${cause.party ?? null}::uuid,
-      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations
+      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations, average_before, price_before
     from ${rows('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, takings jsonb, undoes uuid,
-      difference bigint, reservations jsonb)`)
+      difference bigint, reservations jsonb, average_before bigint, price_before bigint)`)
 }

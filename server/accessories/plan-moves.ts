@@ -69,6 +69,7 @@ export interface MovePlan {
 
 interface PlannedMove extends MovedItem {
   qty_after: number
+  average_before: Paisa
   takings: Taking[]
   /** What pieces turn out to have cost beyond what was booked for them. */
   difference: Paisa
@@ -101,6 +102,7 @@ export async function planMoves(
   }
   const moved = moves.map((move) => {
     const item = items.get(itemOf(move))!
+    const average_before = item.average
     if (valuation === 'fifo') levelBatches(item)
     const applied =
       'in' in move
@@ -108,7 +110,7 @@ export async function planMoves(
         : 'out' in move
           ? takeAway(item, move.out, rules)
           : undo(item, undone.get(move.undo)!, rules)
-    return { id: randomUUID(), item: item.id, ...applied, qty_after: item.qty }
+    return { id: randomUUID(), item: item.id, ...applied, qty_after: item.qty, average_before }
   })
   return { moved, items, before, undone: [...undone.values()] }
 }
@@ -124,7 +126,7 @@ interface Rules {
   mayPassZero: boolean
   mayTakeKept: boolean
 }
-type Applied = Omit<PlannedMove, 'id' | 'item' | 'qty_after'>
+type Applied = Omit<PlannedMove, 'id' | 'item' | 'qty_after' | 'average_before'>
 
 function bringIn(item: Item, { in: qty, value_paisa, ...batch }: Extract<ItemMove, { in: number }>): Applied {
   const takings = [openBatch(item, batch, qty, value_paisa)]
@@ -138,13 +140,19 @@ function takeAway(item: Item, qty: number, rules: Rules): Applied {
 }
 
 function undo(item: Item, old: Movement, rules: Rules): Applied {
-  const mirror = { qty_delta: -old.qty_delta, value_paisa: -old.value_paisa, undoes: old.id }
-  if (old.qty_delta < 0) return { ...mirror, ...bringBack(item, old) }
+  const applied = old.qty_delta < 0 ? bringBack(item, old) : takeOutAgain(item, old, rules)
+  // Of what none is left of, only its past tells what a piece costs.
+  if (item.qty <= 0) item.average = old.average_before ?? item.average
+  item.found = old
+  return { qty_delta: -old.qty_delta, value_paisa: -old.value_paisa, undoes: old.id, ...applied }
+}
+
+function takeOutAgain(item: Item, old: Movement, rules: Rules) {
   const batch = item.batches.find(({ id }) => id === old.takings[0]?.batch)
   if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta)
     throw new Refusal('pieces_gone', { item: item.label })
   refuseShortage(item, old.qty_delta, { ...rules, mayPassZero: rules.mayPassZero && !old.opened_batch })
-  return { ...mirror, ...takeBack(item, old.value_paisa, old.takings, rules.valuation) }
+  return takeBack(item, old.value_paisa, old.takings, rules.valuation)
 }
 
 function bringBack(item: Item, old: Movement) {
@@ -176,7 +184,14 @@ function refuseShortage(item: Item, qty: number, { mayPassZero, mayTakeKept }: R
     throw new Refusal('no_stock', { item: item.label, free: Math.max(0, free), qty })
 }
 
-interface Movement extends MovedItem {
+/** What a move found, and what it has changed of it. Moves from before this was kept don't know it. */
+interface Found {
+  average_before: Paisa | null
+  /** Where its document priced the item anew. */
+  price_before: Paisa | null
+}
+
+interface Movement extends MovedItem, Found {
   takings: Taking[]
   difference: Paisa
   reservations: Taken[] | null
@@ -187,7 +202,7 @@ async function readMovements(tx: Transaction, shop: string, ids: string[]) {
   if (!ids.length) return new Map<string, Movement>()
   const found = await tx.list<Movement>(sql`
     select id, item_id as item, qty_delta, value_paisa, takings, difference_paisa as difference, reservations,
-      undoes_id is null as opened_batch
+      average_before_paisa as average_before, price_before_paisa as price_before, undoes_id is null as opened_batch
     from item_movement movement where shop_id = ${shop} and id = any(${ids}::uuid[]) and not ${isUndone}`)
   if (found.length < ids.length) throw new Refusal('already_voided')
   return new Map(found.map((movement) => [movement.id, movement]))
@@ -201,6 +216,8 @@ interface Item extends Holding {
   markup_pct: number | null
   held_for_others: number
   held_for_buyer: number
+  /** By the move that was undone last. */
+  found?: Found
 }
 
 /** With the batches that hold something, and the empty ones that pieces are about to come back to. */
