@@ -5,6 +5,7 @@ import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice } from '../money/letters.ts'
+import { duePaisa } from './bill-sql.ts'
 
 /* What the owner, the customer and the seller are told of a new bill, as far as the owner wants it. */
 
@@ -12,9 +13,9 @@ type Kind = 'sale' | 'purchase'
 
 interface Told {
   no: string
+  /** Of what has not come back, like the lines. */
   total_paisa: Paisa
-  /** Not paid with the bill. */
-  left_paisa: Paisa
+  due_paisa: Paisa
   party_id: string | null
   name: string | null
   phone: string | null
@@ -49,7 +50,7 @@ export async function writeBillMessages(
     bill.lines.length > mostLines && say.more(bill.lines.length - mostLines),
     `${say.total}: ${money(bill.total_paisa)}`,
   ]
-  const left = bill.left_paisa > 0 && `${say.left}: ${money(bill.left_paisa)}`
+  const left = bill.due_paisa > 0 && `${say.left}: ${money(bill.due_paisa)}`
   const subject = `${shopName}: ${say[kind].title} ${bill.no}`
   const body = inLines(
     subject,
@@ -116,17 +117,18 @@ const inLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).j
 
 const readTold = (tx: Transaction, shop: string, kind: Kind, id: string, table = rawSql(kind)) =>
   tx.one<Told>(sql`
-    select no, total_paisa, total_paisa - paid_paisa - set_off_paisa as left_paisa, party_id, party.name,
+    select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, bill.party_id, party.name,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
         -- Fifty phones alike are named once.
         select case when sum(pieces) > 1 then sum(pieces) || ' × ' else '' end || label
         from (select label, position, ${rawSql(kind === 'sale' ? 'qty' : 'pieces')} as pieces from ${table}_line
-          where shop_id = bill.shop_id and ${table}_id = bill.id) line
+          where shop_id = bill.shop_id and ${table}_id = bill.id and return_id is null) line
         group by label order by min(position)
       ) as lines
-    from ${table} bill left join party on party.shop_id = bill.shop_id and party.id = party_id
+    from ${table} bill left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
+    left join party on party.shop_id = bill.shop_id and party.id = bill.party_id
     where bill.shop_id = ${shop} and bill.id = ${id}`)
 
 const en = {

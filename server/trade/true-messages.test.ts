@@ -6,7 +6,7 @@ import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { declareChannels } from '../settings/sending.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { addParty, aSale, buy, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
 import { closeTestApp, openTestApp, startShop, type TestUser, testApp } from '../testing/shop.ts'
 import { goTo } from '../testing/worked-example.ts'
 
@@ -174,6 +174,39 @@ test('a bill that is corrected before its message went is told as it is now, and
   await saved(owner.post(`/sales/${sale.id}/customer`, { party_id: sana.id, reason: 'Hers after all' }))
   await at('2031-03-03', '12:02')
   expect(gateway.texts).toHaveLength(3)
+})
+
+test('an edited bill is told without what had come back, and with what is still owed on it', async () => {
+  await goTo('2031-03-03', '12:00')
+  const { owner } = await startShop()
+  await saved(
+    owner.put('/notifications/settings', {
+      customer_on_sale_whatsapp: true,
+      seller_on_purchase_whatsapp: true,
+    }),
+  )
+  const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
+  const phones = [await enterPhone(owner), await enterPhone(owner)]
+  const [back, kept] = phones.map((phone, at) => unitAt(phone, 46_000 - at * 3_000))
+  const sale = await sell(owner, { party_id, devices: [back!, kept!], paid: 46_000 })
+  const ofSale = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
+  await saved(owner.post('/returns/sale', ofSale))
+  const edited = { ...aSale({ party_id, devices: [kept!], paid: 0 }), reason: 'Wrong' }
+  await saved(owner.post(`/sales/${sale.id}/replace`, edited))
+
+  const { id: dealer } = await addParty(owner, 'Hamza', { phone: '03214445557' })
+  const [sentBack, stays] = [await phoneLine(40_000), await phoneLine(30_000)]
+  const bought = await buy(owner, { party_id: dealer, devices: [sentBack, stays] })
+  const ofPurchase = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }
+  await saved(owner.post('/returns/purchase', ofPurchase))
+  const correction = { kind: 'supplier', party_id: dealer, devices: [stays], paid: 0, reason: 'Wrong' }
+  await saved(owner.post(`/purchases/${bought.id}/replace`, correction))
+
+  const bodies = (await waiting(owner)).map(({ body }) => body.split('\n').slice(3).join(' ')).sort()
+  expect(bodies).toEqual([
+    'Samsung Galaxy A15 Total: Rs. 30,000 On udhaar: Rs. 30,000 Thank you.',
+    'Samsung Galaxy A15 Total: Rs. 43,000 On udhaar: Rs. 40,000 Your khata now stands at Rs. 40,000. Thank you.',
+  ])
 })
 
 test('a reminder that nobody has sent is gone the next day, and what was written while no server seemed to send goes now', async () => {
