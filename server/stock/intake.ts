@@ -75,7 +75,7 @@ export async function takeIn(
       verification_status: kept?.checked ?? entry.verification_status,
       cost_paisa: entry.cost_paisa,
       asking_paisa: entry.asking_paisa || null,
-      first_asking_paisa: entry.asking_paisa || null,
+      first_asking_paisa: kept?.first_asking_paisa ?? (entry.asking_paisa || null),
       round: last_seq + 1,
       times_bought: (old?.times_bought ?? 0) + (isCarried ? 0 : 1),
       source_type: source.document.type,
@@ -282,17 +282,21 @@ interface EarlierRound {
   is_anothers: boolean
   /** What its ID check has come to. */
   checked: VerificationStatus | null
+  /** Of an edited bill, where another price has been asked since. */
+  first_asking_paisa: Paisa | null
 }
 
 /** The rounds that are begun anew: those of the bill that is corrected, and of one that was just deleted and is entered again with the same seller. */
 const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, units: string[]) =>
   tx.list<EarlierRound>(sql`
-    select device_id, round, is_edited, party_id, is_anothers, case
+    select device_id, round, is_edited, party_id, is_anothers, first_asking_paisa, case
       when status = 'flagged' or status = 'clear' and not is_anothers then status
     end as checked
     from (
       select event.device_id, event.round, event.seq, bill.id is not distinct from ${replaces ?? null}::uuid as is_edited, bill.party_id,
-        ${isAnothers(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status
+        ${isAnothers(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status,
+        case when bill.id = ${replaces ?? null} and undone.before -> 'asking_paisa' <> undone.before -> 'first_asking_paisa'
+          then (undone.before ->> 'first_asking_paisa')::bigint end as first_asking_paisa
       from device_event event
       join device_event undone on (undone.shop_id, undone.device_id, undone.undoes_seq) = (event.shop_id, event.device_id, event.seq)
       join purchase bill on bill.shop_id = event.shop_id and bill.id = event.document_id

@@ -260,8 +260,9 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
     ${
       events.some((event) => event.undoes_seq)
         ? sql`undone as (
-          update device_event set reversed = true
-          where shop_id = ${shop} and device_id = any(${ids}::uuid[]) and (device_id, seq) in (select id, undoes_seq from event)
+          update device_event done set reversed = true from event
+          where shop_id = ${shop} and device_id = any(${ids}::uuid[]) and device_id = event.id
+            and (seq = event.undoes_seq or done.type = 'price_changed' and document_id = (event.document ->> 'id')::uuid)
         ),`
         : noSql
     }

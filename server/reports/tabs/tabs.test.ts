@@ -138,10 +138,7 @@ test('price changes name who lowered a price and who sold under it, on a bill th
     ],
   })
   await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'Wrong phone' }))
-  expect((await owner.get('/reports/price-changes')).body.rows).toMatchObject([
-    { new_asking: 47_000 },
-    { reason: 'Slow' },
-  ])
+  expect((await owner.get('/reports/price-changes')).body.rows).toMatchObject([{ reason: 'Slow' }])
 })
 
 const dated = ['profit-loss', 'top-sellers', 'price-changes', 'overview', 'general-ledger'].map(

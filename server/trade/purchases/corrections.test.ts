@@ -84,6 +84,32 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   await checkBooks(id)
 })
 
+test('an edit keeps what was first asked for a phone, and puts it right where no other price was asked since', async () => {
+  const { owner } = await startShop()
+  const line = await phoneLine(40_000, {}, { asking_price: 4_500 })
+  const old = await buy(owner, { devices: [line] })
+  const unit = old.lines[0]!.device_id
+  const edit = (bill: { id: string }, asking_price: number) =>
+    saved<{ id: string }>(
+      owner.post(`/purchases/${bill.id}/replace`, {
+        kind: 'supplier',
+        party_id: old.party_id,
+        devices: [{ ...line, asking_price }],
+        paid: 0,
+        reason,
+      }),
+    )
+  const asked = async () => {
+    const { summary } = (await owner.get(`/devices/${unit}/money`)).body
+    return [summary.original_asking, summary.asking_price]
+  }
+  const corrected = await edit(old, 45_000)
+  expect(await asked()).toEqual([45_000, 45_000])
+  await saved(owner.patch(`/devices/${unit}`, { asking_price: 47_000 }))
+  await edit(await edit(corrected, 47_000), 48_000)
+  expect(await asked()).toEqual([45_000, 48_000])
+})
+
 test('an edit that fails halfway leaves the old bill whole, and a later payment holds it and its seller', async () => {
   const { id, owner } = await startShop()
   const line = await phoneLine(40_000)

@@ -69,7 +69,6 @@ async function handOver(
         ...cause,
         unit,
         type: 'price_changed',
-        changes: { asking_paisa },
         data: {
           from: rupees(unit.asking_paisa),
           to: rupees(asking_paisa),
@@ -86,6 +85,8 @@ async function handOver(
       ...cause,
       unit: line.unit,
       type: 'sold',
+      // With the sale a price that it has revised is undone.
+      changes: line.asking_paisa === line.unit.asking_paisa ? {} : { asking_paisa: line.asking_paisa },
       amount_paisa: line.price_paisa,
       data: {
         reason: isUnchecked(line) ? request.override_reason : undefined,

@@ -41,6 +41,30 @@ test('an edited bill takes the goods of the old one, once, and the books know on
   await checkBooks(shop.id)
 })
 
+test('an asking price that a sale has set outlives its edit, and neither its delete nor the phone that an edit takes off', async () => {
+  const { owner, phone, cable } = await startStockedShop()
+  const asking = async () => (await owner.get(`/devices/${phone.id}`)).body.asking_price
+  const changes = async () =>
+    (await owner.get('/reports/price-changes')).body.rows.map(
+      ({ old_asking, new_asking }: Record<string, number>) => [old_asking, new_asking],
+    )
+  const revised = {
+    devices: [{ ...unitAt(phone, 52_000), new_asking_price: 52_000, asking_reason: 'Dear now' }],
+  }
+  const dearer = { ...aSale({ devices: [unitAt(phone, 53_000)] }), reason: 'Typed wrong' }
+  const other = { ...aSale({ misc: [piecesOf(cable, 1, 300)] }), reason: 'Another thing' }
+
+  const first = await sell(owner, revised)
+  const edited = await saved<SavedSale>(owner.post(`/sales/${first.id}/replace`, dearer))
+  expect([await asking(), await changes()]).toEqual([52_000, [[45_000, 52_000]]])
+  await saved(owner.post(`/sales/${edited.id}/void`, { reason: 'Never sold' }))
+  expect([await asking(), await changes()]).toEqual([45_000, []])
+
+  const second = await sell(owner, revised)
+  await saved(owner.post(`/sales/${second.id}/replace`, other))
+  expect(await asking()).toBe(45_000)
+})
+
 test('an edit that is refused, early or halfway, leaves the old bill whole and uses up no number', async () => {
   const { shop, owner, phone, cable, ali, sale, edit, path } = await startWithSale()
   const before = await readLedger(shop.id)

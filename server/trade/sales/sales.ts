@@ -66,10 +66,21 @@ async function replaceSale(
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
     select id, device_id from loan
     where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)
+  // An asking price that the old bill has revised is revised by the new one.
+  const revised = await tx.list<{ device_id: string; price: number; reason: string | null }>(sql`
+    select device_id, coalesce((data ->> 'to')::float8, 0) as price, data ->> 'reason' as reason from device_event
+    where shop_id = ${asker.shop} and document_id = ${id} and type = 'price_changed' and not reversed`)
+  const devices = request.devices.map((line) => {
+    const old = revised.find(({ device_id }) => device_id === line.device_id)
+    return old && line.new_asking_price == null
+      ? { ...line, new_asking_price: old.price, asking_reason: old.reason }
+      : line
+  })
   const carried = await carryGoods(tx, asker.shop, 'sale', id, document)
   const old = await takeBackSale(tx, asker, id, { cause: 'correction', reason, replaced_by: document.no })
   const replaces = { ...old, carried }
-  const sale = await bookSale(tx, asker, request, { document, replaces, fromLoan: loan?.device_id })
+  const edited = { ...request, devices }
+  const sale = await bookSale(tx, asker, edited, { document, replaces, fromLoan: loan?.device_id })
   if (loan)
     await endLoan(tx, asker, await readOpenLoan(tx, asker, loan.id), { status: 'sold', invoice: sale.id })
   return readSavedSale(tx, asker.shop, sale.id)

@@ -1,0 +1,5 @@
+-- A deleted sale takes back the asking price that it has revised: its move knows the price of before.
+update device_event sold set before = sold.before || jsonb_build_object('asking_paisa', revised.before -> 'asking_paisa')
+from device_event revised
+where (revised.shop_id, revised.device_id, revised.document_id) = (sold.shop_id, sold.device_id, sold.document_id)
+  and revised.type = 'price_changed' and revised.before ? 'asking_paisa' and sold.type = 'sold' and not sold.reversed;
