@@ -1,5 +1,9 @@
 import { sql, type Transaction } from '../core/database/database.ts'
 
+/** A sale stood under the wrong name: its pieces went to this party. */
+export const correctItemBuyer = (tx: Transaction, shop: string, sale: string, party: string) =>
+  tx.run(sql`update item_movement set party_id = ${party} where shop_id = ${shop} and document_id = ${sale}`)
+
 /** A purchase stood under the wrong name: the pieces that it brought came from this party. */
 export const correctItemSeller = (tx: Transaction, shop: string, purchase: string, party: string) =>
   tx.run(sql`

@@ -51,7 +51,7 @@ export async function readBook(
     from shown
     join cash_account on cash_account.shop_id = ${shop} and cash_account.id = ${account}
     join journal_entry entry on entry.shop_id = ${shop} and entry.id = shown.entry_id
-    left join party on party.shop_id = ${shop} and party.id = entry.party_id
+    left join party on party.shop_id = ${shop} and party.id = ${partyOfEntry}
     order by shown.day desc, shown.id desc`,
   )
   return { rows: rows.map(toBookRow) }
@@ -69,6 +69,13 @@ function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): 
     memo_ur: join(no, name_ur ?? name, expense_ur ?? said?.ur),
   }
 }
+
+/** Whom a row named `entry` is about. A bill that was put on the wrong person names the right one, and its entries stay. */
+export const partyOfEntry = sql`coalesce(
+  (select party_id from sale where sale.shop_id = entry.shop_id and sale.id = entry.document_id),
+  (select party_id from purchase where purchase.shop_id = entry.shop_id and purchase.id = entry.document_id),
+  entry.party_id
+)`
 
 /** Of an entry's memo in which the name of the expense's category stands first. */
 export const expenseInUrdu = sql`case when entry.type = 'expense' then (

@@ -10,7 +10,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
 import { listByMonths } from '../../core/periods.ts'
-import { expenseInUrdu } from '../../money/account-book.ts'
+import { expenseInUrdu, partyOfEntry } from '../../money/account-book.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from './accounts.ts'
@@ -165,7 +165,7 @@ async function readLedger(
     tx,
     sql`
     select entry.type, entry.document_no as no, line.day as date, entry.memo, ${expenseInUrdu} as expense_ur, entry.reversed, debit_paisa, credit_paisa,
-      (select name from party where shop_id = ${shop} and id = coalesce(line.party_id, entry.party_id)) as party_name,
+      (select name from party where shop_id = ${shop} and id = coalesce(line.party_id, ${partyOfEntry})) as party_name,
       (${sums.opening_paisa}::bigint + ${side}::int * sum(debit_paisa - credit_paisa) over (order by line.day, line.id))::bigint as balance_paisa
     from (
       select entry_id, id, day, party_id, debit_paisa, credit_paisa ${linesOf(shop, account, period)} order by day, id limit ${limit}

@@ -257,6 +257,29 @@ test.each([
   },
 )
 
+test('the history of an item and the cash book name whom a bill belongs to now', async () => {
+  const { owner } = await startShop()
+  const [ali, usman, item] = [
+    await addParty(owner),
+    await addParty(owner, 'Usman'),
+    await enterItem(owner, { opening_qty: 0 }),
+  ]
+  const bought = await buy(owner, { party_id: ali.id, misc: [piecesOf(item, 2, 100)], paid: 200 })
+  const sale = await sell(owner, { party_id: ali.id, misc: [piecesOf(item, 1, 300)] })
+  await saved(owner.post(`/sales/${sale.id}/customer`, { party_id: usman.id, reason: 'ok' }))
+  await saved(owner.post(`/purchases/${bought.id}/party`, { party_id: usman.id, reason: 'ok' }))
+  const [cash] = (await owner.get('/ledger/accounts')).body
+  const told = await Promise.all([
+    owner.get(`/accessories/${item.id}/timeline`),
+    owner.get(`/ledger/accounts/${cash.id}/book`),
+    owner.get(`/reports/general-ledger?account=cash:${cash.id}`),
+  ])
+  for (const { body } of told) {
+    expect(JSON.stringify(body).match(/Usman/g)?.length).toBeGreaterThan(1)
+    expect(JSON.stringify(body)).not.toContain('Ali')
+  }
+})
+
 test('the customer stays while a later payment stands, and for a salesman', async () => {
   const shop = await startShop()
   const [ali, usman] = [await addParty(shop.owner), await addParty(shop.owner, 'Usman')]

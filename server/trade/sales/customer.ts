@@ -1,5 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
+import { correctItemBuyer } from '../../accessories/sellers.ts'
 import { readKhata } from '../../books/khata.ts'
 import { credit, debit, post } from '../../books/ledger.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -49,6 +50,7 @@ async function changeCustomer(
   if (wrong) await moveDebt(tx, asker, id, right.id)
   else await openDebt(tx, asker, { type: 'invoice', document, party: right.id, day, amount_paisa: 0 })
 
+  await correctItemBuyer(tx, shop, id, right.id)
   await rewriteBillMessages(tx, asker, 'sale', id)
   await recordUnitEvents(
     tx,
