@@ -229,6 +229,24 @@ test('goods sent back to a supplier count on the day they went, not on that of t
     })
 })
 
+test('who has only a return to his name on a day stands among the employees, and they add up to the profit', async () => {
+  await goTo(first)
+  const { owner, hire } = await startShop()
+  const [seller, taker] = [await hire('salesman'), await hire('manager')]
+  const bill = await sell(seller, { devices: [unitAt(await enterPhone(owner), 45_000)] })
+  await goTo(second)
+  await sell(owner, { devices: [unitAt(await enterPhone(owner), 46_000)] })
+  const back = { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement: 'refund' }
+  await saved(taker.post('/returns/sale', back))
+  const { by_user, totals } = await read<AuditSales>(owner, 'sales', on(second))
+  expect(by_user).toMatchObject([
+    { user_id: owner.id, bills: 1, returns: 0, profit: 6_000 },
+    { user_id: seller.id, bills: 0, returns: 0, profit: -5_000 },
+    { user_id: taker.id, bills: 0, returns: 1, profit: 0 },
+  ])
+  expect(totals.profit).toBe(1_000)
+})
+
 test('repair profit is income less parts and labs, and what is late is listed', async () => {
   const { owner, people } = await threeDays()
   const before = await read<AuditRepairs>(owner, 'repairs')

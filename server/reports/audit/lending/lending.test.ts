@@ -69,3 +69,22 @@ test('len-den on a past day is what it was on that day, whatever came back, was 
   expect(month.series.map(({ lent }) => lent)).toEqual([30_000, 0, 0, 0, 0])
   expect(month.entries).toHaveLength(2)
 })
+
+test('nobody is late with more than he owes in all, however much of his loans is open', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner)
+  const lend = (amount: number, due_date: string) =>
+    saved(owner.post('/payments', { party_id, direction: 'out', amount, purpose: 'lending', due_date }))
+  await goTo('2025-03-01')
+  await lend(2_000, '2025-03-02')
+  await lend(5_000, '2025-03-03')
+  await buy(owner, { party_id, devices: [await phoneLine(4_400)] })
+  await goTo('2025-03-05')
+  const { due }: AuditLending = (await owner.get('/shop-audit/lending?preset=today')).body
+  expect(due.map(({ status, amount }) => [status, amount])).toEqual([
+    ['late', 2_000],
+    ['late', 600],
+  ])
+  const { attention } = (await owner.get('/shop-audit/overview?preset=today')).body
+  expect(attention.lending_late_amount).toBe(2_600)
+})

@@ -64,9 +64,18 @@ export async function readAuditLending(
       select (select kind from cash_account where shop_id = ${shop} and id = cash_account_id) as method, ${givenAndTaken}
       from payment where ${inPeriod} group by 1 order by sum(amount_paisa) desc, 1`),
     due: await tx.list<RowOf<'due'>>(sql`
-      select party_id, ${name} as name, ${dueStatus(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
-        due_date, case when ${isLate(today)} then ${today}::date - due_date else 0 end as days_late, rupees(open_paisa) as amount
-      from payment where shop_id = ${shop} and open_paisa > 0 and due_date is not null order by due_date, open_paisa desc, no`),
+      select party_id, name, ${dueStatus(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
+        due_date, case when ${isLate(today)} then ${today}::date - due_date else 0 end as days_late, rupees(paisa) as amount
+      from (
+        select *, case when direction = 'out' and ${isLate(today)} then least(open_paisa, balance_paisa - earlier_paisa) else open_paisa end as paisa
+        from (
+          select payment.*, name, balance_paisa,
+            (sum(open_paisa) over (partition by party_id, direction order by due_date, no))::bigint - open_paisa as earlier_paisa
+          from payment join party on party.shop_id = payment.shop_id and party.id = party_id
+          where payment.shop_id = ${shop} and open_paisa > 0 and due_date is not null
+        ) entry
+      ) entry
+      where paisa > 0 order by due_date, paisa desc, no`),
     people,
     entries: await tx.list<RowOf<'entries'>>(sql`
       select id, party_id, ${name} as party_name, direction, no, day as date, (select name from app_user where id = user_id) as by,
@@ -78,10 +87,8 @@ export async function readAuditLending(
 const moved = (direction: 'in' | 'out', period: Period): Sql =>
   sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${within(period)}), 0))`
 
-/** Nobody is late who owes the shop nothing in all. */
-const isLate = (today: Day) => sql`(
-  due_date < ${today} and (direction = 'in' or (select balance_paisa > 0 from party where shop_id = payment.shop_id and id = party_id))
-)`
+/** Nobody is late who owes the shop nothing in all, or with more than he owes. */
+const isLate = (today: Day) => sql`(due_date < ${today} and (direction = 'in' or balance_paisa > 0))`
 
 const dueStatus = (today: Day) => sql`case
   when ${isLate(today)} then 'late' when due_date = ${today} then 'today'

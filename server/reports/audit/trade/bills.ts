@@ -44,6 +44,7 @@ const nothing = {
   tax_paisa: 0,
   profit_paisa: 0,
 }
+export const noBills = inRupees(nothing)
 const sums = Object.keys(nothing) as (keyof typeof nothing)[]
 type BillGroup = typeof nothing & { part: string; key: string | null; name: string | null }
 
@@ -71,7 +72,7 @@ export async function sumTrade(
   const groups = await listGroups(tx, kind, shop, period, filters)
   const by = (part: string) => groups.filter((group) => group.part === part)
   const sumsOf = (part: string, key: string | null) =>
-    groups.find((one) => one.part === part && one.key === key) ?? inRupees(nothing)
+    groups.find((one) => one.part === part && one.key === key) ?? noBills
   const all = sumsOf('all', null)
   const before = await tx.one<{ amount: number }>(sql`
     select rupees(coalesce(sum(total_paisa), 0)) as amount
@@ -220,12 +221,12 @@ export const listTakenBack = (tx: Transaction, shop: string, period: Period, fil
     select user_id, (select name from app_user where id = user_id) as user_name, rupees(sum(revenue_paisa)) as returned,
       rupees(sum(profit_paisa)) as profit
     from sale ${withDebt('sale')} join ${returnedLines(shop, period)} line on line.sale_id = sale.id
-    where ${narrowed('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id`)
+    where ${narrowed('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id order by user_name`)
 
 /** The same by who took it back. */
 export const countTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
-  tx.list<{ user_id: string; returns: number }>(sql`
-    select back.user_id, count(*) as returns from bill_return back
+  tx.list<{ user_id: string; user_name: string; returns: number }>(sql`
+    select back.user_id, (select name from app_user where id = back.user_id) as user_name, count(*) as returns from bill_return back
     where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null and exists (
       select from sale ${withDebt('sale')}
       where ${narrowed('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}

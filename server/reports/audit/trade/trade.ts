@@ -5,7 +5,7 @@ import { type Asker, ownerOrManager, shopStaff, subject } from '../../../core/ht
 import { readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
 import { forAuditPeriod } from '../section.ts'
-import { countTakenBack, listNewestBills, listTakenBack, sumSentBack, sumTrade } from './bills.ts'
+import { countTakenBack, listNewestBills, listTakenBack, noBills, sumSentBack, sumTrade } from './bills.ts'
 
 export const auditTrade = subject((on) => {
   on.get('/shop-audit/sales', { who: shopStaff }, forAuditPeriod(readAuditSales))
@@ -23,6 +23,11 @@ export async function readAuditSales(
   const { status, user_id, q } = filters
   const takenBack = await listTakenBack(tx, shop, period, { status, q })
   const takenBy = await countTakenBack(tx, shop, period, { status, q })
+  // Whoever has only a return to his name stands after those who sold.
+  const others = [...takenBack, ...takenBy].filter(
+    ({ user_id }, at, all) =>
+      !users.some((user) => user.key === user_id) && all.findIndex((one) => one.user_id === user_id) === at,
+  )
   const chosen = takenBack.filter((one) => !user_id || one.user_id === user_id)
   // What pieces sold past zero turned out to cost is of no bill, but of all together.
   const profit =
@@ -45,7 +50,10 @@ export async function readAuditSales(
     by_status,
     series: series.map(({ bucket, amount, on_credit }) => ({ bucket, billed: amount, on_credit })),
     granularity: granularityOf(period),
-    by_user: users.map(({ key, name, bills, discount, on_credit, profit, amount }) => ({
+    by_user: [
+      ...users,
+      ...others.map(({ user_id, user_name }) => ({ ...noBills, key: user_id, name: user_name })),
+    ].map(({ key, name, bills, discount, on_credit, profit, amount }) => ({
       user_id: key,
       user_name: name,
       bills,
