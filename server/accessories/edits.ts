@@ -40,7 +40,9 @@ async function editItem(
       ('promo_price', promo_price_paisa, ${columns.promo_price_paisa}::bigint)
     ) price (field, was, becomes)
     where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
-  await tx.run(sql`update item set ${assignments(columns)} where shop_id = ${shop} and id = ${id}`)
+  // The Urdu name was that of the old one.
+  const saved = name === request.name ? columns : { ...columns, name_ur: null }
+  await tx.run(sql`update item set ${assignments(saved)} where shop_id = ${shop} and id = ${id}`)
   await saveSupplierCodes(tx, shop, id, request.supplier_skus)
   await logActivity(tx, asker, {
     action: 'update',

@@ -41,8 +41,10 @@ async function exportSheet(
     await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${kind}-export.${format}` })
     return choices
   })
-  const named = (key: string, cell: Cell) =>
-    lists[key]?.find(({ value }) => value === cell)?.name[lang] ?? cell
+  const named = (key: string, cell: Cell | string[]): Cell =>
+    Array.isArray(cell)
+      ? cell.map((one) => named(key, one)).join(lang === 'ur' ? '، ' : ', ')
+      : (lists[key]?.find(({ value }) => value === cell)?.name[lang] ?? cell)
   const records = await sheet.listExported(database, asker.shop)
   const rows = records.map((record) => sheet.columns.map(({ key }) => named(key, record[key] ?? null)))
   const name = `${kind}-export`

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import writeExcelFile from 'write-excel-file/node'
 import { BulkKind } from '../../contract/bulk.ts'
 import { utcDay } from '../../contract/days.ts'
+import type { Party } from '../../contract/parties.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
@@ -116,6 +117,26 @@ test('expenses that an earlier upload brought are told before they count twice',
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   await saved(shop.owner.post(`/bulk/imports/${id}/undo`))
   expect(told((await check()).body).join()).not.toContain('twice')
+})
+
+test('people go to another branch as all that they are', async () => {
+  const shop = await startShop()
+  const { owner: there, id } = await shop.openBranch()
+  await addParty(shop.owner, 'Madina', { kinds: ['customer', 'supplier'], wholesale: true })
+  await addParty(shop.owner, 'Asif', { kinds: ['technician'] })
+  for (const query of ['format=xlsx&lang=ur', 'format=csv']) {
+    const file = await download(shop, `/bulk/export/people?${query}`)
+    const other = query.includes('csv') ? { id, owner: there } : await startShop()
+    await send(other, 'import/people', file)
+    const people = (await other.owner.get('/parties')).body
+    expect(
+      people.sort((a: Party, b: Party) => a.name.localeCompare(b.name)),
+      query,
+    ).toMatchObject([
+      { name: 'Asif', kinds: ['technician'], wholesale: false },
+      { name: 'Madina', kinds: ['customer', 'supplier'], wholesale: true },
+    ])
+  }
 })
 
 test('who buys and sells has one khata', async () => {

@@ -173,7 +173,15 @@ export class Row {
   /** The `value` of one of the column's choices. With `orOwn`, any other word stands as it was typed. */
   choice(key: string, { orOwn = false } = {}): string | null {
     const typed = this.text(key)
-    if (!typed) return null
+    return typed ? this.choose(key, typed, orOwn) : null
+  }
+
+  /** The same where one cell may hold several: "Customer, Supplier". */
+  choices(key: string): string[] {
+    return (this.text(key)?.split(/[,،]/) ?? []).flatMap((typed) => this.choose(key, typed.trim()) ?? [])
+  }
+
+  private choose(key: string, typed: string, orOwn = false): string | null {
     const word = plain(typed)
     const chosen = this.lists[key]?.find(({ value, name, also = [] }) =>
       [value, name.en, name.ur, ...also].map(plain).includes(word),

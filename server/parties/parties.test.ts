@@ -100,6 +100,15 @@ test('an edit changes only what it names, and a saved number belongs to one pers
     ...ali,
     city: 'Lahore',
   })
+  const { body: named } = await owner.post('/parties', {
+    name: 'Asif',
+    name_ur: 'آصف',
+    kinds: ['customer'],
+  })
+  const rename = async (change: object) => (await owner.patch(`/parties/${named.id}`, change)).body.name_ur
+  expect(await rename({ name: 'Asif', city: 'Lahore' })).toBe('آصف')
+  expect(await rename({ name: 'Atif' })).toBe(null)
+  expect(await rename({ name: 'Kashif', name_ur: 'کاشف' })).toBe('کاشف')
   const taken = await owner.post('/parties', { name: 'Ali again', phone: '03001234567', kinds: ['customer'] })
   expect(taken.body.error).toMatchObject({
     code: 'party_phone_exists',

@@ -119,10 +119,13 @@ export async function changeParty(
 ) {
   const party = await readKhata(tx, asker.shop, id)
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
+  const name = changes.name ?? party.name
+  const isRenamed = name !== party.name
+  // The Urdu name was that of the old one.
+  if (isRenamed) changes.name_ur ??= null
   if (Object.keys(changes).length)
     await tx.run(sql`update party set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`)
-  const name = changes.name ?? party.name
-  const owes = party.balance_paisa !== 0 && name !== party.name
+  const owes = party.balance_paisa !== 0 && isRenamed
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'party',

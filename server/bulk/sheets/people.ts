@@ -6,7 +6,7 @@ import type { RequestTo } from '../../core/http/requests.ts'
 import { mapInTurns } from '../../core/turns.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
 import { addParty, changeParty } from '../../parties/parties.ts'
-import { choicesOf, freeText, inList, notesColumn, optional, required, sample, words } from '../columns.ts'
+import { choicesOf, freeText, notesColumn, optional, required, sample, words } from '../columns.ts'
 import { oneByOne, type Piece } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import type { Sheet } from '../sheet.ts'
@@ -20,6 +20,8 @@ const types = {
 } satisfies Record<PartyKind, unknown>
 
 const directions = { receivable: words('Owes me', 'مجھے لینے ہیں'), payable: words('I owe', 'مجھے دینے ہیں') }
+
+const yesOrNo = { yes: words('Yes', 'ہاں'), no: words('No', 'نہیں') }
 
 /** As the screens and people's own registers say it. */
 const registerWords = {
@@ -49,7 +51,15 @@ export const people: Sheet = {
         'جیسے 03001234567۔ دو لوگوں کا ایک نمبر نہیں ہو سکتا۔',
       ),
     ),
-    required('type', 'text', words('Type', 'قسم'), inList),
+    required(
+      'type',
+      'text',
+      words('Type', 'قسم'),
+      words(
+        'Choose from the list. Of several, write them with a comma: Customer, Supplier.',
+        'فہرست میں سے چنیں۔ ایک سے زیادہ ہوں تو کوما لگا کر لکھیں: گاہک، سپلائر۔',
+      ),
+    ),
     optional(
       'opening',
       'number',
@@ -72,6 +82,12 @@ export const people: Sheet = {
     optional('cnic', 'code', words('CNIC', 'شناختی کارڈ'), freeText),
     optional('city', 'text', words('City', 'شہر'), freeText),
     optional('address', 'text', words('Address', 'پتہ'), freeText),
+    optional(
+      'wholesale',
+      'text',
+      words('Wholesale', 'ہول سیل'),
+      words('Yes: gets the wholesale price of items.', 'ہاں: اسے آئٹم ہول سیل قیمت پر ملتے ہیں۔'),
+    ),
     notesColumn,
   ],
   samples: [
@@ -85,6 +101,7 @@ export const people: Sheet = {
       null,
       'Lahore',
       null,
+      null,
       sample,
     ],
     [
@@ -97,13 +114,15 @@ export const people: Sheet = {
       null,
       'Karachi',
       null,
+      yesOrNo.yes,
       sample,
     ],
-    ['Usman', '03000000003', types.technician, null, null, null, null, null, null, sample],
+    ['Usman', '03000000003', types.technician, null, null, null, null, null, null, null, sample],
   ],
   listChoices: async () => ({
     type: choicesOf(types, registerWords),
     direction: choicesOf(directions, registerWords),
+    wholesale: choicesOf(yesOrNo),
   }),
 
   async plan(work, rows) {
@@ -125,7 +144,11 @@ export const people: Sheet = {
         const dealer = await findOtherSide(piece, request)
         const { id, name, phone } = dealer ?? (await addParty(tx, asker, request))
         if (dealer) {
-          await changeParty(tx, asker, { id, kinds: [...dealer.kinds, ...request.kinds] })
+          await changeParty(tx, asker, {
+            id,
+            kinds: [...dealer.kinds, ...request.kinds],
+            ...(request.wholesale && { wholesale: true }),
+          })
           row.note(
             `It goes on the khata that ${name} has.`,
             `یہ ${name} کے اسی کھاتے میں جائے گا جو پہلے سے ہے۔`,
@@ -157,7 +180,8 @@ export const people: Sheet = {
       listLong(
         tx,
         sql`
-    select name, phone, kinds[1] as type, rupees(nullif(abs(balance_paisa), 0)) as opening, name_ur, cnic, city, address, notes,
+    select name, phone, kinds as type, rupees(nullif(abs(balance_paisa), 0)) as opening, name_ur, cnic, city, address, notes,
+      case when wholesale then 'yes' end as wholesale,
       case when balance_paisa > 0 then 'receivable' when balance_paisa < 0 then 'payable' end as direction
     from party where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) order by lower(name), id`,
       ),
@@ -168,7 +192,8 @@ function readLine(row: Row) {
   const party = {
     name: row.text('name', 120),
     phone: row.phone('phone'),
-    kinds: [row.choice('type')],
+    kinds: row.choices('type'),
+    wholesale: row.choice('wholesale') === 'yes',
     name_ur: row.text('name_ur', 120),
     cnic: row.digits('cnic')?.replace(/^(\d{5})(\d{7})(\d)$/, '$1-$2-$3'),
     city: row.text('city', 80),
