@@ -84,7 +84,10 @@ export const RepairJob = RepairRow.extend({
   /** The address under which customers reach this server, where it has been told one. */
   public_url: word,
   /** Oldest first. */
-  status_log: z.array(record({ to_status: status, note: word, at: moment, user_name: z.string() })),
+  /** `unfixed`: the work was given up, and the phone waits for its owner. */
+  status_log: z.array(
+    record({ to_status: status, unfixed: z.boolean(), note: word, at: moment, user_name: z.string() }),
+  ),
 })
 export type RepairJob = z.output<typeof RepairJob>
 

@@ -27,9 +27,6 @@ const stages: Record<RepairStatus, RepairStage> = {
 }
 export const stageOf = (status: RepairStatus) => stages[status]
 
-/** The note of a step in a job's history: the work was given up, and the phone waits for its owner. */
-export const givenUp = '✗'
-
 /** What a customer may leave with his phone. */
 export const receivedItems = ['sim', 'memory_card', 'cover', 'charger', 'box', 'earphones'] as const
 export type ReceivedItem = (typeof receivedItems)[number]

@@ -1,5 +1,4 @@
 import { type Paisa, sumOf, toPaisa, toRupees } from '../../contract/money.ts'
-import { givenUp } from '../../contract/repairs/values.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -70,7 +69,7 @@ async function changeStatus(
 /** The job stays open: its owner is told to fetch the phone, and nothing is booked until he has. */
 async function giveUp(tx: Transaction, asker: Asker, job: Job) {
   refuseAtLab(job)
-  await moveJob(tx, asker, job, 'in_progress', givenUp, { unfixed: true })
+  await moveJob(tx, asker, job, 'in_progress', null, { unfixed: true })
 }
 
 async function saveParts(

@@ -111,7 +111,7 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
         from (select ${tripColumns(day)} from ${tripsWithLab} where ${ofJob('trip')} order by trip.created_at) its
       ) as trips, (
         select coalesce(json_agg(json_build_object(
-          'to_status', to_status, 'note', note, 'at', moment(at),
+          'to_status', to_status, 'unfixed', unfixed, 'note', note, 'at', moment(at),
           'user_name', coalesce((select name from app_user where id = log.user_id), '')
         ) order by seq), '[]')
         from repair_log log where ${ofJob('log')}

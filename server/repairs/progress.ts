@@ -76,8 +76,8 @@ export async function moveJob(
   const isCancelled = status === 'cancelled'
   await tx.run(sql`
     with logged as (
-      insert into repair_log (shop_id, job_id, to_status, note, at, user_id)
-      values (${shop}, ${job.id}, ${status}, ${note}, ${at}, ${user.id})
+      insert into repair_log (shop_id, job_id, to_status, unfixed, note, at, user_id)
+      values (${shop}, ${job.id}, ${status}, ${unfixed}, ${note}, ${at}, ${user.id})
     )
     update repair_job set status = ${status}, ready_on = ${status === 'repaired' ? day : unfixed ? null : sql`ready_on`},
       unfixed_on = ${unfixed ? day : null}, closed_on = ${stageOf(status) === 'given' ? day : null},

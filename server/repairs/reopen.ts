@@ -1,4 +1,3 @@
-import { givenUp } from '../../contract/repairs/values.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -41,7 +40,7 @@ async function reopenJob(
       taken_before_paisa = case status when 'delivered' then paid_paisa end
     where shop_id = ${shop} and id = ${id}`)
   const { before, unfixed } = await tx.one<{ before: Job['status']; unfixed: boolean }>(sql`
-    select to_status as before, note is not distinct from ${givenUp} as unfixed from repair_log
+    select to_status as before, unfixed from repair_log
     where shop_id = ${shop} and job_id = ${id} and to_status <> ${job.status} order by seq desc limit 1`)
   await moveJob(tx, asker, job, before, reason, { unfixed })
   await logActivity(tx, asker, {

@@ -572,6 +572,12 @@ test('a phone that could not be fixed waits for its owner, who is told to fetch 
   await saved(job.post('reopen', { reason: 'It is still here' }))
   expect(await job.read()).toMatchObject({ status: 'in_progress', unfixed: true, taken_before: null })
   expect(await messages()).toEqual([])
+  await saved(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
+  const { unfixed, status_log } = await job.read()
+  expect([unfixed, status_log.at(-1)]).toMatchObject([
+    true,
+    { unfixed: true, note: expect.stringMatching(/Wrong phone$/) },
+  ])
   await checkBooks(id)
 })
 

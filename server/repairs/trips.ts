@@ -1,5 +1,5 @@
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { givenUp, type RepairStatus } from '../../contract/repairs/values.ts'
+import type { RepairStatus } from '../../contract/repairs/values.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { credit, debit, post } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -29,9 +29,9 @@ async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST
   if (!lab.is_lab) throw new Refusal('not_a_lab', { name: lab.name })
 
   const trip = await tx.one<{ id: string }>(sql`
-    insert into lab_trip (shop_id, job_id, lab_party_id, job_status_before, problem, notes, quoted_cost_paisa, sent_on,
-      expected_back, user_id, created_at)
-    values (${shop}, ${job.id}, ${request.lab_party_id}, ${job.status}, ${request.problem}, ${request.notes},
+    insert into lab_trip (shop_id, job_id, lab_party_id, job_status_before, unfixed_before, problem, notes, quoted_cost_paisa,
+      sent_on, expected_back, user_id, created_at)
+    values (${shop}, ${job.id}, ${request.lab_party_id}, ${job.status}, ${job.unfixed}, ${request.problem}, ${request.notes},
       ${toPaisa(request.quoted_cost)}, ${day}, ${request.expected_back ?? null}, ${user.id}, ${at})
     returning id`)
   await moveJob(tx, asker, job, 'in_progress', noteOf(`→ ${lab.name}`, request.notes))
@@ -98,13 +98,9 @@ async function cancelTrip(
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
   // One that had been given up waits for its owner again.
-  const stood = await tx.find<{ unfixed: boolean }>(sql`
-    select note is not distinct from ${givenUp} as unfixed from repair_log
-    where shop_id = ${asker.shop} and job_id = ${id} and at < (select created_at from lab_trip where shop_id = ${asker.shop} and id = ${trip_id})
-    order by seq desc limit 1`)
-  const unfixed = stood?.unfixed ?? false
-  const note = unfixed ? givenUp : noteOf(trip.lab_name, reason)
-  await moveJob(tx, asker, job, trip.job_status_before, note, { unfixed })
+  await moveJob(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
+    unfixed: trip.unfixed_before,
+  })
   await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
 }
 
@@ -116,11 +112,12 @@ interface Trip {
   lab_party_id: string
   lab_name: string
   job_status_before: RepairStatus
+  unfixed_before: boolean
 }
 
 async function readOpenTrip(tx: Transaction, shop: string, job: string, id: string): Promise<Trip> {
   const trip = await tx.find<Trip & { status: string }>(sql`
-    select trip.id, lab_party_id, lab.name as lab_name, job_status_before, trip.status from ${tripsWithLab}
+    select trip.id, lab_party_id, lab.name as lab_name, job_status_before, unfixed_before, trip.status from ${tripsWithLab}
     where trip.shop_id = ${shop} and job_id = ${job} and trip.id = ${id}`)
   if (!trip) throw new Refusal('not_found')
   if (trip.status !== 'at_lab') throw new Refusal('trip_over')

@@ -2,7 +2,7 @@ import { Printer, Tag } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
-import { givenUp, repairStages, stageOf } from '../../../contract/repairs/values.ts'
+import { repairStages, stageOf } from '../../../contract/repairs/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -203,8 +203,8 @@ function History({ log }: { log: RepairJob['status_log'] }) {
           <ListRow
             key={at}
             whole
-            title={pick(entry.note === givenUp ? 'counter.cantFix' : statusLabel(entry.to_status))}
-            sub={entry.note !== givenUp && entry.note}
+            title={pick(entry.unfixed ? 'counter.cantFix' : statusLabel(entry.to_status))}
+            sub={entry.note}
             right={
               <span className="flex flex-col items-end text-xs text-muted">
                 <Code>{formatDate(entry.at)}</Code>

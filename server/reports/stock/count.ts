@@ -1,5 +1,5 @@
 import { shopDay } from '../../../contract/days.ts'
-import { givenUp, repairStatuses, stageOf } from '../../../contract/repairs/values.ts'
+import { repairStatuses, stageOf } from '../../../contract/repairs/values.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
 import { isByHand } from '../../accessories/adjustments.ts'
@@ -129,7 +129,7 @@ async function countItems(
       from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id join scan on scan.id = part.item_id
       where job.shop_id = ${shop} and (closed_on is null or closed_on >= ${since}) and (
         select (array_agg(to_status order by seq desc))[1] <> all(${givenBack})
-          and (array_agg(to_status order by seq desc) filter (where to_status = 'repaired' or note = ${givenUp}))[1] = 'repaired'
+          and (array_agg(to_status order by seq desc) filter (where to_status = 'repaired' or unfixed))[1] = 'repaired'
         from repair_log log where log.shop_id = job.shop_id and log.job_id = job.id and log.at <= last
       )
       group by 1
