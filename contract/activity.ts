@@ -24,10 +24,9 @@ export const activityEntities = [
 export type ActivityEntity = (typeof activityEntities)[number]
 
 /** An entry of the log, as a rule leaves it. */
-export interface Activity {
+export type Activity = ActivityAbout & {
   /** What was done to what, as the staff activity log names it: `create` a `payment`, `void` an `expense`. */
   action: ActivityAction
-  entity: ActivityEntity
   /** The record's number or name, by which people know it. */
   ref?: string | null
   amount_paisa?: number
@@ -37,4 +36,12 @@ export interface Activity {
   renamed?: { from: string; to: string } | undefined
   /** The day on which a new record counts, where its form named one. */
   day?: Day
+  /** Beside who did it: whose price an owner approved, or whose entry somebody has sent. */
+  of_user?: string | undefined
 }
+
+type Paper = 'expense' | 'invoice' | 'purchase' | 'repair'
+
+/** An entry about a paper names it, so that the owner's security list leads there. */
+export type ActivityAbout =
+  { entity: Paper; paper: string } | { entity: Exclude<ActivityEntity, Paper>; paper?: undefined }

@@ -53,7 +53,13 @@ export async function addExpense(
     values (${asker.shop}, ${no}, ${category.id}, ${amount}, ${asker.day}, ${request.description}, ${paidFrom}, ${asker.user.id})
     returning id`)
   await bookExpense(tx, asker, id)
-  await logActivity(tx, asker, { action: 'create', entity: 'expense', ref: no, amount_paisa: amount })
+  await logActivity(tx, asker, {
+    action: 'create',
+    entity: 'expense',
+    paper: id,
+    ref: no,
+    amount_paisa: amount,
+  })
   return readExpense(tx, asker.shop, id)
 }
 
@@ -112,6 +118,7 @@ async function correctExpense(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'expense',
+    paper: id,
     ref: before.no,
     amount_paisa: amount,
     before_paisa: before.amount_paisa,
@@ -146,7 +153,7 @@ export async function voidExpense(
   await tx.run(sql`
     update expense set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${reason}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await logActivity(tx, asker, { action: 'void', entity: 'expense', ref: no, amount_paisa })
+  await logActivity(tx, asker, { action: 'void', entity: 'expense', paper: id, ref: no, amount_paisa })
 }
 
 /** Nothing is ever built on an expense, so nothing holds it. */

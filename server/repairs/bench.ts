@@ -38,7 +38,8 @@ async function changeJob(
     await tx.run(sql`
       update repair_job set technician_id = ${technician_id} where shop_id = ${asker.shop} and id = ${id}`)
   }
-  if (labour === undefined) await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+  if (labour === undefined)
+    await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
   else await saveBill(tx, asker, job, job.total_paisa - job.labour_paisa, toPaisa(labour))
 }
 
@@ -61,6 +62,7 @@ async function changeStatus(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
+    paper: job.id,
     ref: job.no,
     ...(isGone && (await lostBill(tx, asker.shop, job))),
   })
@@ -106,6 +108,7 @@ async function saveBill(tx: Transaction, asker: Asker, job: Job, parts: Paisa, l
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
+    paper: job.id,
     ref: job.no,
     amount_paisa: total,
     ...(total < job.total_paisa &&

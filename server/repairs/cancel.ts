@@ -42,6 +42,7 @@ async function cancelJob(
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'repair',
+    paper: job.id,
     ref: job.no,
     amount_paisa: job.advance_paisa,
     ...(await lostBill(tx, asker.shop, job)),

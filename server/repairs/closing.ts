@@ -77,6 +77,7 @@ async function giveBack(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
+    paper: job.id,
     ref: party ? job.no : `${job.no} · ${job.device_desc}`,
     // Of an own phone: what left the drawer for it.
     ...((party || outside > 0) && { amount_paisa: party ? job.total_paisa : outside }),
@@ -91,11 +92,11 @@ async function giveBack(
 async function judgeBill(
   tx: Transaction,
   asker: Asker,
-  { no, total_paisa: paisa }: Job,
+  { id, no, total_paisa: paisa }: Job,
   parts: Record<'lowest' | 'cost', Paisa>,
   approver: Approver | null | undefined,
 ) {
-  const offer = { entity: 'repair', name: no, paisa } as const
+  const offer = { about: { entity: 'repair', paper: id }, name: no, paisa } as const
   const isUnder = paisa < parts.lowest
   const mayGoUnder = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
   const isRefused = paisa < parts.cost || (isUnder && !mayGoUnder)
@@ -107,9 +108,11 @@ async function judgeBill(
       {
         action: 'approve',
         entity: 'repair',
+        paper: id,
         ref: no,
         amount_paisa: paisa,
         ...(isUnder && { before_paisa: parts.lowest }),
+        ...(owner && { of_user: asker.user.id }),
       },
     )
 }
@@ -207,7 +210,7 @@ async function addEventOrCloseJob(
   if (stageOf(job.status) === 'ready') await giveBack(tx, asker, job, { paid: 0, note: request.note })
   else {
     await returnUnrepaired(tx, asker, job, request.note)
-    await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+    await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
   }
   return readDevice(tx, asker.shop, request.id)
 }

@@ -51,6 +51,7 @@ async function takeForRepair(tx: Transaction, asker: Asker, request: Request) {
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'repair',
+    paper: job.id,
     ref: job.no,
     ...(advance > 0 && { amount_paisa: advance }),
   })

@@ -46,6 +46,7 @@ async function reopenJob(
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'repair',
+    paper: job.id,
     ref: job.no,
     amount_paisa: job.status === 'delivered' && job.party_id ? job.total_paisa : 0,
   })

@@ -35,7 +35,7 @@ async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST
       ${toPaisa(request.quoted_cost)}, ${day}, ${request.expected_back ?? null}, ${user.id}, ${at})
     returning id`)
   await moveJob(tx, asker, job, 'in_progress', noteOf(`→ ${lab.name}`, request.notes))
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+  await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
   return trip
 }
 
@@ -54,7 +54,13 @@ async function takeBackFromLab(
   if (charge || paid) await bookCharge(tx, asker, job, trip, charge, paid)
   const status = outcome === 'fixed' ? 'repaired' : 'in_progress'
   await moveJob(tx, asker, job, status, noteOf(`${outcome === 'fixed' ? '✓' : '✗'} ${trip.lab_name}`, note))
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no, amount_paisa: charge })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'repair',
+    paper: job.id,
+    ref: job.no,
+    amount_paisa: charge,
+  })
 }
 
 /** For a customer's phone it waits until the job is closed; an own unit costs that much more at once. */
@@ -101,7 +107,7 @@ async function cancelTrip(
   await moveJob(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
     unfixed: trip.unfixed_before,
   })
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+  await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
 }
 
 /** A line of the job's history. It is read in three languages, so it holds only signs and what was typed. */

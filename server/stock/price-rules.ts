@@ -1,3 +1,4 @@
+import type { ActivityAbout } from '../../contract/activity.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { SaleRules } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
@@ -41,7 +42,7 @@ export async function checkOwnerPin(
 
 /** What somebody wants to sell or price, and for how much. */
 export interface Offer {
-  entity: 'device' | 'accessory' | 'repair'
+  about: ActivityAbout
   name: string
   paisa: Paisa
 }
@@ -50,10 +51,10 @@ export interface Offer {
  * Names neither the goods nor a figure: the cost may have chosen them. The owner reads what was tried, because whoever may
  * try often enough finds out a cost all the same.
  */
-export const refusePrice = ({ entity, name, paisa }: Offer) =>
+export const refusePrice = ({ about, name, paisa }: Offer) =>
   new Refusal('approval_required').leaving({
+    ...about,
     action: 'price_refused',
-    entity,
     ref: name,
     amount_paisa: paisa,
   })

@@ -41,11 +41,12 @@ const logBill = (
   tx: Transaction,
   asker: Asker,
   entity: 'invoice' | 'purchase',
-  { no, total_paisa, replaces_id, day }: BookedBill,
+  { id, no, total_paisa, replaces_id, day }: BookedBill,
 ) =>
   logActivity(tx, asker, {
     action: replaces_id ? 'update' : 'create',
     entity,
+    paper: id,
     ref: no,
     amount_paisa: total_paisa,
     ...(day && { day }),

@@ -61,9 +61,7 @@ export const pricedBy = sql`coalesce(edited_by, user_id)`
 /** Who sent it in its maker's name, after it had waited on a device. */
 export const sentBy = (bill: Bill) => sql`(
   select app_user.name from activity join app_user on app_user.id = activity.user_id
-  where activity.shop_id = ${rawSql(bill)}.shop_id and action = 'send' and entity = ${{ sale: 'invoice', purchase: 'purchase' }[bill]}
-    and ref = ${rawSql(bill)}.no
-  limit 1
+  where activity.shop_id = ${rawSql(bill)}.shop_id and action = 'send' and paper_id = ${rawSql(bill)}.id limit 1
 )`
 
 /** Returns are not taken off. */

@@ -81,7 +81,7 @@ async function changeAsking(
     tx,
     asker,
     'asking_change',
-    { entity: 'device', name: nameOf(unit), paisa: asking_paisa ?? 0 },
+    { about: { entity: 'device' }, name: nameOf(unit), paisa: asking_paisa ?? 0 },
     approver,
   )
   const data = {

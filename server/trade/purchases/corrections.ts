@@ -273,7 +273,7 @@ async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, unit
     units.map((event) => ({ ...event, type: 'corrected', document, data, day })),
   )
   await rewriteBillMessages(tx, asker, 'purchase', bill.id)
-  await logActivity(tx, asker, { action: 'update', entity: 'purchase', ref: bill.no, ...log })
+  await logActivity(tx, asker, { action: 'update', entity: 'purchase', paper: bill.id, ref: bill.no, ...log })
 }
 
 interface Bill extends LiveBill {

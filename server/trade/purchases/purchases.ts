@@ -43,7 +43,13 @@ export async function voidPurchase(
   { id, reason }: RequestTo<'POST /purchases/:id/void'>,
 ) {
   const { no, total_paisa } = await takeBackPurchase(tx, asker, id, { cause: 'void', reason })
-  await logActivity(tx, asker, { action: 'void', entity: 'purchase', ref: no, amount_paisa: total_paisa })
+  await logActivity(tx, asker, {
+    action: 'void',
+    entity: 'purchase',
+    paper: id,
+    ref: no,
+    amount_paisa: total_paisa,
+  })
 }
 
 const rowColumns = sql`

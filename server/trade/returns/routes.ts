@@ -88,7 +88,13 @@ async function undoing(tx: Transaction, asker: Asker, id: string, reason: string
   const { kind, bill_id, no, amount_paisa } = old
   async function make() {
     await takeBackReturn(tx, asker, old, { cause: 'void', reason })
-    await logActivity(tx, asker, { action: 'void', entity: entities[kind], ref: no, amount_paisa })
+    await logActivity(tx, asker, {
+      action: 'void',
+      entity: entities[kind],
+      paper: bill_id,
+      ref: no,
+      amount_paisa,
+    })
     return old
   }
   return { kind, bill_id, old, make }
@@ -99,12 +105,12 @@ async function correctReason(
   asker: Asker,
   { id, ...words }: RequestTo<'PATCH /returns/:id'>,
 ) {
-  const { no, kind } = await readLiveReturn(tx, asker.shop, id)
+  const { no, kind, bill_id } = await readLiveReturn(tx, asker.shop, id)
   if (Object.values(words).some((sent) => sent !== undefined))
     await tx.run(
       sql`update bill_return set ${assignments(words)} where shop_id = ${asker.shop} and id = ${id}`,
     )
-  await logActivity(tx, asker, { action: 'update', entity: entities[kind], ref: no })
+  await logActivity(tx, asker, { action: 'update', entity: entities[kind], paper: bill_id, ref: no })
   return readReturnRecord(tx, asker.shop, id)
 }
 

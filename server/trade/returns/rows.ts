@@ -144,7 +144,13 @@ export async function saveReturn(
     insert into bill_return_line select * from jsonb_populate_recordset(null::bill_return_line, ${JSON.stringify(rows)}::jsonb)`)
   await sumUpReturns(tx, shop, kind, bill.id)
   if (debt) await changeDebt(tx, asker, bill.id, { by_paisa: -to_khata_paisa })
-  await logActivity(tx, asker, { action: 'return', entity: entities[kind], ref: no, amount_paisa })
+  await logActivity(tx, asker, {
+    action: 'return',
+    entity: entities[kind],
+    paper: bill.id,
+    ref: no,
+    amount_paisa,
+  })
   return { id, no, refund_amount: toRupees(refund_paisa), kept_amount: toRupees(kept_paisa) }
 }
 

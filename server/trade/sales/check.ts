@@ -165,13 +165,13 @@ interface JudgedLine extends Offer {
 function listJudged(totals: SaleTotals, units: UnitLine[], others: CostedLine[]): JudgedLine[] {
   const lines = [
     ...units.map(({ unit, asking_paisa }) => ({
-      entity: 'device' as const,
+      about: { entity: 'device' as const },
       name: nameOf(unit),
       lowest_paisa: asking_paisa ?? 0,
       cost_paisa: unit.cost_paisa,
     })),
     ...others.map(({ item, description, qty, cost_paisa }) => ({
-      entity: 'accessory' as const,
+      about: { entity: 'accessory' as const },
       name: item?.label ?? description,
       lowest_paisa: qty * (item?.min_price_paisa ?? 0),
       cost_paisa,

@@ -67,6 +67,7 @@ async function changeCustomer(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'invoice',
+    paper: id,
     ref: sale.no,
     amount_paisa: due || sale.total_paisa,
     // A paid bill takes no debt along.

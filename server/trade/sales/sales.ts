@@ -51,7 +51,13 @@ export async function voidSale(
   { id, reason }: RequestTo<'POST /sales/:id/void'>,
 ) {
   const { no, total_paisa } = await takeBackSale(tx, asker, id, { cause: 'void', reason })
-  await logActivity(tx, asker, { action: 'void', entity: 'invoice', ref: no, amount_paisa: total_paisa })
+  await logActivity(tx, asker, {
+    action: 'void',
+    entity: 'invoice',
+    paper: id,
+    ref: no,
+    amount_paisa: total_paisa,
+  })
 }
 
 /** The old bill stays as deleted, and its goods are free for the new one, which counts on its day. Both or neither. */

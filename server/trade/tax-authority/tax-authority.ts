@@ -192,7 +192,12 @@ async function queueAgain(tx: Transaction, asker: Asker, id: string) {
       update fbr_submission set status = 'pending', last_error = '', env = ${env},
         left_at = case status when 'pending' then left_at end
       where shop_id = ${shop} and id = ${id} and status = ${submission.status}`)
-  await logActivity(tx, asker, { action: 'report', entity: 'invoice', ref: submission.invoice_no })
+  await logActivity(tx, asker, {
+    action: 'report',
+    entity: 'invoice',
+    paper: submission.invoice_id,
+    ref: submission.invoice_no,
+  })
   return submission
 }
 
@@ -203,13 +208,13 @@ async function markCorrected(
   { id }: RequestTo<'POST /fbr/submissions/:id/corrected'>,
 ) {
   const { shop, user } = asker
-  const { status, corrected, to_correct, invoice_no } = await readSubmission(tx, shop, id)
+  const { status, corrected, to_correct, invoice_id, invoice_no } = await readSubmission(tx, shop, id)
   if (to_correct || (status === 'rejected' && !corrected)) {
     await tx.run(sql`
       update fbr_submission submission set corrected_at = now(), corrected_by = ${user.id}, (corrected_paisa, corrected_tax_paisa) = (
         select coalesce(sum(net_total_paisa), 0), coalesce(sum(tax_paisa), 0) from ${keptLines}
       ) where shop_id = ${shop} and id = ${id}`)
-    await logActivity(tx, asker, { action: 'correct', entity: 'invoice', ref: invoice_no })
+    await logActivity(tx, asker, { action: 'correct', entity: 'invoice', paper: invoice_id, ref: invoice_no })
   }
   return readSubmission(tx, shop, id)
 }

@@ -107,24 +107,13 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     where part.shop_id = entry.shop_id and part.document_id = entry.document_id and part.written_at ${until} entry.written_at
   )`
 
-  /** Of the expense that an entry of the activity log names. */
-  const expense = (what: string) =>
-    sql`(select ${rawSql(what)} from expense where shop_id = ${shop} and entity = 'expense' and no = ref)`
-
-  /** The screen of the paper that an entry of the activity log names. */
-  const papers = { expense: 'expense', purchase: 'purchase', invoice: 'sale', repair: 'repair_job' }
-  const paperOfEntry = sql`coalesce(${joinSql(
-    Object.entries(papers).map(
-      ([type, table]) => sql`(
-        select ${rawSql(link(type, 'id'))} from ${rawSql(table)} paper
-        where paper.shop_id = ${shop} and entity = ${type} and paper.no = ref
-      )`,
-    ),
-    ', ',
-  )})`
-  const nameOfEntry = sql`coalesce(${expense(`concat_ws(' · ', (select name from expense_category where id = category_id), description)`)}, (
-    select concat_ws(' · ', ${partyName('job.party_id')}, device_desc) from repair_job job
-    where job.shop_id = ${shop} and entity = 'repair' and job.no = ref
+  /** What an entry of the activity log is about: its screen, and what the shop calls it. */
+  const paperOfEntry = sql`case when paper_id is not null then json_build_object('type', entity, 'id', paper_id) end`
+  const nameOfEntry = sql`coalesce((
+    select concat_ws(' · ', (select name from expense_category where id = category_id), description) from expense
+    where shop_id = ${shop} and id = paper_id
+  ), (
+    select concat_ws(' · ', ${partyName('job.party_id')}, device_desc) from repair_job job where job.shop_id = ${shop} and job.id = paper_id
   ), ref)`
 
   /** Of a group: the name of the one that it is about, or of the first and the last. */
@@ -179,17 +168,14 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         ref: 'ref',
         before: 'rupees(before_paisa)',
         after: 'rupees(amount_paisa)',
-        approved_by: '(select name from app_user where id = agreed_by and id <> user_id)',
+        user_id: 'coalesce(of_user_id, user_id)',
+        approved_by:
+          'case when of_user_id is not null then (select name from app_user where id = user_id) end',
         amount_paisa: 'amount_paisa - before_paisa',
         link: paperOfEntry,
       })}
-      from (
-        select agreed.at, agreed.entity, agreed.ref, agreed.before_paisa, agreed.amount_paisa, agreed.user_id as agreed_by, given.user_id
-        from activity agreed
-        join activity given on given.shop_id = agreed.shop_id and given.at = agreed.at and given.ref = agreed.ref and given.action = 'update'
-        where agreed.shop_id = ${shop} and ${happenedIn(period, 'agreed.at')} and agreed.action = 'approve'
-          and agreed.before_paisa is not null
-      ) entry`,
+      from activity
+      where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'approve' and before_paisa is not null`,
 
     below_cost: sql`
       ${soldLines(
@@ -210,8 +196,7 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         after: 'rupees(total_paisa)',
         approved_by: `(
           select name from activity agreed join app_user on app_user.id = agreed.user_id
-          where agreed.shop_id = repair_job.shop_id and agreed.ref = no and agreed.action = 'approve'
-            and agreed.at between given.at - interval '1 minute' and given.at + interval '1 minute' and agreed.user_id <> given.user_id
+          where agreed.shop_id = repair_job.shop_id and paper_id = repair_job.id and action = 'approve' and of_user_id = given.user_id
           order by agreed.at desc limit 1
         )`,
         amount_paisa: 'total_paisa - parts_cost_paisa',
@@ -336,7 +321,7 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         link: paperOfEntry,
       })}
       from (
-        select user_id, max(at) as at, entity, ${rawSql(firstAndLast('ref'))} as ref, ${dayOf(sql`at`)} as entered_on, counts_on,
+        select user_id, max(at) as at, entity, case when count(*) = 1 then min(paper_id::text)::uuid end as paper_id, ${rawSql(firstAndLast('ref'))} as ref, ${dayOf(sql`at`)} as entered_on, counts_on,
           sum(amount_paisa) as amount_paisa
         from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and counts_on is not null
         group by user_id, entity, ${dayOf(sql`at`)}, counts_on
@@ -441,9 +426,9 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     // Where the owner then typed his PIN for it, the approved price tells it all.
     price_refused: logged(
       `action = 'price_refused' and not exists (
-        select 1 from activity agreed join app_user on app_user.id = agreed.user_id and role = 'owner'
-        where agreed.shop_id = activity.shop_id and agreed.at between activity.at and activity.at + interval '1 hour'
-          and agreed.ref = activity.ref and agreed.action = 'approve' and agreed.amount_paisa = activity.amount_paisa
+        select from activity agreed
+        where agreed.shop_id = activity.shop_id and agreed.paper_id = activity.paper_id and agreed.action = 'approve'
+          and agreed.at >= activity.at and agreed.of_user_id is not null and agreed.amount_paisa = activity.amount_paisa
       )`,
       { after: 'rupees(amount_paisa)' },
     ),
@@ -465,14 +450,11 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       union all
       -- What somebody sent in another's name: beside its number stands whose it is.
       select ${columns({
-        label: `concat_ws(' · ', ref, (
-          select name from activity made join app_user on app_user.id = made.user_id
-          where made.shop_id = sent.shop_id and made.at = sent.at and made.ref = sent.ref and made.action = 'create'
-        ))`,
+        label: `concat_ws(' · ', ref, (select name from app_user where id = of_user_id))`,
         amount_paisa: 'amount_paisa',
         logged: `json_build_object('action', action, 'entity', entity)`,
       })}
-      from activity sent where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'send' and entity <> 'day_report'`,
+      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'send' and entity <> 'day_report'`,
 
     transfer: sql`
       select ${columns({
