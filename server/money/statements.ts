@@ -74,7 +74,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
     content: [
       table(people, [
         column('text', 'Name', 'نام', (person) => bothNames(person.name, person.name_ur)),
-        column('code', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
+        column('call', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
         column('money', 'To get', 'لینے ہیں', toGet, { total: 'sum' }),
         column('money', 'To give', 'دینے ہیں', toGive, { total: 'sum' }),
         column('day', 'Last entry', 'آخری اندراج', (person) => person.last_entry_on),

@@ -155,7 +155,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
           groups(owing, (job) => job.party_id),
           [
             column('text', 'Customer', 'گاہک', ([job]) => job!.customer),
-            column('code', 'Mobile', 'موبائل نمبر', ([job]) => job!.phone),
+            column('call', 'Mobile', 'موبائل نمبر', ([job]) => job!.phone),
             column('text', 'Jobs', 'کام', (his) => his.map((job) => job.no).join(', ')),
             column('money', 'Udhaar', 'ادھار', (his) => sumOf(his, (job) => job.due), summed),
           ],

@@ -10,8 +10,10 @@ import { mayShow, type Paper, type Secrecy, type Text, type Words } from './pape
 
 interface Values {
   text: Text
-  /** A phone, an IMEI, a bill's number: read from left to right, never broken, and no number in a workbook. */
+  /** An IMEI, a bill's number: read from left to right, never broken, and no number in a workbook. */
   code: string
+  /** The same of somebody's number. The phone in its name is none that the shop trades. */
+  call: string
   count: number
   /** 12.5 for 12.5 %. */
   percent: number
@@ -26,7 +28,13 @@ export type Kind = keyof Values
 export type Cell = Values[Kind] | undefined
 type ValueOf<K extends Kind> = Values[K] | null | undefined
 
-export interface Heading extends Secrecy {
+export interface Marks extends Secrecy {
+  /** A number that speaks of phones: a shop of accessories is not told that it has none. */
+  ofPhones?: boolean
+}
+export const ofPhones = { ofPhones: true } as const
+
+export interface Heading extends Marks {
   kind: Kind
   name: Words
 }
@@ -42,7 +50,7 @@ export const column = <Row, K extends Kind>(
   en: string,
   ur: string,
   cell: (row: Row) => ValueOf<K>,
-  more: Secrecy & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
+  more: Marks & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
 ): Column<Row> => ({ kind, name: { en, ur }, cell, ...more })
 
 export interface Figure extends Heading {
@@ -58,7 +66,7 @@ export const figure = <K extends Kind>(
   en: string,
   ur: string,
   value: ValueOf<K>,
-  more: Secrecy & { strong?: boolean; part?: boolean } = {},
+  more: Marks & { strong?: boolean; part?: boolean } = {},
 ): Figure => ({ kind, name: { en, ur }, value, ...more })
 
 /** `gone` is struck through; say it in words too, for a CSV strikes nothing through. */
@@ -203,17 +211,13 @@ export function keepShown<Part extends Block | Section>(
   })
 }
 
-/** A heading names what the shop trades. Among codes a phone is a number to call, and former phones were phones. */
-function inShopsWords<One extends Heading>(paper: Paper, one: One): One {
-  const isNumberToCall = one.kind === 'code' && !/IMEI/.test(one.name.en)
-  return isNumberToCall || countsFormerPhones(paper, one)
+/** A heading names what the shop trades. Former phones were phones. */
+const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>
+  one.kind === 'call' || countsFormerPhones(paper, one)
     ? one
     : { ...one, name: nameGoods(one.name, paper.goods) }
-}
 
-/** A shop of accessories alone is not told that it has no phones. */
-const countsFormerPhones = ({ goods }: Paper, { kind, name }: Heading) =>
-  goods === 'items' && isNumber(kind) && /phone/i.test(name.en)
+const countsFormerPhones = ({ goods }: Paper, one: Heading) => goods === 'items' && !!one.ofPhones
 
 export const isNumber = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
 

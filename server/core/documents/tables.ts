@@ -20,6 +20,7 @@ export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withD
       return momentText(cell as string)
     case 'text':
     case 'code':
+    case 'call':
     case 'tick':
     case 'blank':
       return say(cell as Text)

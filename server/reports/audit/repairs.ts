@@ -2,7 +2,7 @@ import type { Day } from '../../../contract/days.ts'
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
-import { column, figure, figures, section, table } from '../../core/documents/content.ts'
+import { column, figure, figures, ofPhones, section, table } from '../../core/documents/content.ts'
 import { type Asker, shopStaff, subject } from '../../core/http/requests.ts'
 import { isLate, isOverdue, jobsWithKhata, labCharges, ofJob, tripsWithLab } from '../../repairs/job-sql.ts'
 import { listLabs } from '../../repairs/labs.ts'
@@ -119,9 +119,10 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
           'Lab charges on phones given back',
           'واپس دیے گئے موبائلوں پر لیب کے پیسے',
           money.lab_customer,
+          ofPhones,
         ),
         rupeeFigure('Repair profit', 'مرمت کا منافع', money.profit, { strong: true }),
-        rupeeFigure('Lab charges on own phones', 'اپنے موبائلوں پر لیب کے پیسے', money.lab_stock),
+        rupeeFigure('Lab charges on own phones', 'اپنے موبائلوں پر لیب کے پیسے', money.lab_stock, ofPhones),
         rupeeFigure(
           'Lab charges on jobs not given back',
           'جو موبائل ابھی واپس نہیں دیے، ان پر لیب کے پیسے',

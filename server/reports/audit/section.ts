@@ -2,8 +2,8 @@ import type { Day } from '../../../contract/days.ts'
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import type { Transaction } from '../../core/database/database.ts'
-import { type Column, column, figure, type Section } from '../../core/documents/content.ts'
-import type { Paper, Secrecy, Words } from '../../core/documents/paper.ts'
+import { type Column, column, figure, type Marks, type Section } from '../../core/documents/content.ts'
+import type { Paper, Words } from '../../core/documents/paper.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { type AuditPeriod, readAuditPeriod } from '../figures/periods.ts'
 
@@ -32,14 +32,14 @@ export const listTitle = (en: string, ur: string, most: number, all: number): Wo
 type Amount = Rupees | null | undefined
 const paisaOf = (amount: Amount) => (amount == null ? null : toPaisa(amount))
 
-export const rupeeFigure = (en: string, ur: string, amount: Amount, more?: Secrecy & { strong?: boolean }) =>
+export const rupeeFigure = (en: string, ur: string, amount: Amount, more?: Marks & { strong?: boolean }) =>
   figure('money', en, ur, paisaOf(amount), more)
 
 export const rupeeColumn = <Row>(
   en: string,
   ur: string,
   cell: (row: Row) => Amount,
-  more?: Secrecy & { total?: 'sum' },
+  more?: Marks & { total?: 'sum' },
 ): Column<Row> => column('money', en, ur, (row: Row) => paisaOf(cell(row)), more)
 
 export const summed = { total: 'sum' } as const

@@ -2,7 +2,7 @@ import { nameDevices } from '../../../contract/goods-words.ts'
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import type { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import type { BooksCheck } from '../../../contract/reports/checks.ts'
-import { column, figure, figures, notes, section, table } from '../../core/documents/content.ts'
+import { column, figure, figures, notes, ofPhones, section, table } from '../../core/documents/content.ts'
 import { bothNames, type Paper, type Words } from '../../core/documents/paper.ts'
 import { checkTheBooks } from '../figures/checks.ts'
 import { type BalanceDay, changePct } from '../figures/periods.ts'
@@ -35,13 +35,13 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       rupeeFigure('Profit on sales', 'فروخت پر منافع', profit?.gross_profit, { secret: true }),
       rupeeFigure('Expenses', 'خرچے', expenses.total),
       figure('count', 'Bills', 'بل', sales.invoices),
-      figure('count', 'Phones sold', 'بکے موبائل', sales.phones_sold),
+      figure('count', 'Phones sold', 'بکے موبائل', sales.phones_sold, ofPhones),
       rupeeFigure('Stock bought', 'خریدا گیا اسٹاک', purchases.purchases_net),
-      figure('count', 'Phones bought', 'خریدے موبائل', purchases.phones_bought),
+      figure('count', 'Phones bought', 'خریدے موبائل', purchases.phones_bought, ofPhones),
       rupeeFigure('Money in', 'پیسہ آیا', money.inflows),
       rupeeFigure('Money out', 'پیسہ گیا', money.outflows),
       rupeeFigure('Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', money.transfers || null),
-      figure('count', 'Phones in stock at the end', 'آخر میں اسٹاک کے موبائل', stock.closing.count),
+      figure('count', 'Phones in stock at the end', 'آخر میں اسٹاک کے موبائل', stock.closing.count, ofPhones),
     ]),
     table(
       [

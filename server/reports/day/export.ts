@@ -1,7 +1,7 @@
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { wayWords } from '../../books/entry-words.ts'
-import { column, figure, figures, table } from '../../core/documents/content.ts'
+import { column, figure, figures, ofPhones, table } from '../../core/documents/content.ts'
 import type { Paper, Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import type { Period } from '../figures/periods.ts'
@@ -30,7 +30,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         day.billed !== day.sales_total &&
           amount('Of it came back', 'اس میں سے واپس آیا', day.billed - day.sales_total),
         day.exchanged !== 0 && amount('Paid with exchanged goods', 'ایکسچینج کے مال سے ادا', day.exchanged),
-        figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold),
+        figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold, ofPhones),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),

@@ -1,12 +1,21 @@
 import { toPaisa } from '../../../contract/money.ts'
 import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
-import { column, figure, figures, type Section, section, table } from '../../core/documents/content.ts'
+import {
+  column,
+  figure,
+  figures,
+  type Marks,
+  ofPhones,
+  type Section,
+  section,
+  table,
+} from '../../core/documents/content.ts'
 import { dayText } from '../../core/documents/format.ts'
 import type { Secrecy } from '../../core/documents/paper.ts'
 
 const secret = { secret: true }
 const titled = (en: string, ur: string, more: Secrecy = {}) => ({ title: { en, ur }, ...more })
-const count = (en: string, ur: string, value: number) => figure('count', en, ur, value)
+const count = (en: string, ur: string, value: number, more?: Marks) => figure('count', en, ur, value, more)
 const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =>
   figure('money', en, ur, rupees === null ? null : toPaisa(rupees), more)
 
@@ -51,7 +60,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
         sales.exchanged > 0 && amount('Exchanged goods', 'ایکسچینج میں مال', sales.exchanged),
         amount('On udhaar, still to come', 'ادھار پر، ابھی آنے ہیں', sales.credit),
         count('Bills', 'بل', sales.count),
-        count('Phones sold', 'بکے فون', sales.phones),
+        count('Phones sold', 'بکے فون', sales.phones, ofPhones),
       ],
       titled('Sales', 'فروخت'),
     ),
@@ -68,7 +77,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
         !!purchases.exchanged && amount('Exchanged goods', 'ایکسچینج میں مال', purchases.exchanged, secret),
         amount('On udhaar, still to pay', 'ادھار پر، ابھی دینے ہیں', purchases.credit, secret),
         count('Bills', 'بل', purchases.count),
-        count('Phones bought', 'خریدے فون', purchases.phones),
+        count('Phones bought', 'خریدے فون', purchases.phones, ofPhones),
       ],
       titled('Purchases', 'خریداری'),
     ),
@@ -115,7 +124,7 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
       rows,
       [
         column('text', 'Name', 'نام', (row) => row.name ?? { en: 'Walk-in customers', ur: 'عام گاہک' }),
-        column('code', 'Phone', 'فون', (row) => row.phone),
+        column('call', 'Phone', 'فون', (row) => row.phone),
         column('money', 'Amount', 'رقم', (row) => toPaisa(row.amount)),
       ],
       options,

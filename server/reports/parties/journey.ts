@@ -4,7 +4,7 @@ import type { JourneyEvent, PartyJourney } from '../../../contract/reports/parti
 import { readKhata } from '../../books/khata.ts'
 import { sayWhoOwes } from '../../books/who-owes.ts'
 import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { column, figure, figures, table } from '../../core/documents/content.ts'
+import { column, figure, figures, ofPhones, table } from '../../core/documents/content.ts'
 import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
@@ -182,9 +182,9 @@ async function exportJourney(
       figures([
         figure('day', 'First dealing', 'پہلا سودا', dealings.at(-1)?.date),
         figure('day', 'Last dealing', 'آخری سودا', dealings[0]?.date),
-        figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones),
+        figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones, ofPhones),
         figure('money', 'Sold to them', 'ان کو فروخت', sold.value_paisa),
-        figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones),
+        figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones, ofPhones),
         figure('money', 'Bought from them', 'ان سے خرید', bought.value_paisa),
         figure(
           'money',
@@ -197,13 +197,10 @@ async function exportJourney(
         figure('money', 'Paid later', 'بعد میں ادا', money.paid_later_paisa),
         figure('money', 'Profit on sales to them', 'ان کو فروخت پر منافع', sold.profit_paisa, secret),
         bought.phones > 0 &&
-          figure(
-            'money',
-            'Profit on phones from them',
-            'ان کے فونز پر منافع',
-            bought.sourced_profit_paisa,
-            secret,
-          ),
+          figure('money', 'Profit on phones from them', 'ان کے فونز پر منافع', bought.sourced_profit_paisa, {
+            ...secret,
+            ...ofPhones,
+          }),
         figure('money', 'Returns from them', 'ان سے واپسی', returns.sale.amount_paisa),
         figure('money', 'Returns to them', 'ان کو واپسی', returns.purchase.amount_paisa),
         figure('money', 'Refunded to them', 'ان کو رقم واپس', money.refunded_to_them_paisa),

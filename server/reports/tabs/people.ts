@@ -57,7 +57,7 @@ export async function peopleBlocks(tx: Transaction, shop: string): Promise<Block
   return [
     table(people, [
       column('text', 'Name', 'نام', (person) => bothNames(person.name, person.name_ur)),
-      column('code', 'Phone', 'فون', (person) => person.phone),
+      column('call', 'Phone', 'فون', (person) => person.phone),
       column('text', 'Kind', 'قسم', kindsOf),
       column('text', 'City', 'شہر', (person) => person.city),
       column('money', 'To get', 'لینے ہیں', (person) => Math.max(person.balance_paisa, 0) || null, {

@@ -35,7 +35,7 @@ async function printDeclaration(
     facts(paper, [
       figure('text', 'Name', 'نام', seller ? bothNames(seller.name, seller.name_ur) : byHand),
       figure('code', 'CNIC', 'شناختی کارڈ', check?.cnic_no ?? seller?.cnic ?? byHand),
-      figure('code', 'Mobile number', 'موبائل نمبر', seller?.phone ?? byHand),
+      figure('call', 'Mobile number', 'موبائل نمبر', seller?.phone ?? byHand),
       figure('text', 'Address', 'پتہ', seller?.address ?? byHand),
     ]),
     heading(paper, { en: 'Device', ur: 'ڈیوائس' }),

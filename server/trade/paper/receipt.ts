@@ -2,7 +2,7 @@ import { sumOf } from '../../../contract/money.ts'
 import { wayWords } from '../../books/entry-words.ts'
 import { amountInWords } from '../../core/documents/amount-in-words.ts'
 import { qrCode } from '../../core/documents/codes.ts'
-import { column, figure, table } from '../../core/documents/content.ts'
+import { column, figure, type Marks, ofPhones, table } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
 import { bothNames, type Paper, takePaper } from '../../core/documents/paper.ts'
@@ -127,10 +127,11 @@ function writeTotals(paper: Paper, bill: IssuedBill) {
 /** What went over the counter, and what has happened on the bill since. */
 function writeMoney(paper: Paper, bill: IssuedBill) {
   const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: kept, due_paisa: due } = bill
-  const any = (en: string, ur: string, paisa: number) => paisa > 0 && figure('money', en, ur, paisa)
+  const any = (en: string, ur: string, paisa: number, more?: Marks) =>
+    paisa > 0 && figure('money', en, ur, paisa, more)
   const change = tendered ? tendered - paid - kept : 0
   return totals(paper, [
-    any('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa),
+    any('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa, ofPhones),
     (change > 0 || kept > 0) && any('Cash given', 'دی گئی نقدی', tendered ?? 0),
     any('Paid', 'ادا شدہ', paid),
     any('Kept against old udhaar', 'پرانے ادھار میں جمع', kept),
@@ -176,7 +177,7 @@ function writePlan(paper: Paper, plan: StandingPlan) {
     html`<div class="dues">${parts.map(writeDues)}</div>`,
     facts(paper, [
       figure('text', 'Guarantor', 'ضامن', plan.guarantor_name),
-      figure('code', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
+      figure('call', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
       figure('code', 'Guarantor’s CNIC', 'ضامن کا شناختی کارڈ', plan.guarantor_cnic),
     ]),
   ]}</div>`

@@ -1,5 +1,5 @@
 import type { AuditPeopleMetric } from '../../../../contract/reports/audit-people.ts'
-import { column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import { column, figure, figures, ofPhones, section, table } from '../../../core/documents/content.ts'
 import { bothNames, type Words } from '../../../core/documents/paper.ts'
 import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
 import { countParties, isCounted, type Ranking, rankParties } from './rankings.ts'
@@ -73,7 +73,9 @@ function peopleSection(kind: 'customer' | 'supplier', title: Words, lists: List[
         figure('count', 'New in the period', 'اس عرصے میں نئے', counts.new),
         figure('count', 'Dealt with', 'جن سے لین دین ہوا', counts.active),
         ...ranked.map(({ metric, value: { en, ur }, total, secret = false }) =>
-          isCounted(metric) ? figure('count', en, ur, total) : rupeeFigure(en, ur, total, { secret }),
+          isCounted(metric)
+            ? figure('count', en, ur, total, countOf(metric))
+            : rupeeFigure(en, ur, total, { secret }),
         ),
       ]),
       ...ranked.map(rankingTable),
@@ -81,20 +83,22 @@ function peopleSection(kind: 'customer' | 'supplier', title: Words, lists: List[
   }
 }
 
+const countOf = (metric: AuditPeopleMetric) => ({ ofPhones: metric === 'suppliers_devices' })
+
 function rankingTable({ metric, title, value: { en, ur }, secret = false, rows, parties }: List & Ranking) {
   return table(
     rows,
     [
       column('count', 'Place', 'نمبر', (row) => row.rank),
       column('text', 'Name', 'نام', (row) => bothNames(row.name, row.name_ur)),
-      column('code', 'Phone', 'فون', (row) => row.phone),
+      column('call', 'Phone', 'فون', (row) => row.phone),
       !isCounted(metric) &&
         (metric === 'suppliers_profit'
-          ? column('count', 'Phones', 'موبائل', (row) => row.count)
+          ? column('count', 'Phones', 'موبائل', (row) => row.count, ofPhones)
           : rows.some((row) => row.count) && column('count', 'Bills', 'بل', (row) => row.count || null)),
       column('percent', 'Share', 'حصہ', (row) => row.share),
       isCounted(metric)
-        ? column('count', en, ur, (row) => row.value, { total: 'sum' })
+        ? column('count', en, ur, (row) => row.value, { total: 'sum', ...countOf(metric) })
         : rupeeColumn(en, ur, (row) => row.value, { total: 'sum' }),
     ],
     { title: listTitle(title.en, title.ur, rows.length, parties), secret },

@@ -5,7 +5,15 @@ import type {
   AuditInventory,
   StockAgeBand,
 } from '../../../../contract/reports/audit-goods.ts'
-import { type Column, column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import {
+  type Column,
+  column,
+  figure,
+  figures,
+  ofPhones,
+  section,
+  table,
+} from '../../../core/documents/content.ts'
 import type { Text, Words } from '../../../core/documents/paper.ts'
 import {
   categoryWords,
@@ -87,6 +95,7 @@ interface Worth {
 
 const countColumn = column('count', 'Phones', 'موبائل', (row: { count: number }) => row.count, {
   total: 'sum',
+  ...ofPhones,
 })
 const costColumn = rupeeColumn('At cost', 'لاگت پر', (row: { cost: Amount }) => row.cost, {
   total: 'sum',

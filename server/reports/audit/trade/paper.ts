@@ -1,5 +1,13 @@
 import type { AuditPayStatus, AuditSales } from '../../../../contract/reports/audit-trade.ts'
-import { type Column, column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import {
+  type Column,
+  column,
+  figure,
+  figures,
+  ofPhones,
+  section,
+  table,
+} from '../../../core/documents/content.ts'
 import type { Words } from '../../../core/documents/paper.ts'
 import { mayManage } from '../../../core/http/requests.ts'
 import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed, walkIn } from '../section.ts'
@@ -77,12 +85,15 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { most }
   )
   const total = rupeeColumn('Bought', 'خرید', (row: { total: number }) => row.total, summed)
   const owed = rupeeColumn('Still owed', 'ابھی دینے ہیں', (row: { owed: number }) => row.owed, summed)
-  const phones = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, summed)
+  const phones = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, {
+    ...summed,
+    ...ofPhones,
+  })
   return section({ en: 'Purchases', ur: 'خرید' }, [
     figures([
       rupeeFigure('Bought', 'خرید', totals.total, { strong: true }),
       figure('count', 'Bills', 'بل', totals.bills),
-      figure('count', 'Phones', 'موبائل', totals.phones),
+      figure('count', 'Phones', 'موبائل', totals.phones, ofPhones),
       figure('count', 'Other items', 'دیگر چیزیں', totals.items),
       rupeeFigure('Paid at purchase', 'خرید پر ادا', totals.at_counter),
       inExchange(totals),
