@@ -3,7 +3,7 @@ import type { DayClose, DayClosePreview } from '../../contract/expenses.ts'
 import { toPaisa, toRupees } from '../../contract/money.ts'
 import { sumMoney } from '../books/cash-accounts.ts'
 import { logActivity } from '../core/activity.ts'
-import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { refuseUnseen, tokenOf } from '../core/seen.ts'
@@ -30,14 +30,14 @@ export const dayClose = subject((on) => {
 })
 
 /** What was counted beyond what the books expected then. Below 0: cash was missing. */
-export const drawerDifferencePaisa = '(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)'
+export const drawerDifferencePaisa = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
 
 /** How a day was closed: every screen and report that tells of it asks here. */
 export async function findDayClose(tx: Transaction, shop: string, day: Day): Promise<DayClose | undefined> {
   const close = await tx.find<Omit<DayClose, 'old_difference'>>(sql`
     select day as date, rupees(opening_paisa) as opening, rupees(in_paisa) as cash_in, rupees(out_paisa) as cash_out,
       rupees(later_paisa) as since_midnight, rupees(opening_paisa + in_paisa - out_paisa + later_paisa) as expected, rupees(counted_paisa) as counted,
-      rupees(${rawSql(drawerDifferencePaisa)}) as difference, (select name from app_user where id = user_id) as user_name
+      rupees(${drawerDifferencePaisa}) as difference, (select name from app_user where id = user_id) as user_name
     from day_close where shop_id = ${shop} and day = ${day}`)
   return close && { ...close, old_difference: (await findOldDifference(tx, shop, day)) ?? null }
 }
@@ -49,7 +49,7 @@ export async function findDayClose(tx: Transaction, shop: string, day: Day): Pro
 const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
   tx.find<NonNullable<DayClose['old_difference']>>(sql`
     with count as (
-      select day, at, ${rawSql(drawerDifferencePaisa)} as paisa,
+      select day, at, ${drawerDifferencePaisa} as paisa,
         lead(day, 1, ${day}::date) over (order by day) as next_day, lead(at, 1, 'infinity') over (order by day) as next_at
       from day_close where shop_id = ${shop} and day <= ${day}
     ),

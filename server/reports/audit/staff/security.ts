@@ -8,7 +8,7 @@ import { joinSql, sql, type Transaction } from '../../../core/database/database.
 import { owner, subject } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { type Period, readAuditPeriod, readInStretches } from '../../figures/periods.ts'
-import { securitySources } from './security-sources.ts'
+import { securitySources } from './security/sources.ts'
 
 /** Every record that bent a price or a rule, and who has more of them than he should. */
 export const auditSecurity = subject((on) => {

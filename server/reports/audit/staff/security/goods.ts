@@ -1,0 +1,91 @@
+import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
+import { isByHand } from '../../../../accessories/adjustments.ts'
+import { itemLabel } from '../../../../accessories/item-sql.ts'
+import { type Sql, sql } from '../../../../core/database/database.ts'
+import { happenedIn, type Period, within } from '../../../figures/periods.ts'
+import { columns, firstAndLast, ofUnit } from './columns.ts'
+
+/** Goods that came or went without a bill, or were sold before their ID check. */
+export function goodsSources(shop: string, period: Period) {
+  return {
+    stock_adjust: sql`
+      select ${columns({
+        label: sql`(select concat_ws(' ', name, variant) from item where shop_id = ${shop} and id = item_id)`,
+        ref: sql`(select sku from item where shop_id = ${shop} and id = item_id)`,
+        before: sql`qty_after - qty_delta`,
+        after: sql`qty_after`,
+        reason: sql`note`,
+        amount_paisa: sql`value_paisa`,
+      })}
+      from item_movement movement where shop_id = ${shop} and ${within(period)} and ${isByHand}
+      union all
+      select ${columns({
+        ...ofUnit(shop, sql`event.device_id`),
+        before: sql`1`,
+        after: sql`0`,
+        reason: sql`data ->> 'note'`,
+        amount_paisa: sql`-amount_paisa`,
+      })}
+      from device_event event
+      where shop_id = ${shop} and ${within(period)} and from_status <> to_status and type = 'used_for_parts'
+      union all
+      select ${columns({
+        at: sql`max(at)`,
+        label: firstAndLast(sql`name`),
+        before: sql`0`,
+        after: sql`sum(pieces)`,
+        amount_paisa: sql`sum(paisa)`,
+      })}
+      from (
+        select user_id, at, (select ${itemLabel} from item where shop_id = ${shop} and id = item_id) as name, qty_delta as pieces,
+          value_paisa as paisa
+        from item_movement where shop_id = ${shop} and ${within(period)} and document_type = 'opening_stock'
+        union all
+        select user_id, at, ${ofUnit(shop, sql`event.device_id`).label}, 1, amount_paisa
+        from device_event event
+        where shop_id = ${shop} and ${within(period)} and from_status <> to_status and document_type = 'opening_stock'
+          and type = 'purchased'
+      ) opening
+      -- The many rows of a sheet are one deed.
+      group by user_id, date_trunc('minute', at)
+      union all
+      -- A piece that became a unit, where that costs another amount: both in rupees.
+      select ${columns({
+        ...ofUnit(shop, sql`event.device_id`),
+        user_id: sql`event.user_id`,
+        at: sql`event.at`,
+        before: sql`rupees(-value_paisa)`,
+        after: sql`rupees(amount_paisa)`,
+        reason: sql`data ->> 'note'`,
+        amount_paisa: sql`amount_paisa + value_paisa`,
+      })}
+      from device_event event
+      join item_movement piece on piece.shop_id = event.shop_id and piece.document_id = event.document_id
+      where event.shop_id = ${shop} and ${within(period, 'event.day')} and from_status <> to_status and type = 'purchased'
+        and event.document_type = 'other' and amount_paisa <> -value_paisa
+      union all
+      -- Parts for a unit of the shop's own are nobody's bill: one that costs more than is asked for it by now will bring a loss.
+      select ${columns({
+        ...ofUnit(shop, sql`repaired.device_id`),
+        before: sql`rupees(cost_paisa)`,
+        after: sql`rupees(cost_paisa + amount_paisa)`,
+        reason: sql`document_no`,
+        amount_paisa: sql`asking_paisa - cost_paisa - amount_paisa`,
+      })}
+      from (
+        select event.*, (before ->> 'cost_paisa')::bigint as cost_paisa, coalesce((
+          select later.before ->> 'asking_paisa' from device_event later
+          where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and later.before ? 'asking_paisa'
+          order by seq limit 1
+        )::bigint, (select asking_paisa from device where shop_id = ${shop} and id = event.device_id)) as asking_paisa
+        from device_event event
+        where shop_id = ${shop} and ${within(period)} and from_status <> to_status and type = 'repair_returned'
+          and not reversed and amount_paisa > 0
+      ) repaired
+      where cost_paisa + amount_paisa > asking_paisa`,
+
+    bypass: sql`
+      select ${columns({ ...ofUnit(shop, sql`skip.device_id`), at: sql`entered_at`, reason: sql`reason` })}
+      from id_check_skip skip where shop_id = ${shop} and ${happenedIn(period, 'entered_at')}`,
+  } satisfies Partial<Record<SecurityKind, Sql>>
+}

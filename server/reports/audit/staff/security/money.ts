@@ -1,0 +1,52 @@
+import { toPaisa } from '../../../../../contract/money.ts'
+import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
+import { type Sql, sql } from '../../../../core/database/database.ts'
+import { drawerDifferencePaisa } from '../../../../money/day-close.ts'
+import { happenedIn, type Period, within } from '../../../figures/periods.ts'
+import { accountsOfEntry, columns, link, ofEntry, partyName } from './columns.ts'
+
+/** Money that stands or moves without a paper of its own. */
+export function moneySources(shop: string, period: Period) {
+  /** Of a money account: each change of its opening balance posts the difference. */
+  const openedWith = (until: Sql) => sql`(
+    select rupees(sum(debit_paisa - credit_paisa)) from journal_entry part
+    join journal_line line on line.shop_id = part.shop_id and line.entry_id = part.id and account = 'cash'
+    where part.shop_id = entry.shop_id and part.document_id = entry.document_id and part.written_at ${until} entry.written_at
+  )`
+
+  return {
+    opening_balance: sql`
+      select ${columns({
+        at: sql`written_at`,
+        label: sql`coalesce(${partyName(shop, sql`entry.party_id`)}, ${accountsOfEntry}, '')`,
+        ref: sql`document_no`,
+        before: openedWith(sql`<`),
+        after: openedWith(sql`<=`),
+        reason: sql`memo`,
+        amount_paisa: ofEntry(sql`sum(debit_paisa - credit_paisa)`, sql`account in ('people', 'cash')`),
+        link: sql`case when party_id is not null then ${link('party', sql`party_id`)} end`,
+      })}
+      from journal_entry entry
+      where shop_id = ${shop} and type = 'opening_balance' and ${happenedIn(period, 'written_at')} and reverses_id is null`,
+
+    transfer: sql`
+      select ${columns({
+        label: accountsOfEntry,
+        ref: sql`document_no`,
+        reason: sql`memo`,
+        amount_paisa: ofEntry(sql`sum(debit_paisa)`),
+      })}
+      from journal_entry entry where shop_id = ${shop} and type = 'transfer' and ${within(period)} and reverses_id is null`,
+
+    // Small change is never right to the rupee, and no news.
+    drawer: sql`
+      select ${columns({
+        label: sql`''`,
+        before: sql`rupees(counted_paisa - difference)`,
+        after: sql`rupees(counted_paisa)`,
+        amount_paisa: sql`difference`,
+      })}
+      from day_close, lateral (select ${drawerDifferencePaisa} as difference) drawer
+      where shop_id = ${shop} and ${within(period)} and abs(difference) >= ${toPaisa(100)}`,
+  } satisfies Partial<Record<SecurityKind, Sql>>
+}

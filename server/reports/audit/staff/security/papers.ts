@@ -1,0 +1,156 @@
+import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
+import { dealerKinds } from '../../../../../contract/trade/values.ts'
+import { type Sql, sql } from '../../../../core/database/database.ts'
+import { dayOf } from '../../../../core/periods.ts'
+import { unitLabel } from '../../../../stock/unit-sql.ts'
+import { happenedIn, type Period, within } from '../../../figures/periods.ts'
+import {
+  accountsOfEntry,
+  columns,
+  dayFirst,
+  firstAndLast,
+  link,
+  nameOfActivity,
+  ofEntry,
+  ofUnit,
+  paperOfActivity,
+  partyName,
+} from './columns.ts'
+
+/** Papers that were undone, or tell another amount, name or day than before. */
+export function paperSources(shop: string, period: Period) {
+  // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid. If it is
+  // somebody else's now, counts on another day or has other goods, that stands there, and the difference beside it.
+  const voided = (table: Sql, type: string, total: Sql, paid = total) => {
+    const amount = (one: Sql) =>
+      sql`case when next.${total} = paper.${total} then ${one}.${paid} else ${one}.${total} end`
+    const hasGoods = type !== 'payment'
+    const otherwise = (one: Sql, goods: Sql) => sql`case when next.id is not null then nullif(concat_ws(' · ',
+      case when next.party_id is distinct from paper.party_id then coalesce(${partyName(shop, sql`${one}.party_id`)}, '—') end,
+      case when next.day <> paper.day then ${dayFirst(sql`${one}.day`)} end,
+      ${hasGoods ? sql`case when coalesce(next.goods_before, next.goods_after) is not null then coalesce(${goods}, '—') end` : sql`null`}
+    ), '') end`
+    return sql`
+      select ${columns({
+        user_id: sql`paper.voided_by`,
+        at: sql`paper.voided_at`,
+        label: sql`coalesce(${partyName(shop, sql`paper.party_id`)}, paper.no)`,
+        ref: sql`paper.no`,
+        before: sql`case when next.id is not null then rupees(${amount(sql`paper`)}) end`,
+        after: sql`rupees(${amount(sql`next`)})`,
+        was: otherwise(sql`paper`, sql`next.goods_before`),
+        becomes: otherwise(sql`next`, sql`next.goods_after`),
+        reason: sql`paper.void_reason`,
+        amount_paisa: sql`coalesce(${amount(sql`next`)}, 0) - ${amount(sql`paper`)}`,
+        link: link(type, sql`paper.id`),
+      })}
+      from ${table} paper
+      left join ${table} next on next.shop_id = paper.shop_id and next.replaces_id = paper.id
+      where paper.shop_id = ${shop} and ${happenedIn(period, 'paper.voided_at')}`
+  }
+
+  return {
+    sent_back: sql`
+      select ${columns({
+        user_id: sql`back.user_id`,
+        at: sql`back.at`,
+        label: partyName(shop, sql`back.party_id`),
+        ref: sql`back.no`,
+        before: sql`rupees(back.amount_paisa)`,
+        after: sql`rupees(back.amount_paisa - to_khata_paisa + cleared_paisa)`,
+        reason: sql`back.reason`,
+        amount_paisa: sql`cleared_paisa - to_khata_paisa`,
+        link: link('party', sql`back.party_id`),
+      })}
+      from bill_return back join purchase on purchase.shop_id = back.shop_id and purchase.id = purchase_id
+      where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null
+        and to_khata_paisa > cleared_paisa and (
+          purchase.kind <> all(${dealerKinds}::text[])
+          -- Anybody can be entered as a dealer. One whom the shop knows had sold it something before.
+          or not exists (
+            select from purchase other
+            where other.shop_id = purchase.shop_id and other.party_id = purchase.party_id and other.created_at < purchase.created_at and other.voided_at is null
+          )
+        )`,
+
+    void: sql`
+      ${voided(sql`sale`, 'invoice', sql`total_paisa`, sql`paid_paisa`)}
+      union all ${voided(sql`purchase`, 'purchase', sql`total_paisa`, sql`paid_paisa`)}
+      union all ${voided(sql`payment`, 'payment', sql`amount_paisa`)}`,
+
+    // Undoing a repair reverses its advance, its parts and its labs at once: one deed, one row. A return is worth what the goods
+    // were sold or bought for: its entry books their cost too. A corrected amount is a row too.
+    reversal: sql`
+      select ${columns({
+        label: nameOfActivity(shop),
+        ref: sql`ref`,
+        before: sql`rupees(before_paisa)`,
+        after: sql`rupees(amount_paisa)`,
+        // Money spent, but of a repair money to be had.
+        amount_paisa: sql`(before_paisa - amount_paisa) * case entity when 'repair' then -1 else 1 end`,
+        link: paperOfActivity,
+      })}
+      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and before_paisa <> amount_paisa and action <> 'approve'
+      union all
+      select ${columns({
+        at: sql`written_at`,
+        label: sql`coalesce(${partyName(shop, sql`entry.party_id`)}, memo, document_no, ${accountsOfEntry}, (
+          select ${unitLabel} from device where shop_id = ${shop} and id = ${ofEntry(sql`min(device_id::text)::uuid`)}
+        ), '')`,
+        ref: sql`document_no`,
+        before: sql`(select rupees(refund_paisa) from bill_return where shop_id = ${shop} and cause = 'correction' and id = document_id)`,
+        after: sql`(select rupees(refund_paisa) from bill_return where shop_id = ${shop} and cause = 'correction' and replaces_id = document_id)`,
+        reason: sql`reason`,
+        amount_paisa: sql`coalesce((select amount_paisa from bill_return where shop_id = entry.shop_id and id = document_id), paisa)`,
+        link: sql`case when type = 'expense' then ${link('expense', sql`document_id`)}
+          when party_id is not null then ${link('party', sql`party_id`)} end`,
+      })}
+      from (
+        select distinct on (document_id, written_at) *,
+          sum(${ofEntry(sql`sum(debit_paisa)`, sql`day = entry.day`)}) over (partition by document_id, written_at) as paisa
+        from journal_entry entry
+        where shop_id = ${shop} and ${happenedIn(period, 'written_at')} and reverses_id is not null
+          and type not in ('invoice_void', 'purchase_void', 'payment', 'lending') and (type, cause) <> ('expense', 'correction')
+        order by document_id, written_at, id
+      ) entry`,
+
+    renamed: sql`
+      select ${columns({
+        label: nameOfActivity(shop),
+        ref: sql`ref`,
+        was: sql`was`,
+        becomes: sql`becomes`,
+        amount_paisa: sql`amount_paisa`,
+        link: paperOfActivity,
+      })}
+      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and was is not null
+      union all
+      select ${columns({
+        ...ofUnit(shop, sql`event.device_id`),
+        was: sql`data ->> 'from'`,
+        becomes: sql`coalesce(data ->> 'to', '—')`,
+        reason: sql`data ->> 'reason'`,
+        // By it two phones that changed names are told apart.
+        amount_paisa: sql`(select asking_paisa from device where shop_id = ${shop} and id = event.device_id)`,
+      })}
+      from device_event event
+      where shop_id = ${shop} and ${within(period)} and type = 'corrected' and not reversed
+        and data ->> 'field' in ('model', 'imei1', 'imei2') and data ->> 'from' is not null`,
+
+    // What a phone kept overnight is one row for each kind of record: the day's figures that the owner knows have changed.
+    dated_back: sql`
+      select ${columns({
+        label: sql`ref`,
+        was: dayFirst(sql`entered_on`),
+        becomes: dayFirst(sql`counts_on`),
+        amount_paisa: sql`amount_paisa`,
+        link: paperOfActivity,
+      })}
+      from (
+        select user_id, max(at) as at, entity, case when count(*) = 1 then min(paper_id::text)::uuid end as paper_id, ${firstAndLast(sql`ref`)} as ref, ${dayOf(sql`at`)} as entered_on, counts_on,
+          sum(amount_paisa) as amount_paisa
+        from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and counts_on is not null
+        group by user_id, entity, ${dayOf(sql`at`)}, counts_on
+      ) entry`,
+  } satisfies Partial<Record<SecurityKind, Sql>>
+}

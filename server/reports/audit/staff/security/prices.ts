@@ -1,0 +1,162 @@
+import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
+import { itemLabel } from '../../../../accessories/item-sql.ts'
+import { type Sql, sql } from '../../../../core/database/database.ts'
+import { dayOf } from '../../../../core/periods.ts'
+import { pricedBy } from '../../../../trade/bill-sql.ts'
+import { lineProfitPaisa } from '../../../figures/by-bill.ts'
+import { happenedIn, type Period, within } from '../../../figures/periods.ts'
+import {
+  columns,
+  type Fields,
+  firstAndLast,
+  link,
+  logged,
+  nameOfActivity,
+  ofUnit,
+  paperOfActivity,
+  partyName,
+} from './columns.ts'
+
+/** Prices that were changed, gone under, or tried. */
+export function priceSources(shop: string, period: Period) {
+  const isDatedBack = sql`sale.day <> ${dayOf(sql`sale.created_at`)}`
+  const wasEntered = happenedIn(period, 'created_at')
+  // Nearly all are those of the period's own days.
+  const enteredLines = sql`(
+    select * from sale_line where shop_id = ${shop} and ${within(period)}
+    union all
+    select line.* from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
+    where sale.shop_id = ${shop} and ${isDatedBack} and ${happenedIn(period, 'sale.created_at')} and not (${within(period, 'sale.day')})
+  )`
+  // A lot of fifty phones that went for less is one deed.
+  const soldLines = (fields: Fields, where: Sql) => sql`
+    select ${columns({
+      label: sql`case when count(*) > 1 then count(*) || ' × ' else '' end || label`,
+      ref: sql`ref`,
+      before: sql`before`,
+      after: sql`after`,
+      approved_by: sql`approved_by`,
+      amount_paisa: sql`sum(amount_paisa)`,
+      link: sql`min(link::text)`,
+    })} from (select ${columns({
+      label: sql`line.label`,
+      ref: sql`sale.no`,
+      approved_by: sql`(select name from app_user where id = sale.approved_by)`,
+      link: link('invoice', sql`line.sale_id`),
+      ...fields,
+    })}
+    from ${enteredLines} line
+    cross join lateral (
+      select ${pricedBy} as user_id, created_at as at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0
+    ) sale
+    where not is_void and ${where} and ${happenedIn(period, 'sale.at')}) line
+    group by user_id, at, label, ref, before, after, approved_by`
+
+  return {
+    asking_changed: sql`
+      select ${columns({
+        ...ofUnit(shop, sql`event.device_id`),
+        before: sql`data ->> 'from'`,
+        after: sql`data ->> 'to'`,
+        reason: sql`data ->> 'reason'`,
+        approved_by: sql`data ->> 'approved_by'`,
+        amount_paisa: sql`((data ->> 'to')::numeric - (data ->> 'from')::numeric) * 100`,
+      })}
+      from device_event event where shop_id = ${shop} and ${within(period)} and type = 'price_changed' and not reversed
+      union all
+      select ${columns({
+        at: sql`max(at)`,
+        label: firstAndLast(sql`item.name`),
+        ref: sql`case when count(*) = 1 then min(item.sku) end`,
+        before: sql`case when count(*) = 1 then rupees(min(old_paisa)) end`,
+        after: sql`case when count(*) = 1 then rupees(min(coalesce(new_paisa, 0))) end`,
+        amount_paisa: sql`sum(coalesce(new_paisa, 0) - old_paisa)`,
+      })}
+      from item_price_change change
+      join (select id, shop_id, sku, ${itemLabel} as name from item) item on item.shop_id = change.shop_id and item.id = item_id
+      where change.shop_id = ${shop} and field = 'min_price' and old_paisa is not null and ${happenedIn(period, 'at')}
+      group by user_id, at`,
+
+    // Of a repair the whole bill, beside what its parts may go for, or cost.
+    below_asking: sql`
+      ${soldLines(
+        {
+          before: sql`rupees(asking_paisa)`,
+          after: sql`rupees(unit_price_paisa)`,
+          amount_paisa: sql`(unit_price_paisa - asking_paisa) * qty`,
+        },
+        sql`unit_price_paisa < asking_paisa`,
+      )}
+      union all
+      select ${columns({
+        label: nameOfActivity(shop),
+        ref: sql`ref`,
+        before: sql`rupees(before_paisa)`,
+        after: sql`rupees(amount_paisa)`,
+        user_id: sql`coalesce(of_user_id, user_id)`,
+        approved_by: sql`case when of_user_id is not null then (select name from app_user where id = user_id) end`,
+        amount_paisa: sql`amount_paisa - before_paisa`,
+        link: paperOfActivity,
+      })}
+      from activity
+      where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'approve' and before_paisa is not null`,
+
+    below_cost: sql`
+      ${soldLines(
+        {
+          before: sql`rupees(cost_paisa)`,
+          after: sql`rupees(net_total_paisa - tax_paisa)`,
+          amount_paisa: lineProfitPaisa,
+        },
+        sql`${lineProfitPaisa} < 0`,
+      )}
+      union all
+      select ${columns({
+        user_id: sql`given.user_id`,
+        at: sql`given.at`,
+        label: sql`device_desc`,
+        ref: sql`no`,
+        before: sql`rupees(parts_cost_paisa)`,
+        after: sql`rupees(total_paisa)`,
+        approved_by: sql`(
+          select name from activity agreed join app_user on app_user.id = agreed.user_id
+          where agreed.shop_id = repair_job.shop_id and paper_id = repair_job.id and action = 'approve' and of_user_id = given.user_id
+          order by agreed.at desc limit 1
+        )`,
+        amount_paisa: sql`total_paisa - parts_cost_paisa`,
+        link: link('repair', sql`repair_job.id`),
+      })}
+      from repair_job cross join lateral (
+        select log.user_id, log.at from repair_log log
+        where log.shop_id = repair_job.shop_id and job_id = repair_job.id and to_status = 'delivered' order by seq desc limit 1
+      ) given
+      where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered' and party_id is not null
+        and total_paisa < parts_cost_paisa`,
+
+    discount: sql`
+      select ${columns({
+        user_id: pricedBy,
+        label: sql`coalesce(${partyName(shop, sql`sale.party_id`)}, no)`,
+        ref: sql`no`,
+        before: sql`rupees(subtotal_paisa)`,
+        after: sql`rupees(subtotal_paisa - discount_paisa)`,
+        approved_by: sql`(select name from app_user where id = sale.approved_by)`,
+        amount_paisa: sql`-discount_paisa`,
+        link: link('invoice', sql`id`),
+      })}
+      from sale
+      where shop_id = ${shop} and (${within(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
+
+    // Where the owner then typed his PIN for it, the approved price tells it all.
+    price_refused: logged(
+      shop,
+      period,
+      sql`action = 'price_refused' and not exists (
+        select from activity agreed
+        where agreed.shop_id = activity.shop_id and agreed.paper_id = activity.paper_id and agreed.action = 'approve'
+          and agreed.at >= activity.at and agreed.of_user_id is not null and agreed.amount_paisa = activity.amount_paisa
+      )`,
+      { after: sql`rupees(amount_paisa)` },
+    ),
+  } satisfies Partial<Record<SecurityKind, Sql>>
+}
