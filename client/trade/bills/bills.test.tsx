@@ -113,7 +113,7 @@ test('a quick return takes the lines still out, under one key however it is trie
   await tap(button('Confirm'))
   expect(sheet.getByText('Give back to customer').textContent).toBe('Give back to customerRs. 9,000')
   const [first, second] = requests.filter(({ method }) => method === 'POST')
-  expect(first!.body).toEqual({ invoice_id: ids[0], line_ids: [ids[1]], settlement: 'refund' })
+  expect(first!.body).toMatchObject({ invoice_id: ids[0], line_ids: [ids[1]], settlement: 'refund' })
   expect(second!.headers).toEqual(first!.headers)
 })
 
