@@ -35,7 +35,11 @@ test('an edit changes only what it names, cleans as the intake does, and leaves 
   await saved(
     salesman.patch(at(phone), { location: 'Rack 2', cost_price: 1, imei1: newImei(), status: 'sold' }),
   )
-  expect((await owner.get(at(phone))).body).toEqual({ ...phone, location: 'Rack 2' })
+  expect((await owner.get(at(phone))).body).toEqual({
+    ...phone,
+    words: expect.any(String),
+    location: 'Rack 2',
+  })
   expect(await saved(salesman.patch(at(phone), { condition: 'box_pack', location: null }))).toMatchObject({
     battery_health: null,
     grade: null,
@@ -69,6 +73,7 @@ test('units without IMEI can be edited, and keep the number they go by', async (
     const unit = await enterPhone(owner, kind)
     expect(await saved(owner.patch(at(unit), { location: 'Drawer', imei2: null, serial: null }))).toEqual({
       ...unit,
+      words: expect.any(String),
       location: 'Drawer',
     })
   }
