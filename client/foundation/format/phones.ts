@@ -1,35 +1,13 @@
-import { type Country, countryByDial, pakistan } from './countries.ts'
-import { digitsOnly, foldDigits } from './numbers.ts'
+import {
+  parseForeign,
+  parseInternational,
+  phoneForApi,
+  withoutZeros,
+} from '../../../contract/typed/phones.ts'
+import { type Country, pakistan } from './countries.ts'
+import { digitsOnly } from './numbers.ts'
 
-/*
- * Stored and sent forms: 03001234567 for a Pakistani mobile, +971501234567 for any other country.
- */
-
-// Numbers that are copied out of a phone's contacts stand between invisible marks of direction.
-const compact = (text: string) =>
-  foldDigits(text).replace(/[\s\-().\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
-const withoutZeros = (digits: string) => digits.replace(/^0+/, '')
-
-interface PhoneParts {
-  country: Country
-  national: string
-}
-
-/** Reads a number written with its country: +971 50 123 4567, 0044 7911 123456. */
-export function parseInternational(text: string): PhoneParts | undefined {
-  const [, rest = ''] = /^(?:\+|00)(.*)$/.exec(compact(text)) ?? []
-  const digits = digitsOnly(rest)
-  for (const length of [1, 2, 3]) {
-    const country = countryByDial(digits.slice(0, length))
-    if (country) return { country, national: withoutZeros(digits.slice(length)) }
-  }
-}
-
-/** The number when it names a country other than Pakistan. */
-function parseForeign(text: string): PhoneParts | undefined {
-  const parts = parseInternational(text)
-  return parts?.country === pakistan ? undefined : parts
-}
+export { parseInternational, phoneForApi }
 
 /** The ten digits after the zero, however the number was written. */
 export function pakistaniNational(text: string): string {
@@ -56,18 +34,6 @@ export function composePhone(country: Country, typed: string): string {
   const national = abroad ? withoutZeros(digitsOnly(typed)).slice(0, country.max) : pakistaniNational(typed)
   if (!national) return ''
   return abroad ? `+${country.dial}${national}` : `0${national}`
-}
-
-/** The form the server takes; what is no phone number stays as it was written. */
-export function phoneForApi(text: string): string {
-  const foreign = parseForeign(text)
-  if (foreign) return `+${foreign.country.dial}${foreign.national}`
-  const phone = compact(text)
-  if (phone.startsWith('+92')) return `0${phone.slice(3)}`
-  if (phone.startsWith('0092')) return `0${phone.slice(4)}`
-  if (phone.startsWith('92') && phone.length === 12) return `0${phone.slice(2)}`
-  if (phone.startsWith('3') && phone.length === 10) return `0${phone}`
-  return phone
 }
 
 export function isValidPhone(text: string): boolean {

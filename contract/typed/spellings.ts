@@ -1,0 +1,98 @@
+import type { Day } from '../days.ts'
+
+/*
+ * What people write, and what it has to be read as wherever it is written: typed into a field, pasted, in a message, in a sheet.
+ * Undefined: it may mean more than one thing, and is refused. For tests.
+ */
+
+// biome-ignore format: a table
+export const amountSpellings: [text: string, rupees: number | undefined][] = [
+  ['25000', 25_000],
+  ['25,000', 25_000],
+  ['25 000', 25_000],
+  ['1,50,000', 150_000],
+  ['1250,50', 1_250.5],
+  ['149.50', 149.5],
+  ['Rs. 25000', 25_000],
+  ['Rs.25,000/-', 25_000],
+  ['25000 PKR', 25_000],
+  ['25k', 25_000],
+  ['25 K', 25_000],
+  ['45 hazaar', 45_000],
+  ['1.5 lac', 150_000],
+  ['1.5L', 150_000],
+  ['2.5 Crore', 25_000_000],
+  ['1 lakh 50 hazar', 150_000],
+  ['1 lakh 5,000', 105_000],
+  ['۲۵۰۰۰', 25_000],
+  ['۱،۵۰،۰۰۰ روپے', 150_000],
+  ['45 ہزار', 45_000],
+  ['ڈیڑھ لاکھ', undefined],
+  ['1 لاکھ 50 ہزار', 150_000],
+  ['2 کروڑ', 20_000_000],
+  ['25.000', undefined],
+  ['25,50', undefined],
+  ['1 lakh 50', undefined],
+  ['do lakh 50 hazar', undefined],
+  ['40000 x 3', undefined],
+  ['45 hzr', undefined],
+  ['25OOO', undefined],
+]
+
+/** Whole numbers: pieces, months, per cent. */
+// biome-ignore format: a table
+export const countSpellings: [text: string, count: number | undefined][] = [
+  ['12', 12],
+  ['1,200', 1_200],
+  ['۱۲', 12],
+  ['1.5', undefined],
+  ['87.5', undefined],
+  ['2-3', undefined],
+]
+
+/** Days, for whoever writes on the 28th of December 2026 of a day that comes. */
+// biome-ignore format: a table
+export const daySpellings: [text: string, day: Day | undefined][] = [
+  ['2027-02-15', '2027-02-15'],
+  ['15/2/2027', '2027-02-15'],
+  ['15.02.27', '2027-02-15'],
+  ['15-Feb-2027', '2027-02-15'],
+  ['February 15, 2027', '2027-02-15'],
+  ['Monday 15 February 2027', '2027-02-15'],
+  ['15 فروری 2027', '2027-02-15'],
+  ['۱۵/۲/۲۰۲۷', '2027-02-15'],
+  ['12/31/2026', undefined],
+  ['30 Feb 2027', undefined],
+  ['Feb 2027', undefined],
+  ['agle hafte', undefined],
+]
+/** The same, without their year. */
+// biome-ignore format: a table
+export const nearDaySpellings: [text: string, day: Day | undefined][] = [
+  ['15th Feb', '2027-02-15'],
+  ['Feb 15', '2027-02-15'],
+  ['15 فروری', '2027-02-15'],
+  ['15 ko', '2027-01-15'],
+  ['30 tareekh tak', '2026-12-30'],
+  ['28/12', '2026-12-28'],
+  ['27/12', '2027-12-27'],
+  ['15', undefined],
+  ['15 din', undefined],
+]
+
+/** Phone numbers, as they are stored. */
+// biome-ignore format: a table
+export const phoneSpellings: [text: string, stored: string][] = [
+  ['0321 7654777', '03217654777'],
+  ['0321-765-4777', '03217654777'],
+  ['321 7654777', '03217654777'],
+  ['+92 321 7654777', '03217654777'],
+  ['+92 (0)321 7654777', '03217654777'],
+  ['0092 321 7654777', '03217654777'],
+  ['923217654777', '03217654777'],
+  ['۰۳۲۱ ۷۶۵۴۷۷۷', '03217654777'],
+  ['042-35761234', '04235761234'],
+  ['+92 42 35761234', '04235761234'],
+  ['+34 612 345 678', '+34612345678'],
+  ['0034 612 345 678', '+34612345678'],
+]

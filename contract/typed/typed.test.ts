@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { findAmount, readAmount } from './amounts.ts'
+import { readDay } from './days.ts'
+import { phoneForApi } from './phones.ts'
+import {
+  amountSpellings,
+  countSpellings,
+  daySpellings,
+  nearDaySpellings,
+  phoneSpellings,
+} from './spellings.ts'
+
+test.each(amountSpellings)('the amount %s is %s', (text, rupees) => expect(readAmount(text)).toBe(rupees))
+test.each(countSpellings)('the count %s is %s', (text, count) => expect(readAmount(text, 0)).toBe(count))
+test.each(phoneSpellings)('the number %s is stored as %s', (text, stored) =>
+  expect(phoneForApi(text)).toBe(stored),
+)
+
+const today = '2026-12-28'
+test.each(daySpellings)('the day %s is %s', (text, day) => expect(readDay(text)).toBe(day))
+test.each(nearDaySpellings)('without its year, the day %s is %s', (text, day) => {
+  expect(readDay(text, { from: today })).toBe(day)
+  expect(readDay(text)).toBeUndefined()
+})
+test('of what is past, it is the last day of that name', () => {
+  expect(['28/12', '29 Dec', '15 ko'].map((text) => readDay(text, { until: today }))).toEqual([
+    '2026-12-28',
+    '2025-12-29',
+    '2026-12-15',
+  ])
+})
+
+test.each([
+  ['20 hazar jazzcash', 20_000, 'jazzcash'],
+  ['Ali ne 5000 diye', 5_000, 'ali ne diye'],
+  ['Ali ne 3 din mein 5000 diye', undefined, undefined],
+  ['0300 1234567, 0321 7654777', undefined, undefined],
+])('of %s the amount is %s, beside the words: %s', (text, amount, rest) => {
+  const found = findAmount(text)
+  expect([found?.amount, found?.rest.replace(/ +/g, ' ')]).toEqual([amount, rest])
+})
+
+test('two numbers, or a name with one, are no phone number', () => {
+  const texts = ['0300 1234567 / 0321 7654777', 'Ali 0300 1234567']
+  expect(texts.map(phoneForApi)).toEqual(texts)
+})
