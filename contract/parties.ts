@@ -4,6 +4,7 @@ import { entryTypes } from './books.ts'
 import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
 import { mostRupees, optionalText, pastDay, rupees, rupeesAboveZero, text } from './fields.ts'
+import { phoneForApi } from './typed/phones.ts'
 
 /** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
 const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
@@ -27,12 +28,15 @@ export const Party = record({
 })
 export type Party = z.output<typeof Party>
 
+/** However it was written: it is found by this form, and nobody has a second khata under it. */
+const number = optionalText(30).transform((typed) => typed && phoneForApi(typed))
+
 export const PartyRequest = z.object({
   name: text(120, 2),
   name_ur: optionalText(120),
   // Numbers of an odd length are only warned about on the form: old paper khatas hold them.
-  phone: optionalText(30),
-  whatsapp: optionalText(30),
+  phone: number,
+  whatsapp: number,
   cnic: optionalText(30),
   city: optionalText(80),
   address: optionalText(300),

@@ -34,7 +34,7 @@ export const folded = (text: string) =>
  */
 export const searchWords = (typed: string) =>
   typed
-    .replace(/\+92[\s(-]*0?(?=3)/, '')
+    .replace(/\+92[\s(-]*0?[\s)-]*(?=3)/, '')
     .split(/\s+/)
     .map(folded)
     .filter(Boolean)
@@ -43,7 +43,8 @@ export const searchWords = (typed: string) =>
     .replace(/(\d\d)\s(?!03)(?=\d)/g, '$1')
     .split('\n')
     .filter(Boolean)
-    .map((word) => word.replace(/^(00)?92(?=3\d{9}$)/, ''))
+    // With its country's code a number of Pakistan is saved without it, any other without the 00.
+    .map((word) => word.replace(/^(00)?920?(?=[1-9]\d{8,9}$)/, '').replace(/^00(?=[1-9]\d{8})/, ''))
 
 /** Each letter by the Latin one that sounds so. Capitals are sounds that Latin writes with two letters. */
 const latin = new Map(

@@ -4,7 +4,7 @@ import { soundsLike } from '../../contract/search.ts'
 import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useCreateParty, useUpdateParty } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
-import { digitsOnly } from '../foundation/format/index.ts'
+import { digitsOnly, foldDigits, formatCnic, phoneForApi } from '../foundation/format/index.ts'
 import {
   Button,
   CardList,
@@ -28,6 +28,16 @@ import { PartyRow } from './PartyRow.tsx'
 export interface NewParty {
   name?: string
   phone?: string
+  cnic?: string
+}
+
+/** What somebody was looked for by is what is known of him. */
+export function newPartyOf(search: string): NewParty {
+  const typed = foldDigits(search.trim())
+  if (/\p{L}/u.test(typed)) return { name: search.trim() }
+  return /^[1-9]/.test(typed) && digitsOnly(typed).length === 13
+    ? { cnic: formatCnic(typed) }
+    : { phone: phoneForApi(typed) }
 }
 
 interface Props {

@@ -22,7 +22,7 @@ import { useSpoken } from '../foundation/text/spoken.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
-import { type NewParty, PartyForm } from './PartyForm.tsx'
+import { type NewParty, newPartyOf, PartyForm } from './PartyForm.tsx'
 import { PartyRow } from './PartyRow.tsx'
 import { partyFacts } from './partyFacts.tsx'
 
@@ -50,9 +50,8 @@ export function PartyPicker({ value, wanted = {}, ...props }: Props) {
     setPicked(true)
     props.onChange(party)
   }
-  const typed = /\p{L}/u.test(search) ? { name: search.trim() } : { phone: search.trim() }
   const isWanted = search !== '' && [wanted.name, wanted.phone].includes(search)
-  const newParty = isWanted ? wanted : typed
+  const newParty = isWanted ? wanted : newPartyOf(search)
   return <PartySearch {...props} onChange={choose} search={search} onSearch={setSearch} newParty={newParty} />
 }
 

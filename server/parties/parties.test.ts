@@ -1,6 +1,9 @@
+import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
+import type { Party } from '../../contract/parties.ts'
 import { folded, soundOf } from '../../contract/search.ts'
+import { phoneSpellings } from '../../contract/typed/spellings.ts'
 import { sql } from '../core/database/database.ts'
 import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 
@@ -115,6 +118,48 @@ test('an edit changes only what it names, and a saved number belongs to one pers
     message_en: expect.stringContaining('Ali 100%'),
   })
   expect((await owner.get('/parties/by-phone/03009999999')).status).toBe(404)
+})
+
+test.each(phoneSpellings)('whoever is saved under a number is found by it as %s', async (text, stored) => {
+  const { owner } = shop
+  const add = (phone: string) => owner.post('/parties', { name: `Of ${stored}`, phone, kinds: ['customer'] })
+  await add(text)
+  const him = expect.objectContaining({ name: `Of ${stored}`, phone: stored })
+  expect((await owner.get(`/parties?q=${encodeURIComponent(text)}`)).body).toEqual([him])
+  expect((await owner.get(`/parties/by-phone/${encodeURIComponent(text)}`)).body).toEqual(him)
+  expect((await add(stored)).code).toBe('party_phone_exists')
+})
+
+test('numbers that were saved as they were typed are brought into their form', async () => {
+  const { owner } = await startShop('Liberty Mobiles')
+  const written = {
+    Ali: '0300 1234567',
+    'Ali again': '+92 300 1234567',
+    Bilal: '35202-1234567-1',
+    Chand: '۰۳۲۱-۷۶۵۴۳۲۱',
+    Danish: '0097150 1234567',
+    Ehsan: '0300 1234567 / 0321 7654321',
+    Faisal: '+92 42 35761234',
+  }
+  const { database } = await testApp()
+  const file = new URL('../migrations/140_phones_in_one_form.sql', import.meta.url)
+  for (const [name, phone] of Object.entries(written)) {
+    const { id } = (await owner.post('/parties', { name, kinds: ['customer'] })).body
+    await database.transaction((tx) => tx.run(sql`update party set phone = ${phone} where id = ${id}`))
+  }
+  await database.transaction(async (tx) => tx.script(await readFile(file, 'utf8')))
+  const saved = (await owner.get('/parties')).body as Party[]
+  expect(Object.fromEntries(saved.map(({ name, phone, cnic }) => [name, phone ?? cnic]))).toEqual({
+    Ali: '03001234567',
+    'Ali again': '+92 300 1234567',
+    Bilal: '35202-1234567-1',
+    Chand: '03217654321',
+    Danish: '+971501234567',
+    Ehsan: '0300 1234567 / 0321 7654321',
+    Faisal: '04235761234',
+  })
+  const again = saved.find(({ name }) => name === 'Ali again')!
+  expect((await owner.patch(`/parties/${again.id}`, { phone: again.phone, city: 'Lahore' })).status).toBe(200)
 })
 
 test('a person who was dealt with is hidden, one who was not is gone, and open khatas stay', async () => {

@@ -1,5 +1,6 @@
 import type { Party } from '../../contract/parties.ts'
 import { mayNamePlace, searchWords, soundAmongGoods, soundToFind } from '../../contract/search.ts'
+import { phoneForApi } from '../../contract/typed/phones.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -19,7 +20,7 @@ import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '
 export const parties = subject((on) => {
   on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
   on.get('/parties/by-phone/:phone', { who: shopStaff }, async (tx, asker, { phone }) =>
-    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`),
+    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phoneForApi(phone)} and hidden_at is null`),
   )
   on.get('/parties/:id', { who: shopStaff }, (tx, asker, { id }) =>
     readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`),
@@ -118,6 +119,8 @@ export async function changeParty(
   { id, ...changes }: RequestTo<'PATCH /parties/:id'>,
 ) {
   const party = await readKhata(tx, asker.shop, id)
+  // A second khata from before numbers had one form keeps his as it was written.
+  if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
   const name = changes.name ?? party.name
   const isRenamed = name !== party.name

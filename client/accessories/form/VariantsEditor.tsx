@@ -1,9 +1,15 @@
 import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { type VariantWay, variantWays } from '../../../contract/accessories/values.ts'
-import { digitsOnly } from '../../foundation/format/index.ts'
-import { ChoiceChips, IconButton, onEnter, Section, Text, TextField } from '../../foundation/kit/index.ts'
-import { fieldBox, fieldText } from '../../foundation/kit/LabelledInput.tsx'
+import {
+  ChoiceChips,
+  IconButton,
+  NumberField,
+  onEnter,
+  Section,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -106,30 +112,24 @@ export function VariantsEditor({
         }
       />
       {withQty && value.length > 0 && (
-        <Section title={qtyLabel}>
+        <div className="space-y-2">
           {value.map(({ label, qty }) => (
-            <div key={label} className="flex items-center gap-2">
-              <span className="min-w-0 flex-1 font-semibold break-words">
-                <bdi>{label}</bdi>
-              </span>
-              <input
-                aria-label={`${pick(qtyLabel)} · ${label}`}
-                inputMode="numeric"
-                placeholder="0"
-                value={qty}
-                onChange={({ target }) =>
-                  onChange(
-                    value.map((row) =>
-                      row.label === label ? { label, qty: digitsOnly(target.value) } : row,
-                    ),
-                  )
-                }
-                className={`number w-24 shrink-0 px-3 text-center ${fieldBox(false)} ${fieldText}`}
-              />
+            <div key={label} className="flex items-end gap-2 *:last:mb-2">
+              <div className="min-w-0 flex-1">
+                <NumberField
+                  label={{ en: `${pick(qtyLabel)} · ${label}` }}
+                  decimals={0}
+                  placeholder="0"
+                  value={qty}
+                  onChange={(typed) =>
+                    onChange(value.map((row) => (row.label === label ? { label, qty: typed } : row)))
+                  }
+                />
+              </div>
               <IconButton icon={<Trash2 size={18} />} label="crud.delete" onClick={() => remove(label)} />
             </div>
           ))}
-        </Section>
+        </div>
       )}
       {value.length > 0 && (
         <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>

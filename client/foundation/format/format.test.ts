@@ -22,7 +22,6 @@ import {
   partOfDay,
   phoneForApi,
   setCurrencySettings,
-  typedAmount,
   weekdayName,
   whatsappNumber,
 } from './index.ts'
@@ -51,14 +50,6 @@ describe('money', () => {
     expect([formatWhole(null), formatWhole(-2500.5), formatWhole('1234.5')]).toEqual(['0', '2,501', '1,235'])
     expect([1_250_000, 300_000, 123_456_789].map(lakhs)).toEqual(['12.5', '3', '1,234.6'])
   })
-
-  test.each([
-    ['۱۲۵۰', '1250'],
-    ['678.249', '678.24'],
-    ['Rs. 1,200.50', '1200.50'],
-    ['.5', '0.5'],
-    ['12.5.7', '12.5'],
-  ])('an amount typed as %s is kept as %s', (typed, kept) => expect(typedAmount(typed)).toBe(kept))
 })
 
 // The till of a shop may keep another zone's time, and an owner may look at his shop from abroad.

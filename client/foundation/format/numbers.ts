@@ -5,14 +5,6 @@ export { foldDigits }
 
 export const digitsOnly = (text: string) => foldDigits(text).replace(/[^0-9]/g, '')
 
-/** What an amount field keeps of what is typed: rupees, and paisa where there are some. */
-export const typedAmount = (text: string, decimals = 2) =>
-  foldDigits(text)
-    .replace('٫', '.')
-    .replace(/[a-z]+\.?|[^0-9.]/gi, '')
-    .replace(/^\./, '0.')
-    .replace(new RegExp(`^(\\d*)(\\.\\d{0,${decimals}})?.*$`), '$1$2')
-
 /** A number given as one, as the server's decimal text, or not at all. */
 export type Amount = number | string | null | undefined
 

@@ -1,34 +1,57 @@
 import { Diff } from 'lucide-react'
+import { readAmount } from '../../../contract/typed/amounts.ts'
 import { currencySymbol, withCurrency } from '../format/money.ts'
-import { typedAmount } from '../format/numbers.ts'
+import type { InlineText } from '../text/translator.ts'
 import { IconButton } from './Button.tsx'
-import { useKeptCaret } from './caret.ts'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
+import { useTypedText } from './typedText.ts'
 
 interface Props extends FieldProps {
   /** None for pieces, more than two for exchange rates. */
   decimals?: number
   /** It may be below 0. A phone's number pad may have no minus, so a button beside it turns the sign. */
   signed?: boolean
+  /** Without commas: a year has no thousands. */
+  plain?: boolean
+  /** Stands under the field when what was typed can't be read. */
+  unclear?: InlineText
 }
 
 /**
- * A count, a rate or a percentage, grouped in thousands. Its value is what was typed without the commas, so it may be
- * empty: `Number(value)` is the number. Unlike the browser's number field it knows Urdu digits, and no mouse wheel changes it.
+ * A count, a rate or a percentage. Its value is the bare number, so `Number(value)` is what was meant, or empty. What can't be
+ * read stays its value as it was typed, and the form is not sent with it. No mouse wheel changes it.
  */
 export function NumberField({
   value,
   onChange,
   decimals = 2,
   signed = false,
+  plain = false,
+  unclear = decimals ? notANumber : notWhole,
+  error,
   className = '',
+  onFocus,
+  onBlur,
+  onKeyDown,
+  onInvalid,
   ...rest
 }: Props) {
-  const bare = (text: string) => {
-    const number = (signed && /^\s*[-−]/.test(text) ? '-' : '') + typedAmount(text, decimals)
-    return decimals ? number : number.replace('.', '')
+  const typed = useTypedText(value)
+  const isUnread = value !== '' && Number.isNaN(Number(value))
+  const bare = value.replace(noNumber, '')
+  const shown = isUnread || plain ? bare : grouped(value)
+  const storedAs = (text: string) => {
+    if (!text.trim()) return ''
+    const [, minus, written = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
+    const units = [rest.prefix, rest.suffix].filter(Boolean) as string[]
+    const number = readAmount(
+      units.reduce((left, unit) => left.replace(unit, ''), written),
+      decimals,
+    )
+    return number === undefined || (minus && !signed)
+      ? text.trim() + noNumber
+      : `${minus ? '-' : ''}${number}`
   }
-  const keepCaret = useKeptCaret(bare)
   return (
     <LabelledInput
       inputMode={decimals ? 'decimal' : 'numeric'}
@@ -44,14 +67,56 @@ export function NumberField({
         )
       }
       {...rest}
+      unread={isUnread}
+      error={isUnread && !typed.isBegun ? unclear : error}
+      readAs={typed.text === undefined || isUnread || typed.text === shown ? undefined : shown}
       className={`number ${className}`}
-      value={value.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ','))}
-      onChange={(event) => {
-        keepCaret(event)
-        onChange(bare(event.target.value))
+      value={typed.text ?? shown}
+      onChange={({ target }) => {
+        const stored = storedAs(target.value)
+        typed.keep(target, stored)
+        onChange(stored)
+      }}
+      onFocus={(event) => {
+        // Without its commas: whoever puts a digit into the middle would have to move them.
+        typed.begin(event.target, bare)
+        onFocus?.(event)
+      }}
+      onBlur={(event) => {
+        typed.end()
+        onBlur?.(event)
+      }}
+      onInvalid={(event) => {
+        typed.pause()
+        onInvalid?.(event)
+      }}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && isUnread) typed.pause()
+        else onKeyDown?.(event)
       }}
     />
   )
+}
+
+/** Unseen, behind what could not be read: "25.000" must be a 25 to nobody. */
+const noNumber = '\u2060'
+
+const grouped = (value: string) => value.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ','))
+
+const notAnAmount: InlineText = {
+  en: 'Not clear. Write it as 25000, 25k or 1.5 lakh',
+  roman: 'Samajh nahi aaya. Aise likhein: 25000, 25k ya 1.5 lakh',
+  ur: 'سمجھ نہیں آیا۔ ایسے لکھیں: 25000، 25 ہزار یا 1.5 لاکھ',
+}
+const notANumber: InlineText = {
+  en: 'Not clear. Write only the number, such as 12.5',
+  roman: 'Samajh nahi aaya. Sirf number likhein, jaise 12.5',
+  ur: 'سمجھ نہیں آیا۔ صرف عدد لکھیں، جیسے 12.5',
+}
+const notWhole: InlineText = {
+  en: 'Write a whole number, without a point',
+  roman: 'Poora number likhein, point ke baghair',
+  ur: 'پورا عدد لکھیں، پوائنٹ کے بغیر',
 }
 
 /** Money: large and with its currency, so that a zero too many is seen. `compact` is for two side by side. */
@@ -60,6 +125,7 @@ export function AmountField({ compact = false, className = '', ...rest }: Props 
   return (
     <NumberField
       {...{ [side]: currencySymbol() }}
+      unclear={notAnAmount}
       {...rest}
       className={`${compact ? '' : 'min-h-16 text-3xl! font-bold!'} ${className}`}
     />

@@ -4,6 +4,7 @@ import { resolveText, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'
 import { HelpMark } from './HelpButton.tsx'
+import { neverFits } from './missing.ts'
 import { Text } from './Text.tsx'
 
 export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
@@ -17,6 +18,10 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   right?: ReactNode
   /** A help term, for the "?" after the label. */
   help?: Help
+  /** What is typed, as it was understood. */
+  readAs?: string | undefined
+  /** What is typed could not be understood: its form is not sent. */
+  unread?: boolean
 }
 
 /** What all fields take that are made of it. They give their value, not the browser's event. */
@@ -34,6 +39,8 @@ export function LabelledInput({
   suffix,
   right,
   help,
+  readAs,
+  unread = false,
   className = '',
   id,
   ...input
@@ -53,8 +60,12 @@ export function LabelledInput({
   const field = (
     <input
       dir="ltr"
-      onInvalid={onInvalid}
       {...input}
+      onInvalid={(event) => {
+        onInvalid(event)
+        input.onInvalid?.(event)
+      }}
+      {...(unread && { pattern: neverFits })}
       // Nothing typed yet has no direction of its own.
       {...(isWords && !input.value && { dir })}
       // In a field for figures an Urdu hint keeps its own direction: "15 digits" would stand at its end.
@@ -71,15 +82,27 @@ export function LabelledInput({
     <div>
       <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />
       <div className="flex items-center gap-2">
-        {hasUnit ? (
-          <div dir="ltr" className={`flex w-full min-w-0 items-center gap-2 px-3.5 ${box}`}>
-            {prefix && <span className="shrink-0 font-semibold text-muted">{prefix}</span>}
-            {field}
-            {suffix && <span className="shrink-0 font-semibold text-muted">{suffix}</span>}
-          </div>
-        ) : (
-          field
-        )}
+        <div className="relative w-full min-w-0">
+          {hasUnit ? (
+            <div dir="ltr" className={`flex w-full min-w-0 items-center gap-2 px-3.5 ${box}`}>
+              {prefix && <span className="shrink-0 font-semibold text-muted">{prefix}</span>}
+              {field}
+              {suffix && <span className="shrink-0 font-semibold text-muted">{suffix}</span>}
+            </div>
+          ) : (
+            field
+          )}
+          {/* On the frame: nothing moves while somebody types. */}
+          {readAs && (
+            <span
+              dir="ltr"
+              data-testid="read-as"
+              className="number pointer-events-none absolute end-3 -top-2.5 rounded-full border border-line bg-surface px-2 text-sm leading-5 font-bold text-emerald-deep"
+            >
+              {readAs}
+            </span>
+          )}
+        </div>
         {right}
       </div>
       <FieldNote id={`${own}note`} error={wrong} hint={hint} />

@@ -2,7 +2,7 @@ import { ChevronDown } from 'lucide-react'
 import { useId, useState } from 'react'
 import type { Help } from '../../help/terms.ts'
 import { type Country, countries, countryByIso, countryName, pakistan } from '../format/countries.ts'
-import { foldDigits } from '../format/numbers.ts'
+import { digitsOnly, foldDigits } from '../format/numbers.ts'
 import {
   composePhone,
   countryOfNumber,
@@ -14,6 +14,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'
 import { FieldLabel, FieldNote, fieldBox, fieldText, type LabelledInputProps } from './LabelledInput.tsx'
+import { useTypedText } from './typedText.ts'
 
 interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' | 'right'> {
   /** The stored form: 03001234567, +971501234567 or nothing. */
@@ -21,6 +22,8 @@ interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' |
   onChange: (phone: string) => void
   /** `null` shows no "?". */
   help?: Help
+  /** A shop's own phone may stand on its counter. */
+  landline?: boolean
 }
 
 /** A mobile number with its country. Understands what is pasted, and says what is wrong only after the field was left. */
@@ -31,6 +34,7 @@ export function PhoneField({
   error,
   id,
   help = 'common.phone',
+  landline = false,
   className = '',
   onBlur,
   placeholder = '3001234567',
@@ -42,12 +46,23 @@ export function PhoneField({
   const [left, setLeft] = useState(false)
   const atHome = country === pakistan
   const shown = value && nationalPart(value)
+  const typed = useTypedText(value)
 
-  const type = (text: string) => {
-    const typed = foldDigits(text).trim()
-    const abroad = parseInternational(typed)
+  const type = (field: HTMLInputElement) => {
+    const text = foldDigits(field.value).trim()
+    const abroad = parseInternational(text)
     if (abroad) setCountry(abroad.country)
-    onChange(abroad ? composePhone(abroad.country, abroad.national) : composePhone(country, typed))
+    // "+3" and "00" only begin a number: of which country, the next digits tell.
+    const phone = abroad
+      ? composePhone(abroad.country, abroad.national)
+      : /^(\+|00)/.test(text)
+        ? ''
+        : composePhone(country, text)
+    // Of what is no number, or too long for one, the field shows what is left.
+    const isWhole = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
+    if (isWhole) typed.keep(field, phone)
+    else typed.end()
+    onChange(phone)
   }
   const move = (to: Country) => {
     setCountry(to)
@@ -55,7 +70,7 @@ export function PhoneField({
   }
 
   const wrong: TextValue | undefined =
-    left && shown && !isValidPhone(composePhone(country, shown))
+    left && shown && !isValidPhone(value) && !(landline && /^0[1-9]\d{8,9}$/.test(value))
       ? atHome
         ? 'field.badMobile'
         : 'field.badMobileIntl'
@@ -74,13 +89,14 @@ export function PhoneField({
           onInvalid={wish.onInvalid}
           {...input}
           id={inputId}
-          value={shown}
+          value={typed.text ?? shown}
           placeholder={atHome ? placeholder : country.example}
           aria-invalid={message ? true : undefined}
           aria-describedby={`${own}note`}
-          onChange={(event) => type(event.target.value)}
+          onChange={(event) => type(event.target)}
           onBlur={(event) => {
             setLeft(true)
+            typed.end()
             onBlur?.(event)
           }}
           className={`number w-full min-w-0 bg-transparent px-3 outline-none ${fieldText} ${className}`}

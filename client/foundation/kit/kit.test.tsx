@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen, within } from '@testing-library/react'
 import { type ReactNode, useRef, useState } from 'react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { amountSpellings, countSpellings, phoneSpellings } from '../../../contract/typed/spellings.ts'
 import { ApiError } from '../connection/requests.ts'
 import { switchLanguage } from '../text/translator.ts'
 import {
@@ -15,6 +16,8 @@ import {
   LabelledInput,
   LoadState,
   MoneyAmount,
+  NumberField,
+  onEnter,
   PhoneField,
   SegmentedChoice,
   StepsBar,
@@ -46,10 +49,17 @@ function PhoneForm({ from = '' }) {
   return <PhoneField label="party.phone" value={value} onChange={setValue} />
 }
 
-function AmountForm() {
+function AmountForm({ onEnter: enter }: { onEnter?: () => void }) {
   const [amount, setAmount] = useState('45000')
   stored(amount)
-  return <AmountField label="common.amount" value={amount} onChange={setAmount} />
+  return (
+    <AmountField
+      label="common.amount"
+      value={amount}
+      onChange={setAmount}
+      onKeyDown={enter && onEnter(enter)}
+    />
+  )
 }
 
 function CnicForm() {
@@ -301,23 +311,75 @@ test('the CNIC field keeps the caret where a digit was mended', () => {
   expect([field.value, field.selectionStart]).toEqual(['35202-1345671', 7])
 })
 
-test.each([
-  // What stands in the field after the key, with | for the caret.
-  { typed: '125000|', shown: '125,000|', value: '125000' },
-  { typed: '۱۲۵۰۰.۵۰۹|', shown: '12,500.50|', value: '12500.50' },
-  { typed: 'Rs. 1,200|', shown: '1,200|', value: '1200' },
-  { typed: '19|25,000', shown: '1,9|25,000', value: '1925000' },
-  { typed: '45|000', shown: '45|,000', value: '45000' },
-  { typed: '|5,000', shown: '|5,000', value: '5000' },
-])('the amount field shows $typed as $shown', ({ typed, shown, value }) => {
-  render(<AmountForm />)
-  const field = screen.getByLabelText<HTMLInputElement>('Amount')
-  const caret = typed.indexOf('|')
-  fireEvent.change(field, {
-    target: { value: typed.replace('|', ''), selectionStart: caret, selectionEnd: caret },
+/** As a keyboard does: one letter after the other, into a field that has the focus. */
+function typeInto(field: HTMLInputElement, text: string) {
+  act(() => field.focus())
+  for (let end = 0; end <= text.length; end++)
+    fireEvent.change(field, { target: { value: text.slice(0, end) } })
+}
+
+describe('an amount', () => {
+  const field = () => screen.getByLabelText<HTMLInputElement>('Amount')
+  const shownAs = (rupees: number) => rupees.toLocaleString('en-US')
+
+  test.each(amountSpellings)('%s is kept as it is typed, and is %s', (text, rupees) => {
+    render(<AmountForm />)
+    typeInto(field(), text)
+    expect(field().value).toBe(text)
+    const reading = screen.queryByTestId('read-as')?.textContent ?? field().value
+    if (rupees !== undefined) expect(reading).toBe(shownAs(rupees))
+    fireEvent.blur(field())
+    expect(field().value).toBe(rupees === undefined ? text : shownAs(rupees))
+    expect(field().validity.valid).toBe(rupees !== undefined)
+    expect(screen.queryByText(/^Not clear/) === null).toBe(rupees !== undefined)
+    expect(Number(stored.mock.lastCall![0])).toBe(rupees ?? Number.NaN)
   })
-  expect([field.value, field.selectionStart]).toEqual([shown.replace('|', ''), shown.indexOf('|')])
-  expect(stored).toHaveBeenLastCalledWith(value)
+
+  test('is no number to anybody while it can’t be read, and neither Enter nor a button goes on with it', () => {
+    const goOn = vi.fn()
+    const page = (
+      <>
+        <AmountForm onEnter={goOn} />
+        <Button type="button" text="common.next" onClick={goOn} />
+      </>
+    )
+    render(page)
+    typeInto(field(), '25.000')
+    expect(screen.queryByText(/^Not clear/)).toBeNull()
+    fireEvent.keyDown(field(), { key: 'Enter' })
+    screen.getByText(/^Not clear/)
+    typeInto(field(), '25.0000')
+    fireEvent.click(screen.getByRole('button', { name: 'Next' }))
+    screen.getByText(/^Not clear/)
+    expect(document.activeElement).toBe(field())
+    expect(goOn).not.toHaveBeenCalled()
+    typeInto(field(), '25000')
+    fireEvent.keyDown(field(), { key: 'Enter' })
+    fireEvent.click(screen.getByRole('button', { name: 'Next' }))
+    expect(goOn).toHaveBeenCalledTimes(2)
+  })
+
+  test('is bare while its field has the focus, so that a digit can be put between', () => {
+    render(<AmountForm />)
+    expect(field().value).toBe('45,000')
+    act(() => field().focus())
+    expect(field().value).toBe('45000')
+  })
+})
+
+test.each(countSpellings)('a count of %s is %s', (text, count) => {
+  const change = vi.fn()
+  render(<NumberField label="common.amount" decimals={0} value="" onChange={change} />)
+  fireEvent.change(screen.getByLabelText('Amount'), { target: { value: text } })
+  expect(Number(change.mock.lastCall![0])).toBe(count ?? Number.NaN)
+})
+
+test.each(phoneSpellings)('the phone number %s, typed, is %s', (text, number) => {
+  render(<PhoneForm />)
+  const field = screen.getByLabelText<HTMLInputElement>('Mobile number')
+  typeInto(field, text)
+  expect(field.value).toBe(text)
+  expect(stored).toHaveBeenLastCalledWith(number)
 })
 
 test('a row of a table opens by tap and by key, but not by its own button', () => {

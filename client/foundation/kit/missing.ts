@@ -14,8 +14,7 @@ const fields = 'input:not([type=file], [readonly]), textarea, select'
  * button, the cursor stands in the first field that is empty or wrong.
  */
 export function leadTo(part: string) {
-  // What lies under a sheet can't be reached.
-  const scope = [...document.querySelectorAll('[data-sheet]')].at(-1) ?? document
+  const scope = inReach()
   const places = [
     ...[...scope.querySelectorAll(`[data-part="${part}"]`)],
     ...[...scope.querySelectorAll(`[data-label="${part}"]`)].map((label) => label.parentElement!),
@@ -30,6 +29,26 @@ export function leadTo(part: string) {
     inputs[0] ??
     all('button[aria-pressed], [role=radio]')[0] ??
     all('button:not([data-help])')[0]
+  lead(target)
+}
+
+// What lies under a sheet can't be reached.
+const inReach = () => [...document.querySelectorAll('[data-sheet]')].at(-1) ?? document
+
+/** The `pattern` of a field that holds what could not be understood: nothing fits it, so the browser doesn't send its form. */
+export const neverFits = '(?!)'
+
+/** Leads to such a field, if there is one. Without a form around it, nothing else would hold it back. */
+export function leadToUnread(scope: ParentNode = inReach()): boolean {
+  const field = scope.querySelector<HTMLInputElement>(`input[pattern="${neverFits}"]`)
+  if (!field) return false
+  // Only once it was left it says what is wrong.
+  field.blur()
+  lead(field)
+  return true
+}
+
+function lead(target: HTMLElement | undefined) {
   target?.focus({ preventScroll: true })
   target?.scrollIntoView({ block: 'center' })
   speak(isIncomplete)

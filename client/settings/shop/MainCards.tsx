@@ -74,7 +74,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
         {shop.name_ur && <TextField label={urduName} maxLength={120} {...inUrdu} {...field('name_ur')} />}
         <WhereRoom>
           <TextField label="settings.city" help="settings.city" maxLength={80} {...field('city')} />
-          <PhoneField label="settings.phone" help="settings.phone" {...field('phone')} />
+          <PhoneField landline label="settings.phone" help="settings.phone" {...field('phone')} />
         </WhereRoom>
       </SettingsCard>
 

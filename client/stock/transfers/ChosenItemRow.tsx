@@ -1,9 +1,10 @@
 import { Minus, Plus, X } from 'lucide-react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
+import { readAmount } from '../../../contract/typed/amounts.ts'
 import { ItemName } from '../../accessories/ItemLines.tsx'
 import { onShelf } from '../../accessories/record.ts'
-import { digitsOnly } from '../../foundation/format/index.ts'
 import { IconButton, Text } from '../../foundation/kit/index.ts'
+import { useTypedText } from '../../foundation/kit/typedText.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -20,7 +21,15 @@ interface Props extends ChosenItem {
 /** So many pieces of an item: at least one, and no more than there are. */
 export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
   const { pick } = useUiLanguage()
-  const set = (wanted: number) => onChange(Math.min(Math.max(1, wanted), onShelf(item)))
+  const typed = useTypedText(String(qty))
+  const fitting = (wanted: number) => Math.min(Math.max(1, wanted), onShelf(item))
+  const set = (wanted: number) => onChange(fitting(wanted))
+  const type = (field: HTMLInputElement) => {
+    const wanted = readAmount(field.value, 0)
+    if (wanted === undefined) return typed.keep(field, String(qty))
+    typed.end()
+    set(wanted)
+  }
   return (
     <div className="flex items-center gap-1 py-2 ps-4 pe-1">
       <div className="min-w-0 flex-1">
@@ -39,9 +48,10 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
         <input
           aria-label={pick('transfer.qty')}
           inputMode="numeric"
-          value={qty}
+          value={typed.text ?? qty}
           onFocus={({ target }) => target.select()}
-          onChange={({ target }) => set(Number(digitsOnly(target.value)))}
+          onChange={({ target }) => type(target)}
+          onBlur={typed.end}
           className="number h-11 w-14 rounded-control border border-muted bg-surface text-center font-bold"
         />
         <IconButton

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
-import { foldDigits, typedAmount } from '../../foundation/format/index.ts'
+import { foldDigits } from '../../foundation/format/index.ts'
 import { ChoiceChips, TextField, toggled } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -58,7 +58,7 @@ function Field({ field: { key, kind, options = [], optionKey, numeric }, value, 
   const names = { label: specLabel(key), help: specHelp(key) }
   const text = String(value ?? '')
   const store = (word: string) => {
-    const isNumber = (numeric || kind === 'number') && /^\d+\.?\d*$/.test(foldDigits(word).trim())
+    const isNumber = numeric && /^\d+\.?\d*$/.test(foldDigits(word).trim())
     onChange(isNumber ? Number(foldDigits(word)) : word)
   }
   const type = (word: string) => {
@@ -71,17 +71,14 @@ function Field({ field: { key, kind, options = [], optionKey, numeric }, value, 
     return <TextField {...names} id={id} dir="ltr" maxLength={80} value={text} onChange={onChange} />
   }
   if (kind === 'number') {
-    // No `NumberField`: a year has no thousands.
     return (
-      <TextField
+      <NumberField
         {...names}
         id={id}
-        dir="ltr"
-        inputMode="decimal"
+        plain
         maxLength={12}
-        value={typing ?? text}
-        onChange={(word) => type(typedAmount(word))}
-        onBlur={leave}
+        value={text}
+        onChange={(word) => onChange(word === '' || Number.isNaN(Number(word)) ? word : Number(word))}
       />
     )
   }

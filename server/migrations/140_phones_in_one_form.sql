@@ -1,0 +1,32 @@
+-- A number that was typed into the search for people was saved as it stood there. Nobody was found by it again, and the same
+-- man got a second khata. From now on each is saved in one form; here are those of before.
+create function pg_temp.stored_phone(written text) returns text language sql immutable return (
+  select case
+    when bare !~ '^\+?\d+$' then written
+    when bare ~ '^(\+92|0092|92)?0?3\d{9}$' then '0' || right(bare, 10)
+    when bare ~ '^(\+|00)920?[1-9]' then regexp_replace(bare, '^(\+|00)920?', '0')
+    else regexp_replace(bare, '^00(?=[1-9])', '+')
+  end
+  from translate(written, '٠١٢٣٤٥٦٧٨٩۰۱۲۳۴۵۶۷۸۹' || E' ().-\u00a0\u200e\u200f\u202a\u202b\u202c\u202d\u202e\u2066\u2067\u2068\u2069', '01234567890123456789') bare
+);
+
+-- The number of an identity card is no phone's.
+update party set phone = null, cnic = regexp_replace(bare, '^(\d{5})(\d{7})(\d)$', '\1-\2-\3')
+from (select shop_id as shop, id as who, translate(phone, ' -', '') as bare from party) written
+where shop_id = shop and id = who and bare ~ '^[1-9]\d{12}$' and coalesce(cnic, '') = '';
+
+update party set whatsapp = pg_temp.stored_phone(whatsapp)
+where whatsapp <> pg_temp.stored_phone(whatsapp);
+
+-- Of two khatas under one number the older one has it, and the other keeps it as it was written: only the shop knows whether they
+-- are one man's.
+update party set phone = stored
+from (
+  select shop_id as shop, id as who, pg_temp.stored_phone(phone) as stored,
+    row_number() over (
+      partition by shop_id, pg_temp.stored_phone(phone), hidden_at is null
+      order by phone <> pg_temp.stored_phone(phone), created_at, id
+    ) as place
+  from party where phone is not null
+) written
+where shop_id = shop and id = who and phone <> stored and (place = 1 or hidden_at is not null);
