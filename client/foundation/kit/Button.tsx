@@ -105,7 +105,10 @@ export function ButtonLink({
     <a
       {...useNameInRow()}
       href={href}
-      onClick={onClick}
+      onClick={(tap) => {
+        if (variant === 'primary' && leadToUnread()) tap.preventDefault()
+        else onClick?.(tap)
+      }}
       {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
       data-testid={testid}
       className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition hover:shade ${variants[variant]} ${full ? 'w-full' : ''}`}

@@ -52,6 +52,7 @@ interface Props {
   method?: PaymentDraft['method'] | undefined
   /** Of a len-den. */
   dueDate?: Day | undefined
+  notes?: string | undefined
   /** At once, and however the user then closes it. */
   onSaved?: () => void
   /** Without a bill the money is set against nothing, where otherwise the server pays the oldest debts. */
@@ -71,6 +72,7 @@ export function PaymentForm({
   amount: firstAmount,
   method,
   dueDate: firstDueDate = '',
+  notes: firstNotes = '',
   onSaved,
   noAllocation = false,
   partyShown = false,
@@ -81,7 +83,7 @@ export function PaymentForm({
   const [amount, setAmount] = useState(() => String(owed || firstAmount || ''))
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(firstDueDate)
-  const [notes, setNotes] = useState('')
+  const [notes, setNotes] = useState(firstNotes)
   const isIn = direction === 'in'
   const texts = (lending ? lendingTexts : khataTexts)[direction]
 

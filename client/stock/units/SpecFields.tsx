@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { foldDigits } from '../../foundation/format/index.ts'
-import { ChoiceChips, TextField, toggled } from '../../foundation/kit/index.ts'
+import { ChoiceChips, NumberField, TextField, toggled } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import {

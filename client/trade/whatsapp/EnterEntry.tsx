@@ -14,7 +14,6 @@ import { personLabel } from './KindChoice.tsx'
 import { unitsInStock, useNamedParty } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
-import { readDay } from './readers.ts'
 
 interface Props {
   entry: ParsedEntry
@@ -133,7 +132,8 @@ function OpenPayment({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved
             lending={lending}
             amount={entry.amount}
             method={entry.method}
-            dueDate={readDay(entry.due ?? '')}
+            dueDate={entry.due}
+            notes={entry.note}
             onSaved={onSaved}
             onDone={() => setOpen(false)}
           />

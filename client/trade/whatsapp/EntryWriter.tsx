@@ -54,7 +54,7 @@ const blankForm = {
 type Form = typeof blankForm
 
 function valuesOf(kind: EntryKind, { imei, ...form }: Form, by: string): EntryValues {
-  const number = (typed: string) => (/\d/.test(typed) ? Number(typed) : undefined)
+  const number = (typed: string) => (typed && !Number.isNaN(Number(typed)) ? Number(typed) : undefined)
   const values: EntryValues = {
     ...form,
     by,
@@ -120,7 +120,7 @@ export function EntryWriter() {
           <div className="grid grid-cols-2 gap-3">
             <LabelledSelect label="wa.f.condition" options={conditions} {...field('condition')} />
             <LabelledSelect label="wa.f.pta" options={statuses} {...field('pta')} />
-            <NumberField label="wa.f.battery" {...field('battery')} />
+            <NumberField label="wa.f.battery" suffix="%" decimals={0} {...field('battery')} />
           </div>
         )}
         <TextField label={personLabel(kind)} autoComplete="off" {...field('person')} />

@@ -1,7 +1,7 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { holdsItsNumber } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
+import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -14,7 +14,9 @@ import type { ParsedEntry } from './parse.ts'
 
 export function ReadFields({ entry }: { entry: ParsedEntry }) {
   const { pick, cls } = useUiLanguage()
-  const { kind, method, condition, pta, battery, unknown } = entry
+  const { kind, method, condition, pta, battery } = entry
+  // A bill has no place for a note.
+  const unknown = [...entry.unknown, ...(isTrade(kind) && entry.note ? [entry.note] : [])]
   const { paid, udhaar } = moneyOf(entry)
   const money = (applies: boolean, amount?: number) => applies && amount !== undefined && formatMoney(amount)
   const fields: [TextValue, string | false | undefined][] = [
@@ -32,9 +34,9 @@ export function ReadFields({ entry }: { entry: ParsedEntry }) {
     ['wa.f.condition', condition && pick(`wa.cond.${condition}`)],
     ['wa.f.pta', pta && pick(`wa.pta.${pta}`)],
     ['wa.f.battery', battery !== undefined && `${battery}%`],
-    ['wa.f.due', entry.due],
+    ['wa.f.due', formatDate(entry.due)],
     ['wa.f.by', entry.by],
-    ['wa.f.note', entry.note],
+    ['wa.f.note', !isTrade(kind) && entry.note],
   ]
   return (
     <>

@@ -17,11 +17,11 @@ export function moneyOf(entry: ParsedEntry) {
 }
 
 /** `total`: what the bill will come to, where the message says it. More than that was paid for something else. */
-function paymentDrafts({ paid, method }: ParsedEntry, total: number | undefined) {
+function paymentDrafts({ paid, method, due = '' }: ParsedEntry, total: number | undefined) {
   const draft = newPaymentDraft(method)
   return paid === undefined || paid === total
     ? { payment: draft }
-    : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: draft }
+    : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: draft, dueDate: due }
 }
 
 /** One price says nothing about each of several phones: they keep their asking prices. */

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CatalogueBrand } from '../../../contract/catalogue.ts'
+import { amountSpellings, daySpellings, nearDaySpellings } from '../../../contract/typed/spellings.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
@@ -9,7 +10,7 @@ import { findInCatalogue, matchBrand, matchModel } from './catalogueMatch.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
-import { findMobileNumber, parseAmount, readDay } from './readers.ts'
+import { findMobileNumber } from './readers.ts'
 
 const [imei, second] = ['356938035643809', '490154203237518']
 const ali = { person: 'Ali', phone: '03001234567', by: 'Bilal' }
@@ -66,7 +67,7 @@ test.each<[string, object]>([
   ['Phone: +971 50 1234567', { phone: '+971501234567', unknown: [] }],
   ['Phone: 0300-123456', { phone: '0300123456', unknown: [] }],
   ['Phone: A15 128GB', { phone: undefined, unknown: ['Phone: A15 128GB'] }],
-  [': 5\nconstructor: 5\nAmount: ۵۰۰', { unknown: [': 5', 'constructor: 5', 'Amount: ۵۰۰'], amount: undefined }],
+  [': 5\nconstructor: 5\nAmount: ۵۰۰', { unknown: [': 5', 'constructor: 5'], amount: 500 }],
 ])('typed by hand: %j', (text, expected) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(text) }
   expect(Object.fromEntries(Object.keys(expected).map((field) => [field, read[field]]))).toEqual(expected)
@@ -106,6 +107,9 @@ test.each([
   ['Baqi: 10k', '40000 cash, rest udhaar'],
   ['Advance: 5000\nMethod: bank', '5000 online, rest udhaar'],
   ['Liye: 20,000', '20000 cash, rest udhaar'],
+  ['Paid: ۲۰۰۰۰', '20000 cash, rest udhaar'],
+  ['ادھار: 30 ہزار', '20000 cash, rest udhaar'],
+  ['Paid: 20000 Meezan', '20000 cash, rest udhaar'],
   ['Method: udhaar\nPaid: 15000', '15000 cash, rest udhaar'],
   // Not paid, or nobody can tell.
   ['Paid: nil', nothing],
@@ -116,18 +120,16 @@ test.each([
   ['Payment: pending', nothing],
   ['Paid: abhi cash nahi diya', nothing],
   ['Paid: aadha', nothing],
-  ['Paid: ۲۰۰۰۰', nothing],
+  ['Paid: 45 hzr', nothing],
   ['ادا: کچھ نہیں', nothing],
   ['Udhaar: poora', nothing],
   ['Udhaar: sara', nothing],
   ['Udhaar: haan', nothing],
-  ['Udhaar: ۲۰۰۰۰', nothing],
   ['ادھار: پورا', nothing],
   ['Method: udhaar', nothing],
   ['Customer: Ali udhaar wala', nothing],
   ['Raqam: 20000', nothing],
   ['طریقہ: ادھار', nothing],
-  ['Paid: ۲۰۰۰۰\nUdhaar: -', nothing],
   ['Raast se aaye: 20000', nothing],
   ['baqi paise agle hafte', nothing],
   ['Note: paise baad mein dega', nothing],
@@ -141,7 +143,7 @@ test.each<[string, string, EntryKind?]>([
   ['Sold to Ali 50k', nothing],
   ['Sold iphone 13 50k cash Ali 0300 1234567', nothing],
   ['Sold iphone 13 128 to Ali 0300 1234567', 'all cash'],
-  ['*SALE*\nPrice: ۵۰۰۰۰', nothing],
+  ['*SALE*\nPrice: ۵۰۰۰۰', 'all cash'],
   ['*SALE*\nUdhaar: 10000', nothing],
   ['*SALE*\nPaid: 20000', '20000 cash, rest udhaar'],
   ['*PURCHASE*\nPaid: udhaar', nothing],
@@ -166,28 +168,24 @@ test.each<[string, object, EntryKind?]>([
   [`Price: 50,000\nPaid: 20,000\nIMEI: ${imei}`, { kind: null }],
   ['*SALE*\nPrice: 50,000\nPaid: 50,000\nUdhaar: 10,000', { paid: 50_000, unknown: ['Udhaar: 10,000'] }],
   ['*SALE*\nPaid: aadha\nMethod: xyz\nIMEI: 35693803\nPTA: haan', { unknown: ['Paid: aadha', 'Method: xyz', 'IMEI: 35693803', 'PTA: haan'] }],
+  ['*SALE*\nPaid: 20000 Meezan\nBattery: 87.5%', { paid: 20_000, battery: undefined, unknown: ['Paid: 20000 Meezan', 'Battery: 87.5%'] }],
 ])('nothing is turned round or passed over: %j', (message, expected, kind) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(message, kind) }
   expect(Object.fromEntries(Object.keys(expected).map((field) => [field, read[field]]))).toEqual(expected)
 })
 
-test.each([
-  ['Rs. 45,000/-', 45_000],
-  ['1.5 lakh', 150_000],
-  ['1,50,000', 150_000],
-  ['-25K', 25_000],
-  ['5 kal', 5],
-  ['none', undefined],
-])('the amount %s', (text, amount) => expect(parseAmount(text)).toBe(amount))
+test.each(amountSpellings)('an amount in a message: %s is %s', (text, rupees) => {
+  const { amount, unknown } = parseEntryMessage(`*PAYMENT RECEIVED*\nAmount: ${text}`)
+  expect(amount).toBe(rupees && Math.round(rupees))
+  expect(unknown).toEqual(rupees === undefined ? [`Amount: ${text}`] : [])
+})
 
-test.each([
-  ['2027-04-01', '2027-04-01'],
-  ['1/4/2027', '2027-04-01'],
-  ['1 April 27', '2027-04-01'],
-  ['15.1.', `${Number(localDate().slice(0, 4)) + (localDate().slice(5) > '01-15' ? 1 : 0)}-01-15`],
-  ['32/1/2027', undefined],
-  ['agle hafte', undefined],
-])('the return date %s', (text, day) => expect(readDay(text)).toBe(day))
+test.each([...daySpellings, ...nearDaySpellings])('a return date in a message: %s is %s', (text, day) => {
+  vi.setSystemTime('2026-12-28T07:00:00Z')
+  const { due, unknown } = parseEntryMessage(`*LEN DEN*\nWapsi: ${text}`)
+  expect([due, unknown]).toEqual([day, day ? [] : [`Wapsi: ${text}`]])
+  vi.useRealTimers()
+})
 
 test.each([
   ['0092 300-1234567', '03001234567'],

@@ -1,5 +1,7 @@
 import { foldDigits } from '../../../contract/search.ts'
-import { phoneForApi } from '../../foundation/format/index.ts'
+import { readAmount } from '../../../contract/typed/amounts.ts'
+import { readDay } from '../../../contract/typed/days.ts'
+import { localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
 import {
   detectCondition,
@@ -9,7 +11,7 @@ import {
   findImeisInText,
   findMobileNumber,
   normaliseKey,
-  parseAmount,
+  readMoney,
   readRamStorage,
   saysAll,
   saysAmount,
@@ -59,7 +61,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     }
     const read = readField(entry, field, value)
     if (read) Object.assign(entry, read)
-    else entry.unknown.push(line)
+    if (!read || (money.has(field) && saysMore(value))) entry.unknown.push(line)
     if (read?.udhaar) udhaarLine = line
     isMoneyUnclear ||= read ? !settled.has(field) && mentionsUdhaar(field, value) : money.has(field)
   }
@@ -84,7 +86,7 @@ function readLooseLine(entry: ParsedEntry, line: string, hasImei: boolean) {
 
 /** Nothing: the value can't be read. */
 function readField(before: ParsedEntry, field: Field, value: string): Partial<ParsedEntry> | undefined {
-  const amount = parseAmount(value)
+  const { amount } = readMoney(value)
   const word = detectPaymentWord(value)
   const method = word === 'udhaar' ? undefined : word
   const found = <Value>(read: Value | null | undefined) =>
@@ -130,20 +132,28 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
       return found(detectPtaStatus(value))
     case 'storage':
       return { storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value) }
-    case 'person':
     case 'due':
+      return found(readDay(value, { from: localDate() }))
+    case 'person':
     case 'by':
     case 'note':
       return { [field]: value }
     case 'price':
     case 'cost':
     case 'asking':
+      return found(amount)
     case 'battery':
     case 'ram':
-      return found(amount)
+      return found(readAmount(value.replace(/%|gb$/i, ''), 0))
     default:
       return field satisfies never
   }
+}
+
+/** Beside its amount. */
+const saysMore = (value: string) => {
+  const { amount, isUnclear } = readMoney(value)
+  return amount !== undefined && isUnclear
 }
 
 const isNumber = (value: string) => /^\+?[\d\s()-]+$/.test(foldDigits(value))

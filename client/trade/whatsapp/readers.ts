@@ -1,6 +1,6 @@
-import { type Day, utcDay } from '../../../contract/days.ts'
+import { foldDigits } from '../../../contract/search.ts'
 import { luhnValid } from '../../../contract/stock/values.ts'
-import { localDate } from '../../foundation/format/index.ts'
+import { findAmount } from '../../../contract/typed/amounts.ts'
 
 /* What single words and numbers of a message mean, in English, Roman Urdu and Urdu. */
 
@@ -40,20 +40,16 @@ export const detectPtaStatus = firstOf({
   pta_approved: /pta/,
 })
 
-/** The first number, in whole rupees: Rs. 45,000/-, 1.5 lakh, 25k. */
-export function parseAmount(text: string): number | undefined {
-  const [, digits, unit] =
-    text
-      .toLowerCase()
-      .replace(/rs\.?|pkr|\/-|rupees?|rupay/g, ' ')
-      .match(/(\d[\d,]*(?:\.\d+)?)\s*(lakh|lac|l\b|k\b|hazaa?r|thousand)?/) ?? []
-  const zeros = !unit ? 0 : unit.startsWith('l') ? 5 : 3
-  // Shifted, not multiplied: 1.0005 × 1000 is a hair below its half.
-  const amount = Math.round(Number(`${digits?.replaceAll(',', '')}e${zeros}`))
-  return Number.isFinite(amount) ? amount : undefined
-}
-
 const fits = (test: RegExp) => (text: string) => test.test(text.toLowerCase())
+
+/** In whole rupees, and whether something beside it could not be understood: "45 hzr" is no 45, and "50,000 Meezan" may be one. */
+export function readMoney(text: string): { amount?: number; isUnclear: boolean } {
+  const { amount, rest = text } = findAmount(text) ?? {}
+  const isUnclear = rest.split(/[^\p{L}\p{N}%$]+/u).some((word) => word && !isSaidOfMoney(word))
+  return amount === undefined || (isUnclear && amount < 1_000)
+    ? { isUnclear: true }
+    : { amount: Math.round(amount), isUnclear }
+}
 
 /** What stands where nothing is to be written: "nil", "-", "kuch nahi". */
 export const saysNothing = fits(
@@ -67,10 +63,20 @@ export const saysNo = fits(/\b(no|not|na|nahi?n?)\b|نہیں/)
 export const saysUdhaar = fits(
   /udh?aa?r|credit|ادھار|\b(ba[qk]i|baqaya|remaining|balance|advance|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|باقی|بقایا|دے گا/,
 )
+const besideMoney = new Set(
+  `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ko ne se ka ki ke hai hain ho gaya gaye diya diye di liya
+  liye li aaye mile rest and aur or paid received advance easy paisa paise baqi wala میں کو نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف`.split(
+    /\s+/,
+  ),
+)
+const isSaidOfMoney = (word: string) =>
+  besideMoney.has(word) ||
+  [detectPaymentWord, saysAll, saysDone, saysNo, saysUdhaar].some((says) => says(word))
+
 /** A sum of money, not the digits of a model, a date or a phone number. */
 export const saysAmount = (text: string) =>
-  fits(/\d[\d,]{3}|\d\s*(k\b|haz|lakh|lac)/)(
-    withoutImeis(text)
+  fits(/\d[\d,]{3}|\d\s*(k\b|haz|lakh|lac|cr|kar|ہزار|لاکھ|کروڑ)/)(
+    withoutImeis(foldDigits(text))
       .replace(mobileNumber, ',')
       .replace(/\d+[/.-]\d+[/.-]\d+/g, ','),
   )
@@ -78,24 +84,6 @@ export const saysAmount = (text: string) =>
 /** In a len-den. "Ali ke liye" is for Ali. */
 export const saysTook = (text: string) =>
   fits(/liya|liye|\blia\b|took|taken|لیا|لیے/)(text.replace(/\b(ke|kay)\s+liye|کے لیے/gi, ''))
-
-/** As 2027-01-15. A day without a year is the next one of that name. */
-export function readDay(text: string): Day | undefined {
-  const [iso] = text.match(/\d{4}-\d\d-\d\d/) ?? []
-  if (iso) return iso
-  const [, day, named, year] =
-    text.toLowerCase().match(/(\d{1,2})[\s./-]*(\d{1,2}|[a-z]{3})[a-z]*[\s.,/-]*(\d{4}|\d\d)?/) ?? []
-  const month = Number(named) || months.indexOf(named!) + 1
-  const dayIn = (year: number) => {
-    const date = new Date(Date.UTC(year, month - 1, Number(day)))
-    return month && date.getUTCDate() === Number(day) ? utcDay(date) : undefined
-  }
-  if (year) return dayIn((Number(year) % 100) + 2000)
-  const thisYear = Number(localDate().slice(0, 4))
-  const next = dayIn(thisYear)
-  return next && next < localDate() ? dayIn(thisYear + 1) : next
-}
-const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 
 const joinDigits = (text: string) => text.replace(/(\d)[\s-]+(?=\d)/g, '$1')
 
