@@ -64,10 +64,10 @@ function sumOfParts(text: string, decimals: number): number | undefined {
   return Number(sum.toFixed(decimals)) === sum ? sum : undefined
 }
 
-/** Its digits and their point. A comma stands after thousands or lakhs; where it can't, as in 1250,50, it is the point. */
+/** Its digits and their point. A comma stands after thousands or lakhs; before two last digits, as in 149,50, it is the point. */
 function bareNumber(written: string): string | undefined {
   const text = written.replaceAll(' ', ',').replace(/[.,]$/, '')
   const isGrouped = /^(\d{1,3}(,\d{3})+|\d\d?(,\d\d)+,\d{3})(\.\d+)?$/.test(text)
-  const bare = isGrouped ? text.replaceAll(',', '') : text.replace(/^(\d{4,}),(\d\d?)$/, '$1.$2')
+  const bare = isGrouped ? text.replaceAll(',', '') : text.replace(/^(\d+),(\d\d)$/, '$1.$2')
   return /^\d*(\.\d+)?$/.test(bare) ? bare : undefined
 }

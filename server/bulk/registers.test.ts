@@ -3,9 +3,21 @@ import Papa from 'papaparse'
 import readSheets from 'read-excel-file/node'
 import { expect, test } from 'vitest'
 import writeExcelFile from 'write-excel-file/node'
-import { BulkKind } from '../../contract/bulk.ts'
+import { BulkKind, type BulkPreview } from '../../contract/bulk.ts'
 import { utcDay } from '../../contract/days.ts'
+
+
 import type { Party } from '../../contract/parties.ts'
+
+
+import {
+  amountSpellings,
+  countSpellings,
+  daySpellings,
+  phoneSpellings,
+} from '../../contract/typed/spellings.ts'
+
+
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
@@ -207,6 +219,52 @@ test.each([
 ])('words and slips that every register of $kind has', async ({ kind, lines, says }) => {
   const check = (await send(await startShop(), `preview/${kind}`, csv(...lines))).body
   expect(told(check)).toEqual(says.map((pattern) => expect.stringMatching(pattern)))
+})
+
+test.each<{ kind: string; column: string; spellings: [string, unknown][]; refused: RegExp }>([
+  { kind: 'expenses', column: 'amount', spellings: amountSpellings, refused: /an amount such as/ },
+  { kind: 'expenses', column: 'date', spellings: daySpellings, refused: /a date such as/ },
+  { kind: 'items', column: 'qty', spellings: countSpellings, refused: /a whole number/ },
+  { kind: 'people', column: 'phone', spellings: phoneSpellings, refused: /a number such as/ },
+])(
+  'a sheet of $kind reads each $column as a field does, or refuses it',
+  async ({ kind, column, spellings, refused }) => {
+    const rest = {
+      expenses: { category: 'Tea', amount: '5' },
+      people: { type: 'Customer' },
+      items: { cost: '5' },
+    }
+    const rows = spellings.map(([text], at) => ({
+      name: `No. ${at}`,
+      ...rest[kind as 'items'],
+      [column]: text,
+    }))
+    const data = [Object.keys(rows[0]!), ...rows.map((row) => Object.values(row))]
+    const workbook = await writeExcelFile([{ sheet: 'Tab', data }] as never).toBuffer()
+    const check: BulkPreview = (await send(await startShop(), `preview/${kind}`, workbook)).body
+    for (const [at, [text, read]] of spellings.entries())
+      expect([text, refused.test(check.rows[at]!.messages.join())]).toEqual([text, read === undefined])
+    if (kind === 'people')
+      expect(check.rows.map(({ values }) => values.phone)).toEqual(spellings.map(([, is]) => is))
+  },
+)
+
+test('a question in a note is no lost letter, but where letters can have been lost it is asked about', async () => {
+  const shop = await startShop()
+  const heading = ['name', 'type', 'notes']
+  const notes = ['کب دے گا؟ کل?', 'PTA ??', 'وعدہ? پکا']
+  const rows = notes.map((note, at) => [`Ali ${at}`, 'Customer', note])
+  const workbook = await writeExcelFile([{ sheet: 'Tab', data: [heading, ...rows] }] as never).toBuffer()
+  const utf8 = Buffer.from([heading, ...rows].map((cells) => cells.join()).join('\n'))
+  for (const file of [workbook, utf8])
+    expect((await send(shop, 'preview/people', file)).body.counts).toMatchObject({ ok: 3, error: 0 })
+  // In the code page of an Urdu Windows, which has no ے.
+  const plain = Buffer.concat([
+    csv('name,type,notes', ''),
+    Buffer.from([0xda, 0xe1, 0x3f]),
+    csv(',Customer,'),
+  ])
+  expect(told((await send(shop, 'preview/people', plain)).body)).toEqual([expect.stringMatching(/CSV UTF-8/)])
 })
 
 test('a day is told in words, so that the 3rd of April is not taken for a day in March', async () => {

@@ -1,9 +1,13 @@
 import type { BulkPreviewRow } from '../../contract/bulk.ts'
 import { addDays, type Day, middayOf } from '../../contract/days.ts'
-import { day, earliestDay, mostRupees } from '../../contract/fields.ts'
+import { earliestDay, mostRupees } from '../../contract/fields.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { foldDigits } from '../../contract/search.ts'
 import { luhnValid } from '../../contract/stock/values.ts'
+import { readAmount } from '../../contract/typed/amounts.ts'
+import { readDay } from '../../contract/typed/days.ts'
+import { bareCode } from '../../contract/typed/imeis.ts'
+import { phoneForApi } from '../../contract/typed/phones.ts'
 import type { Words } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
 import { type Column, hasLostLetters, type Lists, plain, words } from './columns.ts'
@@ -12,6 +16,8 @@ import { type Column, hasLostLetters, type Lists, plain, words } from './columns
 export interface Tab {
   at: number
   name: string | null
+  /** A CSV that may have lost letters. */
+  isPlain: boolean
 }
 
 /**
@@ -113,7 +119,7 @@ export class Row {
     const text = this.values[key]
     if (!text)
       return this.columns.some((column) => column.key === key && column.required) ? this.missing(key) : null
-    if (hasLostLetters(text))
+    if (this.tab.isPlain ? hasLostLetters(text) : /^[?\s]{3,}$/.test(text))
       return this.fail(
         key,
         'saving it as CSV has turned letters into question marks. Save the sheet as Excel (.xlsx) or "CSV UTF-8".',
@@ -130,24 +136,21 @@ export class Row {
       : text
   }
 
-  /** "Rs. 1,25,000/-" and "1250,50" are amounts. "25.000" is not: it may mean either of two. */
   money(key: string, least = 0, onMinus = noMinus): number | null {
-    const typed = this.figures(key)?.replace(/^(rs\.?|pkr|₨)|(\/-|rs\.?|pkr|روپے)$/gi, '')
-    if (typed === undefined) return null
-    if (/^([-−]\d|\(.*\d\)$)/.test(typed)) return this.fail(key, onMinus.en, onMinus.ur)
-    const bare = /^\d{1,3}(,\d{2,3})*,\d{3}(\.\d+)?$/.test(typed)
-      ? typed.replaceAll(',', '')
-      : typed.replace(',', '.')
-    const amount = Number(bare)
-    if (!/^\d+(\.\d\d?)?$/.test(bare) || amount > mostRupees)
+    const typed = this.text(key)
+    if (typed === null) return null
+    if (/^\p{Cf}*([-−]\s*[\d٠-٩۰-۹]|\(.*\)$)/u.test(typed)) return this.fail(key, onMinus.en, onMinus.ur)
+    const amount = readAmount(typed)
+    if (amount === undefined || amount > mostRupees)
       return this.fail(key, 'write an amount such as 25000 or 149.50.', 'رقم ایسے لکھیں: 25000 یا 149.50')
     return amount < least ? this.fail(key, 'must be more than 0.', 'صفر سے زیادہ ہونی چاہیے۔') : amount
   }
 
   count(key: string, least: number, most: number): number | null {
-    const typed = this.figures(key)?.replace(/,(?=\d{3})|%$/g, '')
-    if (typed === undefined) return null
-    if (/^\d+$/.test(typed) && Number(typed) >= least && Number(typed) <= most) return Number(typed)
+    const typed = this.text(key)
+    if (typed === null) return null
+    const count = readAmount(typed.replace(/%$/, ''), 0)
+    if (count !== undefined && count >= least && count <= most) return count
     return this.fail(
       key,
       `write a whole number from ${least} to ${most}.`,
@@ -156,10 +159,11 @@ export class Row {
   }
 
   day(key: string, today: Day): Day | null {
-    const typed = this.figures(key)
+    const typed = this.text(key)
     if (!typed) return null
-    const read = readDay(typed)
-    if (!day.safeParse(read).success || read < earliestDay)
+    // A date cell that has lost its format shows the count of its days.
+    const read = /^\d{5}$/.test(typed) ? addDays('1899-12-30', Number(typed)) : readDay(typed)
+    if (!read || read < earliestDay)
       return this.fail(
         key,
         'write a date such as 25-03-2025, the day first.',
@@ -194,7 +198,7 @@ export class Row {
   phone(key: string): string | null {
     const typed = this.digits(key)
     if (!typed) return null
-    const phone = typed.replace(/^(?:\+92|0092|92)?0?(?=3\d{9}$)/, '0').replace(/^00/, '+')
+    const phone = phoneForApi(typed)
     if (!/^\+?\d{5,15}$/.test(phone))
       return this.fail(key, 'write a number such as 03001234567.', 'نمبر ایسے لکھیں: 03001234567')
     if (!/^(03\d{9}|\+\d{7,})$/.test(phone))
@@ -204,6 +208,7 @@ export class Row {
   }
 
   imei(key: string): string | null {
+    if (this.values[key]) this.values[key] = bareCode(this.values[key])
     const typed = this.digits(key)
     if (!typed) return null
     // Some makers' IMEIs begin with 01, of which a number cell keeps only the 1.
@@ -251,17 +256,4 @@ const long = { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' }
 const inWords = {
   en: new Intl.DateTimeFormat('en-GB', long),
   ur: new Intl.DateTimeFormat('ur-PK-u-nu-latn', long),
-}
-
-const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
-
-/** The year first, the day first, or the count of days that a date cell shows once it has lost its format. */
-function readDay(typed: string): string {
-  if (/^\d{5}$/.test(typed)) return addDays('1899-12-30', Number(typed))
-  const parts = /^(\d+)[-/.]?(\d\d?|[a-z]{3,9})[-/.]?(\d+)$/i.exec(typed)
-  if (!parts || /^\d+$/.test(typed)) return ''
-  const [, first = '', month = '', last = ''] = parts
-  const [year, date] = first.length === 4 ? [first, last] : [last.length === 2 ? `20${last}` : last, first]
-  const number = Number(month) || months.indexOf(month.slice(0, 3).toLowerCase()) + 1
-  return `${year}-${String(number).padStart(2, '0')}-${date.padStart(2, '0')}`
 }

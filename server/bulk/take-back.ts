@@ -99,7 +99,7 @@ async function takeBack(
     // A person and his opening balance go together, or stay.
     const isHis = record.kind.endsWith('party') && records[at - 1]?.kind === 'opening_balance'
     if (isHis) [...groups.values()].at(-1)!.push(record)
-    else groups.set(new Row(at, { at: 0, name: null }, {}, [], {}), [record])
+    else groups.set(new Row(at, { at: 0, name: null, isPlain: false }, {}, [], {}), [record])
   }
   const steps = [...groups].map(([row, group]) =>
     oneByOne(row, async ({ tx, asker }) => {

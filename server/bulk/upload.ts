@@ -15,6 +15,8 @@ interface Line {
 /** A tab of the workbook. A CSV is one without a name. */
 interface Page {
   name: string
+  /** A CSV that may have lost letters. */
+  isPlain: boolean
   lines: Line[]
 }
 
@@ -41,20 +43,21 @@ export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> 
   const pages = cleanTexts(read) as Page[]
   const tables: Table[] = []
   let fewest = sheet.columns.filter(({ required }) => required)
-  for (const { name, lines } of pages)
+  for (const { name, lines, isPlain } of pages)
     for (const [at, headings] of lines.slice(0, headingsWithin).entries()) {
       const missing = sheet.columns.filter(
         (column) => column.required && !headings.cells.some(isHeadingOf(column)),
       )
       if (missing.length < fewest.length) fewest = missing
       if (missing.length) continue
-      tables.push({ name, headings, lines: lines.slice(at + 1) })
+      tables.push({ name, isPlain, headings, lines: lines.slice(at + 1) })
       break
     }
   const tops = tables.length
     ? tables.map(({ headings }) => headings)
     : pages.flatMap(({ lines }) => lines.slice(0, headingsWithin))
-  if (tops.some(({ cells }) => cells.some(hasLostLetters))) throw new Refusal('bulk_letters_lost')
+  if (pages[0]?.isPlain && tops.some(({ cells }) => cells.some(hasLostLetters)))
+    throw new Refusal('bulk_letters_lost')
   if (tables.length) return tables
   throw new Refusal('bulk_columns_missing', {
     columns: fewest.map(({ label }) => label.en).join(', '),
@@ -71,7 +74,13 @@ const isHeadingOf =
 export async function toRows(sheet: Sheet, tables: Table[], lists: Lists): Promise<Row[]> {
   const rows: Row[] = []
   for (const [at, table] of tables.entries())
-    rows.push(...(await readRows(sheet, table, lists, { at, name: tables.length > 1 ? table.name : null })))
+    rows.push(
+      ...(await readRows(sheet, table, lists, {
+        at,
+        name: tables.length > 1 ? table.name : null,
+        isPlain: table.isPlain,
+      })),
+    )
   if (rows.filter((row) => row.isSound).length > mostRows)
     throw new Refusal('bulk_too_many_rows', { most: mostRows.toLocaleString('en') })
   askAboutCopies(rows)

@@ -29,6 +29,7 @@ test('what belongs to another branch is not taken for a paper of the same number
 
   const lookUp = async (user: TestUser, code: string) =>
     (await user.get(`/barcodes/lookup?code=${code}`)).body
+  expect(await lookUp(owner, `IMEI1: ${phone.imei1}/01`)).toMatchObject({ device: { id: phone.id } })
   const receipt = codeOfBill({ ...sold, public_token: '' })
   expect(await lookUp(owner, codeOfJob(ours))).toMatchObject({ kind: 'repair', repair: { id: ours.id } })
   expect((await owner.get(`/repairs?q=${codeOfJob(ours)}`)).body).toMatchObject([{ id: ours.id }])

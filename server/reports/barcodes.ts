@@ -1,5 +1,6 @@
 import type { BarcodeLookup } from '../../contract/reports/barcodes.ts'
 import { isOnShelf, serialKey } from '../../contract/stock/values.ts'
+import { bareCode } from '../../contract/typed/imeis.ts'
 import { heldPieces, isListed } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
@@ -16,9 +17,10 @@ export const barcodes = subject((on) => {
 async function lookUp(
   tx: Transaction,
   asker: Asker,
-  { code }: RequestTo<'GET /barcodes/lookup'>,
+  { code: typed }: RequestTo<'GET /barcodes/lookup'>,
 ): Promise<BarcodeLookup> {
   const { shop } = asker
+  const code = bareCode(typed)
   const paper = await numberOfCode(tx, shop, code)
   const found =
     (await findUnit(tx, shop, code)) ??

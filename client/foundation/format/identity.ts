@@ -1,15 +1,20 @@
 import { luhnValid } from '../../../contract/stock/values.ts'
+import { findImeis } from '../../../contract/typed/imeis.ts'
 import { digitsOnly, foldDigits } from './numbers.ts'
 
 /** A CNIC as far as it is typed: 12345-1234567-1. */
 export function formatCnic(text: string): string {
-  const digits = digitsOnly(text).slice(0, 13)
+  const [, whole] = /(?:^|\D)(\d{5}[\s-]*\d{7}[\s-]*\d)(?!\d)/.exec(foldDigits(text)) ?? []
+  const digits = digitsOnly(whole ?? text).slice(0, 13)
   return [digits.slice(0, 5), digits.slice(5, 12), digits.slice(12)].filter(Boolean).join('-')
 }
 
 export const imeiLength = 15
 
 export { luhnValid }
+
+/** As far as it is typed. What is pasted may have a label, and more behind it. */
+export const typedImei = (text: string) => findImeis(text)[0] ?? digitsOnly(text).slice(0, imeiLength)
 
 /** The first real IMEI in a text, such as what a scanner or a photo gave. */
 export const findImei = (text: string): string | undefined =>

@@ -19,7 +19,7 @@ export function CnicField({
   return (
     <LabelledInput
       inputMode="numeric"
-      maxLength={15}
+      // No `maxLength`: the browser would cut one that is pasted with its label.
       placeholder="33100-1234567-1"
       {...rest}
       help={help}

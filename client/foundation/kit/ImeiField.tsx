@@ -1,5 +1,4 @@
-import { imeiLength } from '../format/identity.ts'
-import { digitsOnly } from '../format/numbers.ts'
+import { imeiLength, typedImei } from '../format/identity.ts'
 import { ScanButton } from '../scan/index.ts'
 import { useDigitCheck } from './CnicField.tsx'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
@@ -38,7 +37,7 @@ export function ImeiField({
         scan &&
         !rest.disabled && <ScanButton onImei={onChange} exclude={exclude || undefined} second={second} />
       }
-      onChange={(event) => onChange(digitsOnly(event.target.value).slice(0, imeiLength))}
+      onChange={(event) => onChange(typedImei(event.target.value))}
       onBlur={(event) => {
         leave()
         onBlur?.(event)

@@ -1,3 +1,4 @@
+import { bareCode } from '../../../contract/typed/imeis.ts'
 import { foldDigits } from '../format/numbers.ts'
 
 const shortestCode = 4
@@ -42,12 +43,14 @@ export class ScanBuffer {
 
 /** The code alone, without what some scanners put around it: control characters, and "]C1" for the kind of barcode. */
 export const cleanScannedCode = (text: string) =>
-  foldDigits(text)
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it takes out
-    .replace(/[\u0000-\u001f\u007f]/g, '')
-    .trim()
-    .replace(/^\][a-z]\d/i, '')
-    .trim()
+  bareCode(
+    foldDigits(text)
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it takes out
+      .replace(/[\u0000-\u001f\u007f]/g, '')
+      .trim()
+      .replace(/^\][a-z]\d/i, '')
+      .trim(),
+  )
 
 const marks: Record<string, [plain: string, shifted: string]> = {
   Minus: ['-', '_'],

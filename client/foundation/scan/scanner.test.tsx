@@ -34,6 +34,7 @@ test.each<{ rule: string; keys: string; gap?: number; endGap?: number; end?: str
   { rule: 'reads what a scanner sends', keys: '356938035643809', code: '356938035643809' },
   { rule: 'also reads a code that ends with Tab', keys: 'VQ000123', end: 'Tab', code: 'VQ000123' },
   { rule: 'takes off the mark for the kind of barcode', keys: ']C112345', code: '12345' },
+  { rule: 'takes the IMEI out of its label', keys: 'IMEI1: 356938035643809/01', code: '356938035643809' },
   { rule: 'is not fooled by that mark alone', keys: ']C1' },
   { rule: 'leaves typing alone', keys: '1234', gap: 90 },
   { rule: 'needs four characters', keys: '123' },

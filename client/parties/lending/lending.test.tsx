@@ -102,7 +102,7 @@ test('an entry made the wrong way round is cancelled, and the form for the right
   // Sent again from the same sheet, it counts once.
   expect(second!.headers['Idempotency-Key']).toBe(first!.headers['Idempotency-Key'])
   const form = within(screen.getByRole('dialog', { name: /^Gave money, no bill/ }))
-  expect(form.getByLabelText('Amount')).toHaveProperty('value', '5,000')
+  expect(form.getByLabelText('Amount')).toHaveProperty('value', '5000')
 })
 
 test('a reminder counts as sent only when its chat opened; else its link stays to be tapped', async () => {

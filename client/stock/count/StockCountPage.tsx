@@ -6,7 +6,7 @@ import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
-import { clockTime, foldDigits, formatDate, formatWhole, localDate } from '../../foundation/format/index.ts'
+import { clockTime, formatDate, formatWhole, localDate } from '../../foundation/format/index.ts'
 import {
   Button,
   CardList,
@@ -22,7 +22,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { beep, ScanButton, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { beep, cleanScannedCode, ScanButton, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { deleted, speak } from '../../foundation/text/spoken.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -56,7 +56,7 @@ function StockCount({ place }: { place: string }) {
   }
   useBarcodeScan(take, { untyped: true })
   const addTyped = () => {
-    take(foldDigits(typed).trim())
+    take(cleanScannedCode(typed))
     setTyped('')
   }
   const show = (answer: StockCountResult) => {

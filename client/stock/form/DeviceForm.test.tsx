@@ -115,7 +115,7 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
   await tap(screen.getByRole('switch'))
   const add = async (number: string) => {
     type(field('Next IMEI'), number)
-    await tap(within(field('Next IMEI').parentElement!).getByRole('button'))
+    await tap(within(field('Next IMEI').parentElement!.parentElement!).getByRole('button'))
   }
   await add(imei)
   screen.getByText('This number is already in the list')

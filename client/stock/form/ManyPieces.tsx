@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { digitsOnly, formatNumber, imeiLength, withCurrency } from '../../foundation/format/index.ts'
+import { formatNumber, typedImei, withCurrency } from '../../foundation/format/index.ts'
 import { Badge, Button, IconButton, OnOff, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -37,7 +37,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
 
   /** Whether it was taken. */
   function add(text: string): boolean {
-    const number = hasImei ? digitsOnly(text) : text.trim().toUpperCase()
+    const number = hasImei ? typedImei(text) : text.trim().toUpperCase()
     if (!number) return false
     const isListed = numbers.some((listed) => serialKey(listed) === serialKey(number))
     const fault = faultOf(number) ?? (isListed ? 'many.dup' : undefined)
@@ -61,7 +61,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
     next,
     error,
     type(text: string) {
-      setNext(hasImei ? digitsOnly(text).slice(0, imeiLength) : typedSerial(text))
+      setNext(hasImei ? typedImei(text) : typedSerial(text))
       setError(undefined)
     },
     add,

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { holdsItsNumber } from '../../../contract/stock/values.ts'
 import { useImeiLookupQuery } from '../../foundation/connection/reads.ts'
-import { digitsOnly } from '../../foundation/format/index.ts'
+import { typedImei } from '../../foundation/format/index.ts'
 import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../foundation/kit/index.ts'
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
@@ -21,7 +21,7 @@ export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
   const [imei, setImei] = useState('')
   const { data, error, isFetching, refetch } = useImeiLookupQuery(imei)
   // Else the page behind would take the scan, and open the unit or search for it.
-  useBarcodeScan((code) => setImei(digitsOnly(code).slice(0, 15)))
+  useBarcodeScan((code) => setImei(typedImei(code)))
   return (
     <div className="space-y-3">
       <ImeiField

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { amountSpellings, daySpellings, nearDaySpellings } from '../../../contract/typed/spellings.ts'
-import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { type Asked, serve } from '../../testing/server.ts'

@@ -1,6 +1,7 @@
 import { foldDigits } from '../../../contract/search.ts'
 import { readAmount } from '../../../contract/typed/amounts.ts'
 import { readDay } from '../../../contract/typed/days.ts'
+import { findImeis } from '../../../contract/typed/imeis.ts'
 import { localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
 import {
@@ -8,7 +9,6 @@ import {
   detectEntryKind,
   detectPaymentWord,
   detectPtaStatus,
-  findImeisInText,
   findMobileNumber,
   normaliseKey,
   readMoney,
@@ -47,7 +47,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   let isMoneyUnclear = false
   let udhaarLine: string | undefined
   for (const line of lines) {
-    const imeis = findImeisInText(line)
+    const imeis = findImeis(line)
     entry.imeis = [...new Set([...entry.imeis, ...imeis])]
 
     const at = line.search(separator)
@@ -105,7 +105,7 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
       return { mobile: value, ram: before.ram ?? ram, storage: before.storage ?? storage }
     }
     case 'imeis':
-      return findImeisInText(value).length ? {} : undefined
+      return findImeis(value).length ? {} : undefined
     case 'phone':
       return found(findNumberOfPerson(value))
     case 'cnic':

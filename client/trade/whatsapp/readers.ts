@@ -1,6 +1,6 @@
 import { foldDigits } from '../../../contract/search.ts'
-import { luhnValid } from '../../../contract/stock/values.ts'
 import { findAmount } from '../../../contract/typed/amounts.ts'
+import { findImeis } from '../../../contract/typed/imeis.ts'
 
 /* What single words and numbers of a message mean, in English, Roman Urdu and Urdu. */
 
@@ -85,14 +85,8 @@ export const saysAmount = (text: string) =>
 export const saysTook = (text: string) =>
   fits(/liya|liye|\blia\b|took|taken|لیا|لیے/)(text.replace(/\b(ke|kay)\s+liye|کے لیے/gi, ''))
 
-const joinDigits = (text: string) => text.replace(/(\d)[\s-]+(?=\d)/g, '$1')
-
-/** Also those written in groups. Some boxes print one or two digits more. */
-export const findImeisInText = (text: string) =>
-  (joinDigits(text).match(/\d{15,17}/g) ?? []).map((digits) => digits.slice(0, 15)).filter(luhnValid)
-
 const withoutImeis = (text: string) =>
-  findImeisInText(text).reduce((rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ','), text)
+  findImeis(text).reduce((rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ','), text)
 
 const mobileNumber = /(?:^|\D)(?:(?:00)?92[\s-]*)?0?[\s-]*(3\d\d(?:[\s-]*\d){7})(?!\d)/
 

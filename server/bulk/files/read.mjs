@@ -34,7 +34,7 @@ async function readExcel() {
   for (const [name, part] of Object.entries(parts))
     if (/worksheets\//.test(name)) checkPlaces(strFromU8(part))
   const sheets = await readWorkbook(new Blob([zipSync(parts, { level: 0 })]))
-  return sheets.map(({ sheet, data }) => ({ name: sheet, rows: data }))
+  return sheets.map(({ sheet, data }) => ({ name: sheet, rows: data, isPlain: false }))
 }
 
 /** The reader makes room for every place up to the last that the sheet names, whatever stands there. */
@@ -53,7 +53,7 @@ function checkPlaces(xml) {
 }
 
 function readCsv() {
-  const text = decode()
+  const { text, isPlain } = decode()
   if (text.includes('\0')) throw new Error('Not a text')
   // The headings say what parts the columns: the rows below may hold commas in their amounts.
   const [, said, body] = /^(?:sep=(.)\r?\n)?(.*)$/s.exec(text)
@@ -63,21 +63,25 @@ function readCsv() {
   // A quote that is never closed swallows all the rows after it.
   if (errors.some(({ code }) => code === 'MissingQuotes')) throw new Error('Open quote')
   // Our own exports guard what begins like a formula.
-  return [{ name: '', rows: data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, ''))) }]
+  const rows = data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, '')))
+  return [{ name: '', rows, isPlain }]
 }
 
-/** Excel's "Unicode text" is UTF-16, and its plain "CSV" is in the code page of Windows: where that knows Urdu, whole words are beyond ASCII. */
+/**
+ * Excel's "Unicode text" is UTF-16, and its plain "CSV" is in the code page of Windows: where that knows Urdu, whole words are beyond
+ * ASCII. A letter that the code page doesn't know was saved as a question mark.
+ */
 function decode() {
   const [first, second] = bytes
-  if ((first === 0xff && second === 0xfe) || (first && second === 0))
-    return new TextDecoder('utf-16le').decode(bytes)
-  if ((first === 0xfe && second === 0xff) || (first === 0 && second))
-    return new TextDecoder('utf-16be').decode(bytes)
+  const read = (code, isPlain = false) => ({ text: new TextDecoder(code).decode(bytes), isPlain })
+  if ((first === 0xff && second === 0xfe) || (first && second === 0)) return read('utf-16le')
+  if ((first === 0xfe && second === 0xff) || (first === 0 && second)) return read('utf-16be')
   try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    return { text, isPlain: text.length === bytes.length }
   } catch {
     const isUrdu = /[\x80-\xff]{3}/.test(Buffer.from(bytes).toString('latin1'))
-    return new TextDecoder(isUrdu ? 'windows-1256' : 'windows-1252').decode(bytes)
+    return read(isUrdu ? 'windows-1256' : 'windows-1252', true)
   }
 }
 
@@ -101,8 +105,9 @@ function toLines(rows) {
 
 async function readPages() {
   const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3
-  const pages = (isArchive ? await readExcel() : readCsv()).map(({ name, rows }) => ({
+  const pages = (isArchive ? await readExcel() : readCsv()).map(({ name, rows, isPlain }) => ({
     name,
+    isPlain,
     lines: toLines(rows),
   }))
   // A workbook holds a text once, however many cells show it.

@@ -1,4 +1,4 @@
-import { addDays } from '../../../contract/days.ts'
+import { addDays, type Day, daysBetween, shopClock } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Forecast } from '../../../contract/reports/tabs.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -9,7 +9,7 @@ import { type Asker, ownerOrManager, subject } from '../../core/http/requests.ts
 import { onShelf } from '../../stock/unit-sql.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { listBillTotals } from '../figures/by-bill.ts'
-import { lastDays, within } from '../figures/periods.ts'
+import { daysOf, lastDays, type Period, within } from '../figures/periods.ts'
 import { modelName, modelOrLabel } from './top-sellers.ts'
 
 /** The next seven days, guessed from the last four weeks, and the models that will run out. */
@@ -26,25 +26,43 @@ export const forecast = subject((on) => {
 })
 
 async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
-  // Four weeks that end today begin on tomorrow's weekday.
+  const trade = await findTradingDays(tx, asker)
   const past = await listBillTotals(tx, 'sale', asker.shop, lastDays(28, asker.day))
   const sold = (days: typeof past): Paisa => sumOf(days, (day) => day.total_paisa)
-  const next = Array.from({ length: 7 }, (_, weekday) => ({
-    date: addDays(asker.day, weekday + 1),
+  const known = await listBillTotals(
+    tx,
+    'sale',
+    asker.shop,
+    lastDays(Math.min(28, daysOf(trade)), trade.date_to),
+  )
+  const next = Array.from({ length: 7 }, (_, index) => {
+    const date = addDays(asker.day, index + 1)
+    const alike = known.filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
+    // A shop that is three days old has not seen every weekday.
+    const days = alike.length ? alike : known
     // In whole rupees, so that the days add up to their total on the screen.
-    expected: Math.round(toRupees(sold(past.filter((_, index) => index % 7 === weekday))) / 4),
-  }))
+    return { date, expected: Math.round(toRupees(sold(days)) / days.length) }
+  })
   return {
     next_7_total: sumOf(next, (day) => day.expected),
     last_7_days: toRupees(sold(past.slice(-7))),
     previous_7_days: toRupees(sold(past.slice(-14, -7))),
     next_7_days: next,
-    models: await listModels(tx, asker),
+    models: await listModels(tx, asker, Math.min(30, daysOf(trade))),
   }
 }
 
+/** From the first sale on. Until noon the day that has just begun counts for none. */
+async function findTradingDays(tx: Transaction, { shop, day, at }: Asker): Promise<Period> {
+  const { first } = await tx.one<{ first: Day | null }>(
+    sql`select min(day) as first from sale where shop_id = ${shop} and voided_at is null`,
+  )
+  const last = shopClock(at) < '12:00' ? addDays(day, -1) : day
+  return { date_from: first && first < last ? first : last, date_to: last }
+}
+
 /** What runs out soonest comes first, what does not sell last. */
-const listModels = (tx: Transaction, { shop, day }: Asker) =>
+const listModels = (tx: Transaction, { shop, day }: Asker, days: number) =>
   tx.list<Forecast['models'][number]>(sql`
     with counted as (
       select model_id, count(*) filter (where is_sold) as sold_30_days, count(*) filter (where not is_sold) as in_stock from (
@@ -56,7 +74,7 @@ const listModels = (tx: Transaction, { shop, day }: Asker) =>
         select model_id, false from device where shop_id = ${shop} and ${onShelf}
       ) unit group by model_id
     ),
-    lasting as (select *, ceil(in_stock * 30.0 / nullif(sold_30_days, 0))::int as days_left from counted)
+    lasting as (select *, ceil(in_stock * ${days}::numeric / nullif(sold_30_days, 0))::int as days_left from counted)
     select *, ${modelName} as name, case when days_left is null then 'slow' when days_left <= 7 then 'buy_more' else 'ok' end as advice
     from lasting order by days_left, sold_30_days desc, in_stock desc, name`)
 

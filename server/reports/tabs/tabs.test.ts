@@ -71,6 +71,7 @@ test('the estimate of a day is the mean of that weekday in four weeks, and tells
   }
   await enterPhone(owner)
   await enterPhone(owner, await findModel('iPhone 13'))
+  await goTo(today, '20:00')
   const guess = (await owner.get('/reports/forecast')).body
   expect(guess).toMatchObject({ next_7_total: 48_000, last_7_days: 108_000, previous_7_days: 44_000 })
   expect([guess.next_7_days[0], guess.next_7_days[6]]).toEqual([
@@ -81,6 +82,25 @@ test('the estimate of a day is the mean of that weekday in four weeks, and tells
     { sold_30_days: 5, in_stock: 1, days_left: 6, advice: 'buy_more' },
     { sold_30_days: 0, in_stock: 1, days_left: null, advice: 'slow' },
   ])
+})
+
+test('in a young shop the estimate goes by the days since its first sale, and this morning is no day yet', async () => {
+  const today = '2025-03-31'
+  await goTo(addDays(today, -3), '20:00')
+  const { owner } = await startShop()
+  for (const ago of [3, 2, 1]) {
+    await goTo(addDays(today, -ago), '20:00')
+    await sell(owner, { devices: [unitAt(await enterPhone(owner, { asking_price: 30_000 }), 30_000)] })
+  }
+  for (let left = 3; left > 0; left--) await enterPhone(owner)
+  const guess = async (clock: string) => {
+    await goTo(today, clock)
+    const { next_7_total, models } = (await owner.get('/reports/forecast')).body
+    return [next_7_total, models[0].days_left, models[0].advice]
+  }
+  expect(await guess('09:00')).toEqual([210_000, 3, 'buy_more'])
+  // Nothing was sold on this Monday. The four weekdays that it has not seen are as good as its mean.
+  expect(await guess('20:00')).toEqual([180_000, 4, 'buy_more'])
 })
 
 test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
