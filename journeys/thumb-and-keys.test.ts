@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { amountSpellings } from '../contract/typed/spellings.ts'
 import { atTheCounter } from './counter.ts'
 import { asOwner, beginning, openPage, signUp, startServer } from './product.ts'
 
@@ -143,4 +144,22 @@ test('with a contrast theme of Windows one sees what is chosen, what is on, and 
   const field = page.getByLabel(say('notif.ownerEmail'), { exact: true })
   await field.focus()
   expect(await field.evaluate((typed) => getComputedStyle(typed).outlineStyle)).toBe('solid')
+})
+
+test('what people type key by key is read as it is meant, or stays and is refused', async () => {
+  const visit = await openPage(await startServer(), { width: 360 })
+  const { page, server, say } = visit
+  await signUp(visit)
+  await page.goto(`${server.address}/expenses`)
+  await page.getByRole('button', { name: say('expense.new') }).click()
+  const field = page.getByRole('dialog').getByLabel(say('expense.amount'), { exact: true })
+  for (const [text, rupees] of amountSpellings) {
+    await field.click()
+    await page.keyboard.press('ControlOrMeta+A')
+    await page.keyboard.type(text)
+    expect(await field.inputValue()).toBe(text)
+    await field.blur()
+    const left = [await field.inputValue(), await field.getAttribute('aria-invalid')]
+    expect(left).toEqual(rupees === undefined ? [text, 'true'] : [rupees.toLocaleString('en-US'), null])
+  }
 })

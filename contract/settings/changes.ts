@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { noSecret, record, secret } from '../answers.ts'
 import { phone } from '../fields.ts'
+import { isLandline } from '../typed/phones.ts'
 import { defaultSettings, type ShopSettings } from './settings.ts'
 
 // A field that a card does not send stays as it was, so nothing here has a default of its own at the top level.
@@ -44,7 +45,10 @@ export const SettingsChanges = z
     name: z.string().trim().min(2).max(120),
     name_ur: clearable(120),
     city: clearable(80),
-    phone: phone.nullable(),
+    phone: z
+      .string()
+      .refine((typed) => isLandline(typed) || phone.safeParse(typed).success, 'phone')
+      .nullable(),
     whatsapp: phone.nullable(),
     default_locale: z.enum(['en', 'ur']),
 

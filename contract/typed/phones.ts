@@ -10,6 +10,9 @@ const compact = (text: string) =>
   foldDigits(text).replace(/[\s\-().\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
 export const withoutZeros = (digits: string) => digits.replace(/^0+/, '')
 
+/** In its stored form. Only a shop's own phone may be one: nobody signs in with it, and it has no WhatsApp. */
+export const isLandline = (phone: string) => /^0[124-9]\d{7,9}$/.test(phone)
+
 interface PhoneParts {
   country: Country
   national: string

@@ -232,7 +232,7 @@ test.each<{ kind: string; column: string; spellings: [string, unknown][]; refuse
     const rest = {
       expenses: { category: 'Tea', amount: '5' },
       people: { type: 'Customer' },
-      items: { cost: '5' },
+      items: { category: 'Charger', price: '900' },
     }
     const rows = spellings.map(([text], at) => ({
       name: `No. ${at}`,
@@ -258,10 +258,10 @@ test('a question in a note is no lost letter, but where letters can have been lo
   const utf8 = Buffer.from([heading, ...rows].map((cells) => cells.join()).join('\n'))
   for (const file of [workbook, utf8])
     expect((await send(shop, 'preview/people', file)).body.counts).toMatchObject({ ok: 3, error: 0 })
-  // In the code page of an Urdu Windows, which has no ے.
+  // محمد علی in the code page of an Urdu Windows, which has no ی.
   const plain = Buffer.concat([
     csv('name,type,notes', ''),
-    Buffer.from([0xda, 0xe1, 0x3f]),
+    Buffer.from([0xe3, 0xcd, 0xe3, 0xcf, 0x20, 0xda, 0xe1, 0x3f]),
     csv(',Customer,'),
   ])
   expect(told((await send(shop, 'preview/people', plain)).body)).toEqual([expect.stringMatching(/CSV UTF-8/)])

@@ -21,6 +21,8 @@ test('a card saves its own fields and leaves the others alone', async () => {
   await owner.patch('/shops/current', {
     name_ur: 'ہال روڈ موبائلز',
     tagline: 'Since 1999',
+    // On its counter, not in a pocket.
+    phone: '04235761234',
     print_prefs: { qr: false },
   })
   await owner.patch('/shops/current', {
@@ -36,6 +38,7 @@ test('a card saves its own fields and leaves the others alone', async () => {
     phone,
     name: 'Hall Road',
     name_ur: 'ہال روڈ موبائلز',
+    phone: '04235761234',
     city: null,
     default_locale: 'en',
     tax_rate: 18,

@@ -22,6 +22,7 @@ import {
   partOfDay,
   phoneForApi,
   setCurrencySettings,
+  typedImei,
   weekdayName,
   whatsappNumber,
 } from './index.ts'
@@ -173,7 +174,16 @@ describe('cards, IMEIs and storage', () => {
     ['123456', '12345-6'],
     ['12345-1234567-12', '12345-1234567-1'],
     ['۳۵۲۰۲', '35202'],
+    ['CNIC No. 1: 35202 1234567 1', '35202-1234567-1'],
   ])('the CNIC %s reads %s', (typed, text) => expect(formatCnic(typed)).toBe(text))
+
+  test.each([
+    ['35693', '35693'],
+    ['3569380356438081', '356938035643808'],
+    ['IMEI1: 356938035643809', '356938035643809'],
+    ['IMEI 2 - 35 693803 564380 9', '356938035643809'],
+    ['356938035643809/01', '356938035643809'],
+  ])('the IMEI field reads %s as %s', (text, imei) => expect(typedImei(text)).toBe(imei))
 
   test.each([
     ['IMEI1 356938035643808, IMEI2 ۳۵۶۹۳۸۰۳۵۶۴۳۸۰۹', '356938035643809'],

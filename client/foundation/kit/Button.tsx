@@ -59,10 +59,11 @@ export function Button({
       aria-disabled={missing !== undefined || undefined}
       aria-busy={loading || undefined}
       onClick={(event) => {
-        const isOnward = variant === 'primary' || variant === 'gold'
-        if (missing !== undefined) leadTo(missing)
-        else if (!isOnward || !leadToUnread(event.currentTarget.form ?? undefined)) return onClick?.(event)
+        const isOnward = missing !== undefined || variant === 'primary' || variant === 'gold'
+        const isHeld = isOnward && leadToUnread(event.currentTarget.form ?? undefined)
+        if (missing === undefined && !isHeld) return onClick?.(event)
         event.preventDefault()
+        if (!isHeld) leadTo(missing!)
       }}
       className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] *:[svg]:shrink-0 disabled:scale-100 disabled:opacity-40 disabled:shadow-none aria-disabled:scale-100 aria-disabled:opacity-40 aria-disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
     >

@@ -1,5 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import { useId, useState } from 'react'
+import { isLandline } from '../../../contract/typed/phones.ts'
 import type { Help } from '../../help/terms.ts'
 import { type Country, countries, countryByIso, countryName, pakistan } from '../format/countries.ts'
 import { digitsOnly, foldDigits } from '../format/numbers.ts'
@@ -70,7 +71,7 @@ export function PhoneField({
   }
 
   const wrong: TextValue | undefined =
-    left && shown && !isValidPhone(value) && !(landline && /^0[1-9]\d{8,9}$/.test(value))
+    left && shown && !isValidPhone(value) && !(landline && isLandline(value))
       ? atHome
         ? 'field.badMobile'
         : 'field.badMobileIntl'

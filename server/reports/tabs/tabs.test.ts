@@ -90,7 +90,7 @@ test('in a young shop the estimate goes by the days since its first sale, and th
   const { owner } = await startShop()
   for (const ago of [3, 2, 1]) {
     await goTo(addDays(today, -ago), '20:00')
-    await sell(owner, { devices: [unitAt(await enterPhone(owner, { asking_price: 30_000 }), 30_000)] })
+    await sell(owner, { devices: [unitAt(await enterPhone(owner, { asking_price: 50_000 }), 50_000)] })
   }
   for (let left = 3; left > 0; left--) await enterPhone(owner)
   const guess = async (clock: string) => {
@@ -98,9 +98,9 @@ test('in a young shop the estimate goes by the days since its first sale, and th
     const { next_7_total, models } = (await owner.get('/reports/forecast')).body
     return [next_7_total, models[0].days_left, models[0].advice]
   }
-  expect(await guess('09:00')).toEqual([210_000, 3, 'buy_more'])
-  // Nothing was sold on this Monday. The four weekdays that it has not seen are as good as its mean.
-  expect(await guess('20:00')).toEqual([180_000, 4, 'buy_more'])
+  expect(await guess('09:00')).toEqual([350_000, 3, 'buy_more'])
+  // Nothing was sold on this Monday. A weekday that it has not seen yet is as good as the mean.
+  expect(await guess('20:00')).toEqual([262_500, 4, 'buy_more'])
 })
 
 test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
