@@ -6,9 +6,7 @@ import writeExcelFile from 'write-excel-file/node'
 import { BulkKind, type BulkPreview } from '../../contract/bulk.ts'
 import { utcDay } from '../../contract/days.ts'
 
-
 import type { Party } from '../../contract/parties.ts'
-
 
 import {
   amountSpellings,
@@ -16,7 +14,6 @@ import {
   daySpellings,
   phoneSpellings,
 } from '../../contract/typed/spellings.ts'
-
 
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'

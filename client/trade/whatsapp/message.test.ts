@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
+
 import { CatalogueBrand } from '../../../contract/catalogue.ts'
-import { amountSpellings, daySpellings, nearDaySpellings } from '../../../contract/typed/spellings.ts'
+import { amountSpellings, daySpellings, nearDaySpellings, phoneSpellings } from '../../../contract/typed/spellings.ts'
 import { aRecord } from '../../testing/blank.ts'
+
 import { aParty } from '../../testing/records.ts'
 import { type Asked, serve } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
@@ -178,6 +180,10 @@ test.each(amountSpellings)('an amount in a message: %s is %s', (text, rupees) =>
   expect(amount).toBe(rupees && Math.round(rupees))
   expect(unknown).toEqual(rupees === undefined ? [`Amount: ${text}`] : [])
 })
+
+test.each(phoneSpellings)('his number in a message: %s is %s', (text, number) =>
+  expect(parseEntryMessage(`*SALE*\nPhone: ${text}`).phone).toBe(number),
+)
 
 test.each([...daySpellings, ...nearDaySpellings])('a return date in a message: %s is %s', (text, day) => {
   vi.setSystemTime('2026-12-28T07:00:00Z')

@@ -165,7 +165,7 @@ const isNumber = (value: string) => /^\+?[\d\s()-]+$/.test(foldDigits(value))
 function findNumberOfPerson(value: string): string | undefined {
   const number = foldDigits(value)
   const isWhole = isNumber(value) && /^\d{7,14}$/.test(number.replace(/\D/g, ''))
-  return findMobileNumber(number) ?? (isWhole ? phoneForApi(number) : undefined)
+  return isWhole ? phoneForApi(number) : findMobileNumber(number)
 }
 
 /** What no line said, but the message as a whole does. */
