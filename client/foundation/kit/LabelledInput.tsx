@@ -95,11 +95,10 @@ export function LabelledInput({
           {/* On the frame: nothing moves while somebody types. */}
           {readAs && (
             <span
-              dir="ltr"
               data-testid="read-as"
-              className="number pointer-events-none absolute end-3 -top-2.5 rounded-full border border-line bg-surface px-2 text-sm leading-5 font-bold text-emerald-deep"
+              className="pointer-events-none absolute end-3 -top-2.5 rounded-full border border-line bg-surface px-2 text-sm leading-5 font-bold text-emerald-deep"
             >
-              {readAs}
+              <bdi className="number">{readAs}</bdi>
             </span>
           )}
         </div>
