@@ -51,7 +51,7 @@ test('ten phones of one model are entered with scanner and keyboard alone', asyn
   // The cursor still stands in the price, and one box passes the scanner twice.
   for (const imei of [...imeis.slice(1, 4), ...imeis.slice(3)]) await scan(imei)
   await page.getByText('10 pieces · Rs. 415,000 in all').waitFor()
-  expect(await field(say('purchase.cost')).inputValue()).toBe('41,500')
+  expect(await field(say('purchase.cost')).inputValue()).toBe('41500')
   await keyboard.press('Enter')
 
   await page.getByText(say('stock.addedOk')).waitFor()

@@ -15,7 +15,9 @@ function handsOn({ page, say }: Awaited<ReturnType<typeof openPage>>) {
         .last()
         .click(),
     write: (key: TextKey, text: string) => field(key).fill(text),
-    holds: (key: TextKey, text: string) => expect.poll(() => field(key).inputValue()).toBe(text),
+    // A field that has the focus shows its amount without commas.
+    holds: (key: TextKey, text: string) =>
+      expect.poll(async () => (await field(key).inputValue()).replace(',', '')).toBe(text),
   }
 }
 
@@ -92,10 +94,10 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
 
   // The lab made it ready, and nobody has made its bill.
   await tap('counter.giveBackCustomer')
-  await holds('counter.labourCharge', '2,500')
+  await holds('counter.labourCharge', '2500')
   await write('counter.labourCharge', '3000')
   await tap('common.save', sheet)
-  await expect.poll(() => page.getByLabel(say('counter.takeNow'), { exact: true }).inputValue()).toBe('2,500')
+  await holds('counter.takeNow', '2500')
   await write('counter.takeNow', '2000')
   await tap('counter.giveBackCustomer', sheet)
   await customerSees('repair.status.delivered', '500 PKR')
@@ -121,14 +123,14 @@ test('the price that the customer was told is what he is asked for, and a wrong 
 
   await page.goto(`${server.address}/repairs/${id}`)
   await tap('counter.markReady')
-  await holds('counter.labourCharge', '3,000')
+  await holds('counter.labourCharge', '3000')
   await tap('counter.addPart', sheet)
   await write('counter.partName', 'a54')
   await sheet.getByRole('button', { name: 'A54 panel (2)' }).click()
-  await holds('counter.labourCharge', '1,000')
+  await holds('counter.labourCharge', '1000')
   await tap('counter.markReady', sheet)
   await tap('counter.giveBackCustomer')
-  await holds('counter.takeNow', '2,500')
+  await holds('counter.takeNow', '2500')
   await tap('counter.giveBackCustomer', sheet)
 
   const undo = page.getByRole('button', { name: 'Undo the giving back' })
@@ -143,7 +145,7 @@ test('the price that the customer was told is what he is asked for, and a wrong 
   await sheet.waitFor({ state: 'detached' })
   await tap('counter.giveBackCustomer')
   // What he has paid is in the drawer: he is owed the difference, unless it is handed back now.
-  await holds('counter.takeNow', '2,500')
+  await holds('counter.takeNow', '2500')
   await sheet.getByText(/owes the customer .*200/).waitFor()
   await write('counter.takeNow', '2300')
   await tap('counter.giveBackCustomer', sheet)
