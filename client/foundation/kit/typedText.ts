@@ -13,8 +13,11 @@ export function useTypedText(value: string) {
     /** Somebody is in the midst of it: it is too early to say what is wrong. */
     isBegun: now?.isBegun ?? false,
     begin(field: HTMLInputElement, text: string) {
-      // At once: a change later would undo the marking of what is to be replaced.
-      field.value = text
+      // Another text undoes the marking of what is to be replaced. A tap sets the cursor only after this.
+      if (field.value !== text) {
+        field.value = text
+        field.select()
+      }
       setTyped({ text, value, isBegun: false })
     },
     keep: (field: HTMLInputElement, stored: string) =>
