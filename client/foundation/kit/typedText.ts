@@ -13,10 +13,10 @@ export function useTypedText(value: string) {
     /** Somebody is in the midst of it: it is too early to say what is wrong. */
     isBegun: now?.isBegun ?? false,
     begin(field: HTMLInputElement, text: string) {
-      // Another text undoes the marking of what is to be replaced. A tap sets the cursor only after this.
+      // Another text undoes the marking of what is to be replaced. A tap sets its own cursor.
       if (field.value !== text) {
         field.value = text
-        field.select()
+        if (!field.matches(':active')) field.select()
       }
       setTyped({ text, value, isBegun: false })
     },
