@@ -35,7 +35,6 @@ test('a card saves its own fields and leaves the others alone', async () => {
   await owner.patch('/shops/current', { tagline: '  ', audit_prefs: { high_value: 80_000 } })
   expect(await read()).toEqual({
     ...defaultSettings,
-    phone,
     name: 'Hall Road',
     name_ur: 'ہال روڈ موبائلز',
     phone: '04235761234',

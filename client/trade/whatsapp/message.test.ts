@@ -1,7 +1,12 @@
 import { expect, test, vi } from 'vitest'
 
 import { CatalogueBrand } from '../../../contract/catalogue.ts'
-import { amountSpellings, daySpellings, nearDaySpellings, phoneSpellings } from '../../../contract/typed/spellings.ts'
+import {
+  amountSpellings,
+  daySpellings,
+  nearDaySpellings,
+  phoneSpellings,
+} from '../../../contract/typed/spellings.ts'
 import { aRecord } from '../../testing/blank.ts'
 
 import { aParty } from '../../testing/records.ts'
