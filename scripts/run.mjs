@@ -7,10 +7,18 @@ import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
-if (major < 20 || (major === 20 && minor < 19)) {
-  console.error(`Veltora needs Node 20.19 or newer; this is ${process.versions.node}.`)
+// What builds the screens runs on no version between.
+const isFit = major === 20 ? minor >= 19 : major === 22 ? minor >= 12 : major > 22
+if (!isFit) {
+  console.error(
+    `Veltora needs Node.js 22.12 or newer, or 20.19 or newer of version 20; this is ${process.versions.node}.`,
+  )
   process.exit(1)
 }
+
+// Else the report looks up names in the network.
+process.report.excludeNetwork = true
+const libcHere = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
 
 process.chdir(fileURLToPath(new URL('..', import.meta.url)))
 if (!packagesFit()) await installPackages()
@@ -24,22 +32,29 @@ function packagesFit() {
   try {
     const read = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
     const installed = read('node_modules/.package-lock.json')
-    // Optional ones are there on some machines only.
     return Object.entries(read('package-lock.json')).every(
-      ([path, { version, optional, devOptional }]) =>
+      ([path, wanted]) =>
         path === '' ||
-        optional ||
-        devOptional ||
-        (installed[path]?.version === version && existsSync(`${path}/package.json`)),
+        !isNeeded(wanted) ||
+        (installed[path]?.version === wanted.version && existsSync(`${path}/package.json`)),
     )
   } catch {
     return false
   }
 }
 
+/** Of the optional packages only the binaries for this machine: npm leaves them out under a Node.js that they don't know. */
+function isNeeded({ optional, devOptional, os, cpu, libc }) {
+  if (!optional && !devOptional) return true
+  const isForHere = os?.includes(process.platform) && cpu?.includes(process.arch)
+  return isForHere && (!libc || libc.includes(libcHere))
+}
+
 async function installPackages() {
   console.log('Installing packages …')
   const order = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
+  // Its own place is the home folder, and the user of a service has none.
+  order.push('--cache=.cache/npm')
   // Left to itself npm tries for minutes to reach a network that isn't there, and may never come back.
   order.push('--no-progress', '--fetch-retries=2', '--fetch-retry-mintimeout=1000')
   order.push('--fetch-retry-maxtimeout=3000', '--fetch-timeout=30000')
