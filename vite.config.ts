@@ -1,6 +1,8 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig, type Plugin } from 'vite'
+import { defineConfig, normalizePath, type Plugin } from 'vite'
 import { textsPlugin } from './scripts/texts-plugin.ts'
 
 /** Screens take only types and plain values from `contract`: its schemas would cost every phone 60 KB. */
@@ -31,9 +33,34 @@ const forTheseBrowsers: Plugin = {
   },
 }
 
+/** Code, fonts and data of others are built into the screens, and their licences ask for the notices to go along. */
+const notices: Plugin = {
+  name: 'notices',
+  generateBundle(_, bundle) {
+    const sources = Object.values(bundle).flatMap((file) =>
+      file.type === 'chunk'
+        ? file.moduleIds
+        : file.originalFileNames.map((name) => normalizePath(resolve('client', name))),
+    )
+    const packages = new Set(
+      sources.flatMap((path) => /^[^\0].*node_modules\/(?:@[^/]+\/)?[^/]+/.exec(path)?.[0] ?? []),
+    )
+    const source = [...packages].sort().map(noticeOf).join('\n\n')
+    this.emitFile({ type: 'asset', fileName: 'licences.txt', source })
+  },
+}
+
+function noticeOf(folder: string): string {
+  const { name, version, license } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
+  const texts = readdirSync(folder)
+    .filter((file) => /^(licen[cs]e|copying|notice)/i.test(file))
+    .map((file) => readFileSync(join(folder, file), 'utf8').trim())
+  return [`== ${name} ${version} (${license})`, ...texts].join('\n\n')
+}
+
 export default defineConfig({
   root: 'client',
-  plugins: [react(), tailwind(), textsPlugin(), noSchemas, forTheseBrowsers],
+  plugins: [react(), tailwind(), textsPlugin(), noSchemas, forTheseBrowsers, notices],
   build: {
     outDir: '../dist',
     emptyOutDir: true,
