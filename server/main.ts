@@ -6,6 +6,7 @@ import { startBackups } from './core/backups.ts'
 import { sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
 import { type Environment, readEnvironment, StartRefusal, tellFailure, version } from './core/environment.ts'
+import { prepareClosing } from './core/http/closing.ts'
 
 /** Starts the shop: environment, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
 async function start() {
@@ -15,24 +16,16 @@ async function start() {
   await checkAddress(environment)
   const database = await openDatabase(environment)
   const server = await buildApp(database, environment)
-  let isStopping = false
-  // Else a till sends its next sale over a connection that is about to be closed.
-  server.addHook('onSend', async (_, reply) => {
-    if (isStopping) reply.header('connection', 'close')
-  })
+  const close = prepareClosing(server)
   await server.listen({ port: environment.PORT, host: environment.HOST })
 
   const endBackups = startBackups(database, environment)
 
+  let isStopping = false
   const stop = async () => {
     endBackups()
     // Requests under way are answered first, then the database closes: nothing that was promised is lost.
-    const answered = server.close()
-    // Browsers would hold their connections for another minute after the last answer.
-    setInterval(() => server.server.closeIdleConnections(), 100)
-    // Nobody waits for a photo that crawls in.
-    setTimeout(() => server.server.closeAllConnections(), longestAnswer)
-    await answered
+    await close()
     await database.close()
     process.exit(0)
   }
@@ -55,8 +48,6 @@ async function start() {
       : `Veltora ${version} is open: ${address}`,
   )
 }
-
-const longestAnswer = 20_000
 
 /** Asked before the data is opened: a start that can't end well leaves no new folder and no changed table behind. */
 async function checkAddress({ PORT, HOST }: Environment) {
