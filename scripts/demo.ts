@@ -1,36 +1,46 @@
 /** `npm run demo`: an empty data folder becomes a shop with half a year behind it, to look around in. */
-import { readdir } from 'node:fs/promises'
+import { rmSync } from 'node:fs'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { buildApp } from '../server/app.ts'
 import { type Database, sql } from '../server/core/database/database.ts'
+import { cannotWrite, lockFolder } from '../server/core/database/folder-lock.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
-import { type Environment, readEnvironment, StartRefusal, tellFailure } from '../server/core/environment.ts'
+import { readEnvironment, StartRefusal, tellFailure } from '../server/core/environment.ts'
 import { fillShop } from './demo/fill-shop.ts'
 import { providerPhone } from './demo/staff.ts'
 
 async function start() {
   const environment = readEnvironment(process.env)
-  await refuseUsedFolder(environment)
+  const { DATA_DIR } = environment
+  await mkdir(DATA_DIR, { recursive: true, mode: 0o700 }).catch((error) => {
+    throw cannotWrite(DATA_DIR, error)
+  })
+  await lockFolder(DATA_DIR)
+  await refuseUsedFolder(DATA_DIR)
+  const draft = await openDraft(DATA_DIR)
   let database: Database | undefined
-  try {
-    const { staff, secrets } = await fillShop({
-      days: 182,
-      async openApp() {
-        database = await openDatabase(environment)
-        await refuseUsedDatabase(database)
-        // Should it end halfway, it begins anew anyway: no entry needs to wait for the disk.
-        await database.transaction((tx) => tx.script('set synchronous_commit to off'))
-        // Of the settings only the place of the data counts: a message gateway must not write to the people of the demo.
-        return buildApp(database, readEnvironment({ DATA_DIR: environment.DATA_DIR }))
-      },
-      async onMonth(month) {
-        console.log(`Living through ${month} …`)
-        // Plans that were made for empty tables get slow as they fill.
-        await database?.transaction((tx) => tx.script('analyze'))
-      },
-    })
-    const { owner, manager, salesmen, technician } = staff
-    const people = [owner, manager, ...salesmen, technician]
-    console.log(`
+  const { staff, secrets } = await fillShop({
+    days: 182,
+    async openApp() {
+      database = await openDatabase({ ...environment, DATA_DIR: draft })
+      await refuseUsedDatabase(database)
+      // Should it end halfway, it begins anew: no entry needs to wait for the disk.
+      await database.transaction((tx) => tx.script('set synchronous_commit to off'))
+      // Of the settings only the place of the data counts: a message gateway must not write to the people of the demo.
+      return buildApp(database, readEnvironment({ DATA_DIR: draft }))
+    },
+    async onMonth(month) {
+      console.log(`Living through ${month} …`)
+      // Plans that were made for empty tables get slow as they fill.
+      await database?.transaction((tx) => tx.script('analyze'))
+    },
+  }).finally(() => database?.close())
+  for (const name of await readdir(draft)) await rename(join(draft, name), join(DATA_DIR, name))
+
+  const { owner, manager, salesmen, technician } = staff
+  const people = [owner, manager, ...salesmen, technician]
+  console.log(`
 The demo shop is ready. Open it with npm start and log in as any of them:
 
 ${people.map(({ phone, role, name }) => `  ${phone}  ${name}, ${role}`).join('\n')}
@@ -38,14 +48,22 @@ ${people.map(({ phone, role, name }) => `  ${phone}  ${name}, ${role}`).join('\n
   Password ${secrets.password}, PIN ${secrets.pin}
 
 The provider's control room, at /control, opens to ${providerPhone} with the same password.`)
-  } finally {
-    await database?.close()
-  }
 }
 
-async function refuseUsedFolder({ DATA_DIR }: Environment) {
-  const files = await readdir(DATA_DIR).catch(() => [])
-  if (files.length)
+const unfinished = 'demo.unfinished'
+
+/** The shop lives through its months in a folder of its own, and moves up when it is whole: half of one is never opened. */
+async function openDraft(folder: string): Promise<string> {
+  const draft = join(folder, unfinished)
+  await rm(draft, { recursive: true, force: true })
+  process.once('exit', () => rmSync(draft, { recursive: true, force: true }))
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
+  return draft
+}
+
+async function refuseUsedFolder(DATA_DIR: string) {
+  const files = await readdir(DATA_DIR)
+  if (files.some((name) => name !== unfinished && !name.startsWith('lock-')))
     throw new StartRefusal(
       `${DATA_DIR} holds data already, and the demo shop takes an empty folder. Nothing was changed. Set DATA_DIR to another one, here and for npm start.`,
     )

@@ -1,6 +1,12 @@
 import { addDays } from '../../contract/days.ts'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import type { Direction, PaymentRequest, PaymentResult, SettleResult } from '../../contract/payments.ts'
+import type {
+  Direction,
+  LendingSummary,
+  PaymentRequest,
+  PaymentResult,
+  SettleResult,
+} from '../../contract/payments.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { bringCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
@@ -41,7 +47,10 @@ export const lending: Subject = async ({ owner, manager }) => {
 
   const lend = async (day: ShopDay, kind: PartyKind, direction: Direction) => {
     const parties = await owner.get<Party[]>(`/parties?kind=${kind}`)
-    const free = parties.filter((party) => !loans.some((loan) => loan.open && loan.party.id === party.id))
+    // People with whom the shop dealt at the same moment come in the order of their random ids.
+    const free = parties
+      .filter((party) => !loans.some((loan) => loan.open && loan.party.id === party.id))
+      .sort((a, b) => (a.name < b.name ? -1 : 1))
     if (!free.length) return
     const party = luck.pick(free)
     const amount = luck.round(10_000, 60_000, 5_000)
@@ -67,6 +76,9 @@ export const lending: Subject = async ({ owner, manager }) => {
     loan.endsOn += 5
   }
   const remind = async ({ party }: Loan) => {
+    // A dealer to whom the shop owes more than that is not asked.
+    const { lending, bills } = await manager.get<LendingSummary>(`/payments/lending/${party.id}`)
+    if (lending <= 0 || lending + bills <= 0) return
     const { id } = await manager.post<NotificationMessage>(`/payments/lending/${party.id}/remind`)
     await manager.post(`/notifications/${id}/mark-sent`)
   }

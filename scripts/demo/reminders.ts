@@ -10,7 +10,12 @@ export const reminders: Subject = async ({ salesmen }) => {
     const quiet = await salesman.get<ReminderRow[]>('/notifications/reminders?min_days=30')
     const next = quiet
       .filter(({ phone, due }) => phone && due)
-      .sort((a, b) => ((a.last_reminded_at ?? '') < (b.last_reminded_at ?? '') ? -1 : 1))
+      .sort(
+        (a, b) =>
+          (a.last_reminded_at ?? '').localeCompare(b.last_reminded_at ?? '') ||
+          (b.days_since ?? 0) - (a.days_since ?? 0) ||
+          a.name.localeCompare(b.name),
+      )
     for (const { party_id } of next.slice(0, 5)) {
       const [message] = await salesman.post<NotificationMessage[]>('/notifications/reminders', {
         party_ids: [party_id],

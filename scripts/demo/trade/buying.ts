@@ -7,7 +7,7 @@ import type { Purchase, PurchaseRequest } from '../../../contract/trade/purchase
 import { bringCash } from '../accounts.ts'
 import type { ShopDay } from '../days.ts'
 import type { Counter } from './counter.ts'
-import { ofEachModel } from './wares.ts'
+import { listPhones, ofEachModel } from './wares.ts'
 
 /** The dealer fills the gaps in the case and on the shelves, and is paid what was left open last time. */
 export async function restock({ manager, wares, dealer, luck }: Counter, day: ShopDay) {
@@ -71,7 +71,7 @@ export async function buyFromHand({ manager, salesmen, wares, regulars, luck }: 
 
 /** A sealed phone of the last delivery turns out dead. */
 export async function returnToDealer({ manager, dealer }: Counter) {
-  const [phone] = await manager.get<Device[]>(`/devices?sellable=true&supplier_id=${dealer.id}&limit=1`)
+  const phone = (await listPhones(manager, `&supplier_id=${dealer.id}`)).at(-1)
   if (!phone) return
   const history = await manager.get<{ type: string; document_id: string }[]>(`/devices/${phone.id}/history`)
   const bill = await manager.get<Purchase>(

@@ -6,6 +6,7 @@ import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import type { ShopDay } from '../days.ts'
 import type { Counter } from './counter.ts'
 import { lineOf } from './selling.ts'
+import { listPhones } from './wares.ts'
 
 export async function giveAmanat({ manager, wares, neighbour }: Counter, day: ShopDay) {
   const { id } = await wares.pickPhone()
@@ -65,7 +66,7 @@ export async function supplyBranch({ owner, branch, wares }: Counter) {
 }
 
 export async function sellInBranch({ branch: { owner } }: Counter) {
-  const phone = (await owner.get<Device[]>('/devices?sellable=true')).at(-1)
+  const [phone] = await listPhones(owner)
   if (phone)
     await owner.post('/sales', { devices: [lineOf(phone)], paid: phone.asking_price! } satisfies SaleRequest)
 }

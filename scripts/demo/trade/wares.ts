@@ -37,6 +37,16 @@ const shelf: [name: string, kind: string, brand: string, cost: number, price: nu
 
 export type Wares = Awaited<ReturnType<typeof layOutWares>>
 
+/**
+ * What may be sold to anybody, the oldest first. Phones of one delivery came at the same moment, and the server lists
+ * them by their random ids.
+ */
+export async function listPhones(colleague: Colleague, filter = ''): Promise<Device[]> {
+  const phones = await colleague.get<Device[]>(`/devices?sellable=true${filter}`)
+  const place = ({ first_seen_at, imei1 }: Device) => `${first_seen_at} ${imei1}`
+  return phones.sort((a, b) => (place(a) < place(b) ? -1 : 1))
+}
+
 /** So many of each model lie in the case after a delivery. */
 export const ofEachModel = 3
 
@@ -106,7 +116,7 @@ export async function layOutWares(manager: Colleague, luck: Luck) {
     newPhone,
     /** One that may be sold to anybody. The dearest go slowest, so some grow old in the case. */
     async pickPhone(): Promise<Device> {
-      const ready = await manager.get<Device[]>('/devices?sellable=true')
+      const ready = await listPhones(manager)
       const [one, other] = [luck.pick(ready), luck.pick(ready)]
       return one.asking_price! < other.asking_price! ? one : other
     },

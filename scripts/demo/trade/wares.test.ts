@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import type { Colleague } from '../staff.ts'
+import { listPhones } from './wares.ts'
+
+test('phones of one delivery lie in the case in the same order, however the server lists them', async () => {
+  const phones = ['3', '1', '2'].map((imei1) => ({ imei1, first_seen_at: '2026-12-25T07:12:00.000Z' }))
+  const older = { imei1: '9', first_seen_at: '2026-12-22T07:12:00.000Z' }
+  const order = async (listed: object[]) =>
+    (await listPhones({ get: async () => listed } as unknown as Colleague)).map(({ imei1 }) => imei1)
+  expect(await order([...phones, older])).toEqual(['9', '1', '2', '3'])
+  expect(await order([older, ...phones.toReversed()])).toEqual(['9', '1', '2', '3'])
+})
