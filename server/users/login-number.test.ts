@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { sql } from '../core/database/database.ts'
+import { listMessages, writeMessage } from '../core/messages.ts'
+import { readNotificationSettings } from '../core/shop-settings.ts'
 import { knock, newPhone, startShop, testApp } from '../testing/shop.ts'
-import { changeOwnersNumber } from './login-number.ts'
+import { changeOwnersNumber, listShopsWritingTo, moveOwnersMessages } from './login-number.ts'
 
 test('an owner logs in with his new number alone, is out everywhere, and reads of it in his security list', async () => {
   const { database } = await testApp()
@@ -30,4 +33,25 @@ test('an owner logs in with his new number alone, is out everywhere, and reads o
   expect((await knock('/shop-audit/security?kind=security', undefined, list)).body.rows).toMatchObject([
     { label: `Bilal · ${from} → ${to}`, logged: { action: 'new_number' } },
   ])
+})
+
+test("what an owner's shops write to him moves to his new number, and nobody else's", async () => {
+  const { database } = await testApp()
+  const [mine, other] = [await startShop(), await startShop()]
+  const { phone: from } = (await mine.owner.get('/me')).body.user
+  const to = newPhone()
+  const path = '/notifications/settings'
+  const wishes = (await mine.owner.get(path)).body
+  for (const { owner } of [mine, other]) await owner.put(path, { ...wishes, owner_whatsapp: from })
+  const report = { topic: 'night_report', recipient: from, body: 'Sales: 12', for_owner: true }
+  await database.transaction((tx) => writeMessage(tx, mine.id, { ...report, about: mine.id }))
+
+  await database.transaction(async (tx) => {
+    expect(await listShopsWritingTo(tx, from)).toHaveLength(1)
+    const { business } = await changeOwnersNumber(tx, from, to)
+    await moveOwnersMessages(tx, business, from, to)
+    expect(await readNotificationSettings(tx, mine.id)).toEqual({ ...wishes, owner_whatsapp: to })
+    expect(await listMessages(tx, sql`shop_id = ${mine.id}`)).toMatchObject([{ recipient: to }])
+    expect((await readNotificationSettings(tx, other.id)).owner_whatsapp).toBe(from)
+  })
 })

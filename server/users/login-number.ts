@@ -31,3 +31,22 @@ export async function changeOwnersNumber(tx: Transaction, from: string, to: stri
     )
   return owner
 }
+
+const writesTo = (number: string) => sql`notification_settings ->> 'owner_whatsapp' = ${number}`
+
+/** His shops that write to him at this number, about sales and with the day's report. */
+export const listShopsWritingTo = (tx: Transaction, number: string) =>
+  tx.list<{ name: string }>(sql`
+    select shop.name from shop join app_user owner on owner.business_id = shop.business_id
+    where owner.phone = ${number} and owner.role = 'owner' and ${writesTo(number)} order by shop.name`)
+
+/** What his shops write to him goes to the new number, also what still waits. */
+export async function moveOwnersMessages(tx: Transaction, business: string, from: string, to: string) {
+  const shops = sql`select id from shop where business_id = ${business}`
+  await tx.run(sql`
+    update message set recipient = ${to}
+    where shop_id in (${shops}) and for_owner and recipient = ${from} and status <> 'sent'`)
+  await tx.run(sql`
+    update shop set notification_settings = notification_settings || ${JSON.stringify({ owner_whatsapp: to })}::jsonb
+    where business_id = ${business} and ${writesTo(from)}`)
+}
