@@ -1,17 +1,17 @@
 /** `npm run login-number`: an owner has a new SIM, and whoever gets the old number must not get into his shop by a code. */
 import { z } from 'zod'
-import { changeOwnersNumber, listShopsWritingTo, moveOwnersMessages } from '../server/users/login-number.ts'
+import { changeOwnersNumber, changeShopsNumber, listShopsWith } from '../server/users/login-number.ts'
 import { ask, askNumber, atTheServer } from './questions.ts'
 
 await atTheServer(async (database) => {
   const from = await askNumber('The number with which the owner logs in now: ')
   const to = await askNumber('His new number: ')
-  const shops = await database.transaction((tx) => listShopsWritingTo(tx, from))
+  const shops = await database.transaction((tx) => listShopsWith(tx, from))
   const names = shops.map(({ name }) => name).join(', ')
-  const isMoved =
+  const isChanged =
     names &&
     (await ask(
-      `The messages to him from ${names}, about sales and the day's report, go to ${from}. Shall they go to ${to}? (yes or no) `,
+      `${from} stands in the settings of ${names}, too: their messages to him go there, or their papers name it. Put ${to} in its place? (yes or no) `,
       z
         .string()
         .trim()
@@ -21,10 +21,9 @@ await atTheServer(async (database) => {
     )) === 'yes'
   const { name } = await database.transaction(async (tx) => {
     const owner = await changeOwnersNumber(tx, from, to)
-    if (isMoved) await moveOwnersMessages(tx, owner.business, from, to)
+    if (isChanged) await changeShopsNumber(tx, owner.business, from, to)
     return owner
   })
   console.log(`${name} now logs in with ${to} and his old password. He is logged out everywhere.`)
-  if (names && !isMoved)
-    console.log(`The messages to him still go to ${from}, until he changes that in his settings.`)
+  if (names && !isChanged) console.log(`The settings of ${names} still hold ${from}, until he changes them.`)
 })

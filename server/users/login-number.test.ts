@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { listMessages, writeMessage } from '../core/messages.ts'
-import { readNotificationSettings } from '../core/shop-settings.ts'
+import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 import { knock, newPhone, startShop, testApp } from '../testing/shop.ts'
-import { changeOwnersNumber, listShopsWritingTo, moveOwnersMessages } from './login-number.ts'
+import { changeOwnersNumber, changeShopsNumber, listShopsWith } from './login-number.ts'
 
 test('an owner logs in with his new number alone, is out everywhere, and reads of it in his security list', async () => {
   const { database } = await testApp()
@@ -35,7 +35,7 @@ test('an owner logs in with his new number alone, is out everywhere, and reads o
   ])
 })
 
-test("what an owner's shops write to him moves to his new number, and nobody else's", async () => {
+test("an owner's shops take over his new number, for their messages to him and on their papers, and nobody else's do", async () => {
   const { database } = await testApp()
   const [mine, other] = [await startShop(), await startShop()]
   const { phone: from } = (await mine.owner.get('/me')).body.user
@@ -43,14 +43,17 @@ test("what an owner's shops write to him moves to his new number, and nobody els
   const path = '/notifications/settings'
   const wishes = (await mine.owner.get(path)).body
   for (const { owner } of [mine, other]) await owner.put(path, { ...wishes, owner_whatsapp: from })
+  const settings = await database.transaction((tx) => readShopSettings(tx, mine.id))
+  expect(settings.phone).toBe(from)
   const report = { topic: 'night_report', recipient: from, body: 'Sales: 12', for_owner: true }
   await database.transaction((tx) => writeMessage(tx, mine.id, { ...report, about: mine.id }))
 
   await database.transaction(async (tx) => {
-    expect(await listShopsWritingTo(tx, from)).toHaveLength(1)
+    expect(await listShopsWith(tx, from)).toHaveLength(1)
     const { business } = await changeOwnersNumber(tx, from, to)
-    await moveOwnersMessages(tx, business, from, to)
+    await changeShopsNumber(tx, business, from, to)
     expect(await readNotificationSettings(tx, mine.id)).toEqual({ ...wishes, owner_whatsapp: to })
+    expect(await readShopSettings(tx, mine.id)).toEqual({ ...settings, phone: to })
     expect(await listMessages(tx, sql`shop_id = ${mine.id}`)).toMatchObject([{ recipient: to }])
     expect((await readNotificationSettings(tx, other.id)).owner_whatsapp).toBe(from)
   })

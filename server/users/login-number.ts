@@ -1,5 +1,5 @@
 import { logActivity } from '../core/activity.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { SignedIn } from '../core/http/requests.ts'
@@ -32,21 +32,25 @@ export async function changeOwnersNumber(tx: Transaction, from: string, to: stri
   return owner
 }
 
-const writesTo = (number: string) => sql`notification_settings ->> 'owner_whatsapp' = ${number}`
+const holds = (number: string) =>
+  sql`to_jsonb(${number}::text) in (select value from jsonb_each(settings || notification_settings))`
 
-/** His shops that write to him at this number, about sales and with the day's report. */
-export const listShopsWritingTo = (tx: Transaction, number: string) =>
+/** His shops that write to him at this number, or name it to their customers. */
+export const listShopsWith = (tx: Transaction, number: string) =>
   tx.list<{ name: string }>(sql`
     select shop.name from shop join app_user owner on owner.business_id = shop.business_id
-    where owner.phone = ${number} and owner.role = 'owner' and ${writesTo(number)} order by shop.name`)
+    where owner.phone = ${number} and owner.role = 'owner' and ${holds(number)} order by shop.name`)
 
-/** What his shops write to him goes to the new number, also what still waits. */
-export async function moveOwnersMessages(tx: Transaction, business: string, from: string, to: string) {
-  const shops = sql`select id from shop where business_id = ${business}`
+/** The settings of his shops go over to the new number, and so does what still waits to be sent to him. */
+export async function changeShopsNumber(tx: Transaction, business: string, from: string, to: string) {
   await tx.run(sql`
     update message set recipient = ${to}
-    where shop_id in (${shops}) and for_owner and recipient = ${from} and status <> 'sent'`)
+    where shop_id in (select id from shop where business_id = ${business}) and for_owner and recipient = ${from}
+      and status <> 'sent'`)
+  const changed = (column: 'settings' | 'notification_settings') => sql`(
+    select coalesce(jsonb_object_agg(key, case value when to_jsonb(${from}::text) then to_jsonb(${to}::text) else value end), '{}')
+    from jsonb_each(${rawSql(column)}))`
   await tx.run(sql`
-    update shop set notification_settings = notification_settings || ${JSON.stringify({ owner_whatsapp: to })}::jsonb
-    where business_id = ${business} and ${writesTo(from)}`)
+    update shop set settings = ${changed('settings')}, notification_settings = ${changed('notification_settings')}
+    where business_id = ${business} and ${holds(from)}`)
 }
