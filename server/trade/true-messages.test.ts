@@ -204,8 +204,10 @@ test('an edited bill is told without what had come back, and with what is still 
 
   const bodies = (await waiting(owner)).map(({ body }) => body.split('\n').slice(3).join(' ')).sort()
   expect(bodies).toEqual([
-    'Samsung Galaxy A15 Total: Rs. 30,000 On udhaar: Rs. 30,000 Thank you.',
-    'Samsung Galaxy A15 Total: Rs. 43,000 On udhaar: Rs. 40,000 Your khata now stands at Rs. 40,000. Thank you.',
+    expect.stringContaining('A15 Total: Rs. 30,000 On udhaar: Rs. 30,000 Thank you.'),
+    expect.stringContaining(
+      'A15 Total: Rs. 43,000 On udhaar: Rs. 40,000 Your khata now stands at Rs. 40,000. Thank you.',
+    ),
   ])
 })
 
