@@ -7,6 +7,7 @@ import { openBrowserHistory } from './browserHistory.ts'
 import { showReached } from './focusPlaces.ts'
 import { heedNewRelease } from './foundation/connection/newRelease.ts'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
+import { refreshShop } from './foundation/connection/queries.ts'
 import { cachePersister, queryCache } from './foundation/connection/queryCache.ts'
 import { heedBrowserBack } from './foundation/kit/sheetStack.ts'
 import { heedLostFocus } from './foundation/kit/standIn.ts'
@@ -14,6 +15,7 @@ import { applyAppearance } from './foundation/look/appearance.ts'
 import { copyWithoutMarks } from './foundation/text/marks.ts'
 import { openRegion } from './foundation/text/spoken.ts'
 import { translator } from './foundation/text/translator.ts'
+import { onNewDay } from './foundation/today.ts'
 import { Screens } from './routes.tsx'
 
 // The session and the outbox have read what this device keeps when they were imported. Everything else that the first
@@ -39,3 +41,5 @@ createRoot(document.getElementById('root')!).render(
   </StrictMode>,
 )
 keepOwnRecordFresh()
+// The server, too, reckons from today: what is overdue, sold today, promised for tomorrow.
+onNewDay(() => void refreshShop())

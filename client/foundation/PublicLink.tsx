@@ -13,6 +13,7 @@ import {
   useLanguage,
 } from './text/translator.ts'
 import { pickFrom } from './text/uiLanguage.ts'
+import { onWaking } from './today.ts'
 
 type PublicShop = PublicBill['shop']
 
@@ -55,12 +56,7 @@ export function PublicLink<Answer extends { shop: PublicShop }>({
     }
   }, [read, token, tries])
   // Whoever comes back to the page, perhaps days later, finds how things stand now. Until then the last answer stays.
-  useEffect(() => {
-    const readAgain = () => document.visibilityState === 'visible' && setTries((count) => count + 1)
-    const done = new AbortController()
-    document.addEventListener('visibilitychange', readAgain, { signal: done.signal })
-    return () => done.abort()
-  }, [])
+  useEffect(() => onWaking(() => setTries((count) => count + 1)), [])
   usePageTitle(title, answer ? nameOf(answer.shop) : 'app.name')
   const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
   return (

@@ -1,7 +1,14 @@
 import { act, fireEvent, render, screen } from '@testing-library/react'
 import { useState } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type DateRange, PeriodPicker, presetOfRange, rangeOfPreset, rangeQuery } from './periods.tsx'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import {
+  type DateRange,
+  PeriodPicker,
+  presetOfRange,
+  rangeOfPreset,
+  rangeQuery,
+  useMovingPeriod,
+} from './periods.tsx'
 
 const on = (day: string) => vi.setSystemTime(new Date(`${day}T12:00:00+05:00`))
 beforeEach(() => {
@@ -18,7 +25,7 @@ test.each([
   ['week', '2025-05-14', '2025-05-20'],
   ['month', '2025-05-01', '2025-05-20'],
 ] as const)('%s is %s to %s', (preset, from, to) => {
-  expect(rangeOfPreset(preset)).toEqual({ from, to })
+  expect(rangeOfPreset(preset)).toEqual({ from, to, name: preset })
   expect(presetOfRange({ from, to })).toBe(preset)
 })
 
@@ -34,7 +41,7 @@ test('days that several names fit go by the shortest; others by none', () => {
 let range: DateRange
 /** Keeps the period, as every screen does. */
 function Screen({ start }: { start: DateRange }) {
-  const [value, setValue] = useState(start)
+  const [value, setValue] = useMovingPeriod(useState(start))
   range = value
   return <PeriodPicker value={value} onChange={setValue} />
 }
@@ -84,4 +91,41 @@ test('a half-typed year is no date, however long the typing rests', () => {
   expect(period()).toBe('2025-05-10 2025-05-19')
   fireEvent.blur(screen.getByLabelText('from'))
   expect(screen.getByLabelText<HTMLInputElement>('from').value).toBe('2025-05-10')
+})
+
+describe('a page that stays open', () => {
+  const wake = () => act(() => void document.dispatchEvent(new Event('visibilitychange')))
+
+  test.each([
+    { chosen: 'Today', next: '2025-05-21 2025-05-21' },
+    { chosen: 'Yesterday', next: '2025-05-20 2025-05-20' },
+    { chosen: 'This month', next: '2025-05-01 2025-05-21' },
+  ])('$chosen moves with the days', ({ chosen, next }) => {
+    const { pressed, tap, period } = open(rangeOfPreset('week'))
+    tap(chosen)
+    on('2025-05-21')
+    wake()
+    expect([pressed(), period()]).toEqual([chosen, next])
+  })
+
+  test('days of one’s own stay', () => {
+    const { period } = open({ from: '2025-05-19', to: '2025-05-20' })
+    on('2025-05-21')
+    wake()
+    expect(period()).toBe('2025-05-19 2025-05-20')
+  })
+
+  test('this month is still this month when it was opened on the 1st', () => {
+    on('2025-05-01')
+    const { period } = open(rangeOfPreset('month'))
+    on('2025-05-02')
+    wake()
+    expect(period()).toBe('2025-05-01 2025-05-02')
+  })
+
+  test('nobody has to touch it', () => {
+    const { period } = open(rangeOfPreset('today'))
+    act(() => vi.advanceTimersByTime(12 * 60 * 60_000 + 60_000))
+    expect(period()).toBe('2025-05-21 2025-05-21')
+  })
 })

@@ -5,11 +5,14 @@ import { clampRange, localDate } from './format/index.ts'
 import { ChipLine, HelpButton } from './kit/index.ts'
 import type { TextValue } from './text/translator.ts'
 import { useUiLanguage } from './text/uiLanguage.ts'
+import { useToday } from './today.ts'
 
 /** Days of the shop's calendar: both ends belong to it, and it never reaches beyond today. */
 export interface DateRange {
   from: Day
   to: Day
+  /** It was chosen by this name, and moves with the days. */
+  name?: Preset
 }
 
 const presets = {
@@ -21,7 +24,7 @@ const presets = {
 type Preset = keyof typeof presets
 export type PeriodPreset = Preset | 'custom'
 
-export const rangeOfPreset = (preset: Preset): DateRange => presets[preset](localDate())
+export const rangeOfPreset = (name: Preset): DateRange => ({ ...presets[name](localDate()), name })
 
 export function presetOfRange({ from, to }: DateRange): PeriodPreset {
   const isSame = (preset: Preset) => {
@@ -30,6 +33,17 @@ export function presetOfRange({ from, to }: DateRange): PeriodPreset {
   }
   return (Object.keys(presets) as Preset[]).find(isSame) ?? 'custom'
 }
+
+export function useMoved<Range extends DateRange | undefined>(period: Range): Range | DateRange {
+  useToday()
+  return period?.name ? rangeOfPreset(period.name) : period
+}
+
+/** The period that a screen keeps: `useMovingPeriod(useState(() => rangeOfPreset('month')))`. */
+export const useMovingPeriod = <Choose,>([period, choose]: [DateRange, Choose]): [DateRange, Choose] => [
+  useMoved(period),
+  choose,
+]
 
 /** The period as the server's reports and exports take it. */
 export const rangeQuery = ({ from, to }: DateRange) => `date_from=${from}&date_to=${to}` as const
@@ -94,7 +108,7 @@ export const PeriodEnds = ({ value, onChange }: Pick<Props, 'value' | 'onChange'
       label="to"
       value={value.to}
       min={value.from}
-      max={localDate()}
+      max={useToday()}
       onPick={(to) => onChange(clampRange(value.from, to, 'to'))}
     />
   </div>

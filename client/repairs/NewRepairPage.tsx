@@ -4,7 +4,6 @@ import { useSearchParams } from 'react-router'
 import { receivedItems } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../foundation/connection/reads.ts'
-import { localDate } from '../foundation/format/index.ts'
 import {
   AmountField,
   ChipButton,
@@ -25,6 +24,7 @@ import {
   toggled,
 } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { dayOf, useToday } from '../foundation/today.ts'
 import { PartyPicker } from '../parties/PartyPicker.tsx'
 import { blankRepair, type RepairForm, useSaveNewRepair } from './newRepair.ts'
 import { Code, useFaultCodesQuery } from './record.tsx'
@@ -44,6 +44,8 @@ export function NewRepairPage() {
     value: form[name],
     onChange: (value) => setForm((typed) => ({ ...typed, [name]: value })),
   })
+  const readyBy = field('readyBy')
+  const today = useToday()
   const { saveNewRepair, made, ...write } = useSaveNewRepair(unitId, faults.data)
   const wanted = {
     'repair.customer': !unitId && !form.customer,
@@ -120,13 +122,19 @@ export function NewRepairPage() {
                 label="counter.whenReady"
                 help="repair.promised"
                 options={[
-                  { value: localDate(), text: 'counter.today' },
-                  { value: localDate(1), text: 'counter.tomorrow' },
-                  { value: localDate(3), text: 'counter.in3days' },
+                  { value: 0, text: 'counter.today' },
+                  { value: 1, text: 'counter.tomorrow' },
+                  { value: 3, text: 'counter.in3days' },
                 ]}
-                {...field('readyBy')}
+                value={readyBy.value}
+                onChange={readyBy.onChange}
               />
-              <DateField label="common.date" min={localDate()} {...field('readyBy')} />
+              <DateField
+                label="common.date"
+                min={today}
+                value={dayOf(readyBy.value)}
+                onChange={readyBy.onChange}
+              />
               {!unitId && <MoreDetails field={field} />}
             </fieldset>
             {made && write.error && <Notice title={savedNotSent(made.no)} />}
@@ -155,6 +163,7 @@ function Repairer({ field }: { field: Field }) {
   const { pick } = useUiLanguage()
   const technicians = useShopQuery('/api/v1/repairs/technicians')
   const who = field('who')
+  const back = field('labBack')
   return (
     <>
       <ChoiceCards
@@ -190,7 +199,7 @@ function Repairer({ field }: { field: Field }) {
           />
           <div className="grid grid-cols-2 items-end gap-3">
             <AmountField compact label="rwho.labQuote" {...field('labQuote')} />
-            <DateField label="rwho.labBack" {...field('labBack')} />
+            <DateField label="rwho.labBack" value={dayOf(back.value)} onChange={back.onChange} />
           </div>
         </div>
       )}

@@ -27,7 +27,7 @@ import {
 import { useLeftState } from '../foundation/leftState.ts'
 import { useIsWideScreen } from '../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
-import { PeriodPicker, rangeOfPreset, rangeQuery } from '../foundation/periods.tsx'
+import { PeriodPicker, rangeOfPreset, rangeQuery, useMovingPeriod } from '../foundation/periods.tsx'
 import { useSettledText } from '../foundation/settledText.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { Code, isChangeable, PromisedDay, RepairStatusChip, Whole } from './record.tsx'
@@ -179,7 +179,7 @@ const reports = [
 /** On a phone it is folded: opened, it would leave no room for the first job. */
 function RepairReportsCard() {
   const { pick } = useUiLanguage()
-  const [period, setPeriod] = useState(() => rangeOfPreset('month'))
+  const [period, setPeriod] = useMovingPeriod(useState(() => rangeOfPreset('month')))
   const [isUnfolded, setUnfolded] = useState(false)
   const isWide = useIsWideScreen()
   return (

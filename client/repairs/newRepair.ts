@@ -3,9 +3,10 @@ import type { Party } from '../../contract/parties.ts'
 import type { FaultCode, NewRepair } from '../../contract/repairs/jobs.ts'
 import type { LabSending } from '../../contract/repairs/labs.ts'
 import type { ReceivedItem } from '../../contract/repairs/values.ts'
+import { useReader } from '../foundation/connection/entries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { printDocument } from '../foundation/documents/index.ts'
-import { localDate } from '../foundation/format/index.ts'
+import { dayOf, type NamedDay } from '../foundation/today.ts'
 import { faultOf } from './record.tsx'
 
 /** The form, as it was typed. */
@@ -19,17 +20,18 @@ export const blankRepair = () => ({
   lab: null as Party | null,
   labTask: '',
   labQuote: '',
-  labBack: localDate(2),
+  labBack: 2 as NamedDay,
   estimate: '',
   advance: '',
-  readyBy: localDate(1),
+  readyBy: 1 as NamedDay,
   imei: '',
   received: [] as ReceivedItem[],
 })
 export type RepairForm = ReturnType<typeof blankRepair>
 
 function jobRequest(form: RepairForm, unit: string | null): NewRepair {
-  const { customer, imei, faultText, readyBy, technician } = form
+  const { customer, imei, faultText, technician } = form
+  const readyBy = dayOf(form.readyBy)
   return {
     ...(unit
       ? { device_id: unit }
@@ -52,17 +54,19 @@ function jobRequest(form: RepairForm, unit: string | null): NewRepair {
 function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSending {
   const faults = [...form.faults.map((code) => faultOf(code, known).en), form.faultText.trim()]
   const problem = form.labTask.trim() || faults.filter(Boolean).join(', ')
+  const back = dayOf(form.labBack)
   return {
     lab_party_id: form.lab!.id,
     quoted_cost: Number(form.labQuote),
     ...(problem && { problem }),
-    ...(form.labBack && { expected_back: form.labBack }),
+    ...(back && { expected_back: back }),
   }
 }
 
 /** Makes the job, sends it to its lab, prints its slip and opens it. Once the job is `made`, a further try only sends. */
 export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
   const navigate = useNavigate()
+  const reader = useReader()
   const create = useShopMutation('POST', () => '/api/v1/repairs')
   const send = useShopMutation(
     'POST',
@@ -80,7 +84,7 @@ export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | unde
       if (form.who === 'lab') await send.mutateAsync({ id, trip: labRequest(form, faults) })
       // The job is saved whatever the printer does, and its page offers the slip again.
       if (!unit) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
-      navigate(`/repairs/${id}`, { replace: true })
+      if (reader.isOpen) navigate(`/repairs/${id}`, { replace: true })
     } catch {
       // The write that failed keeps its error, and the form shows it.
     }

@@ -2,7 +2,7 @@ import { Tags } from 'lucide-react'
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { clampRange, localDate } from '../../foundation/format/index.ts'
+import { clampRange } from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
@@ -15,6 +15,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
+import { dayOf, type NamedDay, useToday } from '../../foundation/today.ts'
 import { BulkPriceSheet } from './BulkPriceSheet.tsx'
 import { DeadStockReport, OrderList, StockValueReport } from './StockReports.tsx'
 import { MoversReport, ProfitReport, SuppliersReport } from './TradeReports.tsx'
@@ -34,7 +35,9 @@ const daysOf = (typed: string) => Math.min(730, Math.max(7, Number(typed) || 60)
 export function AccessoryReportsPage() {
   const asked = useSearchParams()[0].get('kind')
   const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === asked)?.value ?? 'low')
-  const [{ from, to }, setDates] = useState(() => ({ from: localDate(-29), to: localDate() }))
+  const [chosen, setDates] = useState<Record<'from' | 'to', NamedDay>>({ from: -29, to: 0 })
+  const [from, to] = [dayOf(chosen.from), dayOf(chosen.to)]
+  useToday()
   const [group, setGroup] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState('60')
   // "120" is typed by way of 1 and 12.

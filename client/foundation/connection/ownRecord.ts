@@ -1,9 +1,14 @@
+import { onWaking } from '../today.ts'
 import { apiGet } from './requests.ts'
 import { firstShop, useSession } from './session.ts'
 
-/** Reads the user's own record again, now and after each shop switch, so that a changed role, name or shop arrives. */
+/**
+ * Reads the user's own record again, now, whenever he comes back to the page and after each shop switch, so that a changed role,
+ * name or shop arrives.
+ */
 export function keepOwnRecordFresh() {
   void readOwnRecordAgain()
+  onWaking(() => void readOwnRecordAgain())
   useSession.subscribe((now, before) => {
     const onlySwitched = now.activeShopId !== before.activeShopId && now.me === before.me
     if (onlySwitched) void readOwnRecordAgain()

@@ -34,10 +34,10 @@ function ConfirmSheet({
   const { ur } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const reason = typed.trim()
-  const confirm = useMutation({ mutationFn: () => onConfirm(reason), onSuccess: onClose })
+  const confirm = useMutation({ mutationFn: () => onConfirm(reason) })
   return (
     <BottomSheet open onClose={onClose} title={title}>
-      <Form onSubmit={() => confirm.mutate()}>
+      <Form onSubmit={() => confirm.mutate(undefined, { onSuccess: onClose })}>
         <div className="rounded-card border border-line bg-ground px-4 py-3 text-lg font-bold text-ink">
           <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{name}</bdi>
         </div>

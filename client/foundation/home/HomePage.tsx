@@ -20,8 +20,8 @@ import { partOfDay } from '../format/dates.ts'
 import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { usePageTitle } from '../pageTitle.ts'
-import { type DateRange, PeriodPicker, rangeOfPreset } from '../periods.tsx'
-import { lookupBarcode, ScanButton } from '../scan/index.ts'
+import { PeriodPicker, rangeOfPreset, useMovingPeriod } from '../periods.tsx'
+import { lookupBarcode, ScanButton, waitHere } from '../scan/index.ts'
 import { jobsFor } from '../shell/jobs.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -48,9 +48,8 @@ function Counter() {
   const layout = useAppearance((look) => look.dashboardLayout)
   const mayManage = useIsOwnerOrManager()
   const jobs = jobsFor(useTradeLines())
-  // Without a choice it is today, also when the screen has stood open since yesterday.
-  const [chosen, choose] = useState<DateRange>()
-  const range = (mayManage && chosen) || rangeOfPreset('today')
+  const [chosen, choose] = useMovingPeriod(useState(() => rangeOfPreset('today')))
+  const range = mayManage ? chosen : rangeOfPreset('today')
   const { items: glance, failed } = useGlance(range)
   const { data: dashboard } = useDashboardQuery()
   const { data: assistant } = useAiStatusQuery()
@@ -158,7 +157,9 @@ function HomeSearch() {
   async function find(words: string) {
     // A bill's number, or what the code on its receipt holds: an address, or the number and a mark.
     const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(words)
+    const isWaiting = waitHere()
     const bill = isOfBill && (await lookupBarcode(words.trim(), { patience: 3000 }).catch(() => null))?.sale
+    if (!isWaiting()) return
     navigate(
       bill
         ? `/sales/${bill.id}`

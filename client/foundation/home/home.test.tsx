@@ -1,4 +1,4 @@
-import { fireEvent, screen, within } from '@testing-library/react'
+import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
 import { DashboardFigures, TrendSeries } from '../../../contract/reports/dashboard.ts'
 import { DayReport } from '../../../contract/reports/day.ts'
@@ -119,4 +119,28 @@ test('the attendance card follows the day, and tells a refusal', async () => {
   await tap(screen.getByRole('button', { name: 'Check out' }))
   await screen.findByText(/ · 0 h$/)
   screen.getByText('Day done')
+})
+
+test('a slow search takes nobody out of the sale that he has begun since', async () => {
+  let answer = () => {}
+  const found = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  serve({
+    ...answers,
+    'GET /barcodes/lookup': async () => {
+      await found
+      return undefined
+    },
+  })
+  await openScreen(home)
+  const field = screen.getByRole('textbox', { name: 'Search' })
+  type(field, 'A15')
+  fireEvent.submit(field.closest('form')!)
+  const { href } = window.location
+  history.replaceState(null, '', '/sale/new')
+  await act(async () => answer())
+  await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
+  history.replaceState(null, '', href)
+  expect(screen.getByTestId('address').textContent).toBe('/')
 })

@@ -47,7 +47,8 @@ function AddLine({
 }: Props & { onClose: () => void }) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState(initial)
-  const add = useMutation({ mutationFn: async () => onAdd(typed.trim()), onSuccess: onClose })
+  const add = useMutation({ mutationFn: async () => onAdd(typed.trim()) })
+  const save = () => add.mutate(undefined, { onSuccess: onClose })
   const maySave = valid(typed.trim()) && !add.isPending
   return (
     <div className="w-full space-y-2">
@@ -60,7 +61,7 @@ function AddLine({
         onChange={setTyped}
         // No form of its own: it often stands in one, which this Enter must not send.
         onKeyDown={onEnter(() => {
-          if (maySave) add.mutate()
+          if (maySave) save()
         })}
       />
       <div className="flex gap-2">
@@ -70,7 +71,7 @@ function AddLine({
           text="common.save"
           loading={add.isPending}
           disabled={!maySave}
-          onClick={() => add.mutate()}
+          onClick={save}
         />
         <Button type="button" size="sm" variant="secondary" text="common.cancel" onClick={onClose} />
       </div>

@@ -12,14 +12,20 @@ import { installScanListener, subscribeScans } from './scanner.ts'
 
 let newest = 0
 
-/** Opens what a scanned code belongs to. A slow answer takes nobody away from what he has scanned or opened since. */
+/** Asked before a search that leads somewhere: a slow answer takes nobody away from what he has searched for or opened since. */
+export function waitHere(): () => boolean {
+  const mine = ++newest
+  const { pathname } = window.location
+  return () => mine === newest && pathname === window.location.pathname
+}
+
+/** Opens what a scanned code belongs to. */
 export function useOpenScanned(onMiss: (code: string, branch?: string) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
-    const mine = ++newest
-    const { pathname } = window.location
+    const isWaiting = waitHere()
     const found = await lookupBarcode(code).catch(() => undefined)
-    if (mine !== newest || pathname !== window.location.pathname) return
+    if (!isWaiting()) return
     const page = found && pageOf(found)
     beep(page ? 'ok' : 'error')
     if (page) navigate(page)

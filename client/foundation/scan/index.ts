@@ -1,5 +1,5 @@
 export { beep } from './beep.ts'
-export { GlobalScanHandler, useOpenScanned } from './GlobalScanHandler.tsx'
+export { GlobalScanHandler, useOpenScanned, waitHere } from './GlobalScanHandler.tsx'
 export { lookupBarcode } from './lookupBarcode.ts'
 export { mayAdd, missText } from './missText.ts'
 export { ScanButton } from './ScanButton.tsx'

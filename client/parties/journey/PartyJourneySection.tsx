@@ -6,7 +6,7 @@ import type { JourneyEvent } from '../../../contract/reports/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate, formatWhole, localDate } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import {
   Card,
   DateField,
@@ -18,6 +18,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useToday } from '../../foundation/today.ts'
 import { JourneyFigures } from './JourneyFigures.tsx'
 
 /** His repairs are not among them. */
@@ -43,7 +44,7 @@ export function PartyJourneySection(props: Props) {
 
 function Journey({ party }: Props) {
   const { pick, cls } = useUiLanguage()
-  const today = localDate()
+  const today = useToday()
   const [typed, setTyped] = useState('')
   // While a year is being typed, the field holds days such as 0020-03-01.
   const day = typed >= '1990' && typed <= today ? typed : ''

@@ -1,6 +1,7 @@
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Payment } from '../../../contract/payments.ts'
+import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { usePaymentsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
@@ -21,11 +22,13 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export function PaymentsPage() {
   // A report's figure opens it on its own days.
   const [address, setAddress] = useSearchParams()
-  const [from, to] = [address.get('from'), address.get('to')]
+  const period = useAskedPeriod()
   // What stands in the way of a delete leads to its payment.
   const id = address.get('id')
-  const payments = usePaymentsQuery(id ? { id } : from && to ? { date_from: from, date_to: to } : {})
-  const only = id ? payments.rows?.[0]?.no : from && to && `${formatDate(from)} → ${formatDate(to)}`
+  const payments = usePaymentsQuery(
+    id ? { id } : period ? { date_from: period.from, date_to: period.to } : {},
+  )
+  const only = id ? payments.rows?.[0]?.no : period && `${formatDate(period.from)} → ${formatDate(period.to)}`
   const [edited, setEdited] = useState<Payment>()
   return (
     <div className="mx-auto max-w-3xl">

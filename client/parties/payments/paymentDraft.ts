@@ -1,6 +1,6 @@
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import type { PaymentDetails, PaymentMethod } from '../../../contract/payments.ts'
-import { localDate } from '../../foundation/format/index.ts'
+import { dayOf, type NamedDay } from '../../foundation/today.ts'
 import { remittanceCurrencies } from './paymentChoices.ts'
 
 /** How money moves, as typed. What several methods ask for is kept when the method changes. */
@@ -11,7 +11,7 @@ export interface PaymentDraft {
   bank: string
   /** The TID, the number of the cheque or the MTCN. */
   reference: string
-  chequeDate: string
+  chequeDate: NamedDay
   currency: string
   /** The amount in that currency. */
   foreign: string
@@ -28,7 +28,7 @@ export const newPaymentDraft = (method: PaymentDraft['method'] = 'cash'): Paymen
   method,
   bank: '',
   reference: '',
-  chequeDate: localDate(),
+  chequeDate: 0,
   currency: 'SAR',
   foreign: '',
   rate: '',
@@ -80,7 +80,8 @@ export function paymentDraftComplete(draft: PaymentDraft): boolean {
 
 /** What a request says about the method. Cash and udhaar say nothing. */
 export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefined {
-  const { method, bank, chequeDate, currency, service, status } = draft
+  const { method, bank, currency, service, status } = draft
+  const chequeDate = dayOf(draft.chequeDate)
   const typed = draft.reference.trim()
   const reference = typed ? { reference: typed } : {}
   switch (method) {

@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useMutation } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { PartyUnitChoice } from '../../../contract/reports/parties.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
@@ -16,7 +17,6 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { BillTarget } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { PhoneRows } from './PartyPhoneRow.tsx'
 import { PhonesByBrand } from './PhonesByBrand.tsx'
@@ -28,27 +28,13 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   const { data, error, refetch } = usePartyUnitsQuery(party.id)
   const [view, setView] = useUnitsView()
   const showsPhones = useShowsPhones()
-  const [paying, setPaying] = useState<{
-    phones: PartyUnitChoice
-    targets?: BillTarget[]
-    error?: unknown
-  }>()
+  const [paying, setPaying] = useState<PartyUnitChoice>()
   if (!data) return <LoadState error={error} retry={refetch} />
 
   const { models } = data
   const totals = phoneTotals(models)
   const count = totals.bought_from.count + totals.sold_to.count
   if (!showsPhones(count)) return null
-  // Read once: what is paid must not leave the form while that says so.
-  const pay = (phones: PartyUnitChoice) => {
-    setPaying({ phones })
-    apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`).then(
-      (dues) =>
-        setPaying({ phones, targets: dues.map((due) => ({ ...due, remaining: due.remaining ?? 0 })) }),
-      (error: unknown) => setPaying({ phones, error }),
-    )
-  }
-  const close = () => setPaying(undefined)
   return (
     <Section title={{ en: `${pick('unit.phones')} (${formatWhole(count)})` }} help="party.units">
       {count === 0 ? (
@@ -60,27 +46,45 @@ export function PartyPhonesSection({ party }: { party: Party }) {
             <SegmentedChoice options={views} value={view} onChange={setView} />
           </WithHelp>
           {view === 'brand' ? (
-            <PhonesByBrand party={party.id} models={models} onPay={pay} />
+            <PhonesByBrand party={party.id} models={models} onPay={setPaying} />
           ) : (
-            <PhoneRows party={party.id} onPay={pay} />
+            <PhoneRows party={party.id} onPay={setPaying} />
           )}
         </>
       )}
-      {paying && (
-        <BottomSheet open onClose={close} title={roles[paying.phones.role].title}>
-          {paying.targets ? (
-            <PaymentForm
-              party={party}
-              direction={roles[paying.phones.role].direction}
-              allocations={paying.targets}
-              onDone={close}
-            />
-          ) : (
-            <LoadState error={paying.error} retry={() => pay(paying.phones)} />
-          )}
-        </BottomSheet>
-      )}
+      {paying && <PaySheet party={party} phones={paying} onClose={() => setPaying(undefined)} />}
     </Section>
+  )
+}
+
+interface PayProps {
+  party: Party
+  phones: PartyUnitChoice
+  onClose: () => void
+}
+
+/** Money for the bills of these phones. */
+function PaySheet({ party, phones, onClose }: PayProps) {
+  const { title, direction } = roles[phones.role]
+  // Read once: what is paid must not leave the form while that says so.
+  const dues = useMutation({
+    mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`),
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the sheet opens
+  useEffect(() => dues.mutate(), [])
+  return (
+    <BottomSheet open onClose={onClose} title={title}>
+      {dues.data ? (
+        <PaymentForm
+          party={party}
+          direction={direction}
+          allocations={dues.data.map((due) => ({ ...due, remaining: due.remaining ?? 0 }))}
+          onDone={onClose}
+        />
+      ) : (
+        <LoadState error={dues.error} retry={() => dues.mutate()} />
+      )}
+    </BottomSheet>
   )
 }
 

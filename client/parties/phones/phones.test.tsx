@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { PartyModel, PartyUnitDue, PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -55,6 +55,42 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
     { role: 'sold_to', line_id: 'a' },
   ])
   expect(JSON.stringify(requests)).not.toContain('journey')
+})
+
+test('a slow answer changes nothing in a form that was opened for other phones since', async () => {
+  const due = (line_id = 'all') => [
+    aRecord(PartyUnitDue, {
+      document_type: 'invoice',
+      document_id: line_id,
+      remaining: line_id === 'all' ? 15_000 : 5_000,
+    }),
+  ]
+  let answer = () => {}
+  const first = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  serve({
+    'GET /parties/:id/units': { models, receivable: 15_000, payable: null, other: null },
+    'GET /parties/:id/units/rows': [sold],
+    'GET /parties/:id/units/due': async ({ query }) => {
+      if (!query.line_id) await first
+      return due(query.line_id)
+    },
+  })
+  await openScreen(<PartyPhonesSection party={aParty()} />, 'owner')
+  // Without waiting for any answer.
+  const open = async (name: RegExp) => fireEvent.click(await screen.findByRole('button', { name }))
+  const amount = async () => (await screen.findByRole<HTMLInputElement>('textbox', { name: /Amount/ })).value
+  await open(/Receive money.* 15,000/)
+  await open(/^Close/)
+  await open(/A57 × 4/)
+  await open(/Receive for this phone/)
+  expect(await amount()).toMatch(/^5,?000$/)
+
+  await act(async () => answer())
+  expect(await amount()).toMatch(/^5,?000$/)
+  await open(/^Close/)
+  expect(screen.queryByRole('dialog')).toBeNull()
 })
 
 test('the file of a journey is called after the person', async () => {

@@ -93,9 +93,8 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
       }
       if (isFixed) await saveStatus({ status: 'repaired' })
     },
-    onSuccess: onSaved,
   })
-  const save = (isFixed: boolean) => bill.isPending || bill.mutate(isFixed)
+  const save = (isFixed: boolean) => bill.isPending || bill.mutate(isFixed, { onSuccess: onSaved })
   return (
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>

@@ -4,7 +4,7 @@ import type { Party } from '../../../contract/parties.ts'
 import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
-import { formatWhole, localDate } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -19,6 +19,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { dayOf, type NamedDay } from '../../foundation/today.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
 /** The button with its sheet. What was typed outlasts a closed sheet; the lab is picked anew. */
@@ -27,7 +28,8 @@ export function SendToLab({ job }: { job: string }) {
   const [lab, setLab] = useState<Party | null>(null)
   const [problem, setProblem] = useState('')
   const [quote, setQuote] = useState('')
-  const [back, setBack] = useState(() => localDate(2))
+  const [chosenBack, setBack] = useState<NamedDay>(2)
+  const back = dayOf(chosenBack)
   const [notes, setNotes] = useState('')
   const send = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab`)
   function open() {

@@ -5,7 +5,7 @@ import type { Day } from '../../../contract/days.ts'
 import type { BookLine } from '../../../contract/reports/books.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { clampRange, localDate, whole, wholeMoney } from '../../foundation/format/index.ts'
+import { clampRange, whole, wholeMoney } from '../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -23,6 +23,7 @@ import {
 import { PeriodEnd } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { dayOf, type NamedDay, useToday } from '../../foundation/today.ts'
 import { accountLabel, Digits, FigureRow } from './figures.tsx'
 
 const views = [
@@ -34,7 +35,9 @@ const views = [
 export function BooksView() {
   const { pick } = useUiLanguage()
   const [view, setView] = useState<'sheet' | 'trial'>('sheet')
-  const [day, setDay] = useState(localDate())
+  const today = useToday()
+  const [chosen, setDay] = useState<NamedDay>(0)
+  const day = dayOf(chosen)
   return (
     <div className="space-y-4">
       <div className="grid items-end gap-x-6 gap-y-3 wide:grid-cols-2">
@@ -46,7 +49,7 @@ export function BooksView() {
           <PeriodEnd
             label={pick('books.asOf')}
             value={day}
-            max={localDate()}
+            max={today}
             onPick={(picked) => setDay(clampRange(picked, picked).to)}
           />
         </div>

@@ -21,7 +21,13 @@ import {
   Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { type DateRange, PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
+import {
+  type DateRange,
+  PeriodPicker,
+  rangeOfPreset,
+  rangeQuery,
+  useMovingPeriod,
+} from '../../foundation/periods.tsx'
 import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { accountLabel, Digits, RowFigure } from './figures.tsx'
@@ -31,7 +37,7 @@ const isPeople = (key: string) => key === 'receivable' || key === 'payable'
 /** The chart of accounts, and with `?account=` every entry of one of them. */
 export function GeneralLedgerPage() {
   const [address, setAddress] = useSearchParams()
-  const [range, setRange] = useState(useAskedPeriod() ?? rangeOfPreset('month'))
+  const [range, setRange] = useMovingPeriod(useState(useAskedPeriod() ?? rangeOfPreset('month')))
   const account = address.get('account')
   const choose = (key: string | null) => {
     const next = new URLSearchParams(address)

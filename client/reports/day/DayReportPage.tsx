@@ -1,10 +1,11 @@
 import { useNavigate, useSearchParams } from 'react-router'
 import { toPaisa } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
+import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatWhole, localDate, whole, wholeMoney, withCurrency } from '../../foundation/format/index.ts'
+import { formatWhole, whole, wholeMoney, withCurrency } from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
@@ -17,10 +18,11 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
+import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useToday } from '../../foundation/today.ts'
 import { cameBackOfBilled, exchangedOfIt } from '../leadingWords.ts'
 import { DayTile, Heading, heroTone, MoneyFlowBox } from './pieces.tsx'
 
@@ -28,11 +30,12 @@ import { DayTile, Heading, heroTone, MoneyFlowBox } from './pieces.tsx'
 export function DayReportPage() {
   const mayManage = useIsOwnerOrManager()
   const [address, setAddress] = useSearchParams()
-  const end = (name: 'from' | 'to') =>
-    (mayManage && (address.get(name) || address.get('date'))) || localDate()
-  const range = { from: end('from'), to: end('to') }
+  const today = useToday()
+  const asked = useAskedPeriod()
+  const end = (name: 'from' | 'to') => address.get(name) || address.get('date') || today
+  const range = mayManage ? (asked ?? { from: end('from'), to: end('to') }) : rangeOfPreset('today')
   const isOneDay = range.from === range.to
-  const isToday = isOneDay && range.to === localDate()
+  const isToday = isOneDay && range.to === today
   const { data: day, error, refetch } = useDayReportQuery(range)
   return (
     <div className="space-y-3">
@@ -65,7 +68,7 @@ export function DayReportPage() {
               rows={day.items}
               keyOf={(_, index) => index}
               empty={isOneDay ? 'counter.nothingSold' : nothingSold}
-              way={range.to === localDate() && jobTo('sell')}
+              way={range.to === today && jobTo('sell')}
             >
               {(item) => <SoldLine item={item} />}
             </VirtualRows>

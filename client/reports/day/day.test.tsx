@@ -1,5 +1,5 @@
-import { screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { act, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
 import { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -91,4 +91,22 @@ test('a new period takes the place of the old one in the address, and a sold lin
   expect(screen.getByTestId('address').textContent).toBe(`/hisaab?from=${today}&to=${today}`)
   await tap(await screen.findByRole('button', { name: /3 × Cable/ }))
   expect(screen.getByTestId('address').textContent).toBe('/sales/bill')
+})
+
+test('a phone that was locked over today’s hisaab shows the new day in the morning', async () => {
+  const requests = serve({ 'GET /reports/day': aRecord(DayReport) })
+  await openScreen(page, 'owner', `/hisaab?from=${today}&to=${today}`)
+  const asked = () => requests.at(-1)!.query.date_from
+  const tomorrow = localDate(1)
+  try {
+    vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ['Date'] })
+    await act(async () => void document.dispatchEvent(new Event('visibilitychange')))
+    expect(asked()).toBe(tomorrow)
+    await screen.findByText('Left in hand today')
+    // The address still holds that day.
+    await tap(screen.getByRole('button', { name: 'Yesterday' }))
+    expect(asked()).toBe(today)
+  } finally {
+    vi.useRealTimers()
+  }
 })

@@ -5,7 +5,7 @@ import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { CardList, HelpButton, ListRow, PageHeader, Tabs, Text } from '../../foundation/kit/index.ts'
-import { type DateRange, PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
+import { type DateRange, PeriodPicker, rangeOfPreset, useMovingPeriod } from '../../foundation/periods.tsx'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpUnder } from '../../help/terms.ts'
@@ -59,7 +59,9 @@ export function ReportTabs({ first }: { first: string }) {
   const mayManage = useIsOwnerOrManager()
   const [chosen, setChosen] = useState(first)
   const asked = useAskedPeriod()
-  const [range, setRange] = useState(() => asked ?? rangeOfPreset(mayManage ? 'month' : 'today'))
+  const [range, setRange] = useMovingPeriod(
+    useState(() => asked ?? rangeOfPreset(mayManage ? 'month' : 'today')),
+  )
   const { devices } = useTradeLines()
   const offered = tabs.filter((tab) => (mayManage || tab.forStaff) && (devices || !tab.ofUnits))
   const { value, Body, download, isDated } = offered.find((tab) => tab.value === chosen) ?? offered[0]!

@@ -15,7 +15,7 @@ import {
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
-import { type DateRange, PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
+import { type DateRange, PeriodPicker, rangeOfPreset, useMovingPeriod } from '../../foundation/periods.tsx'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { heroTone } from '../day/pieces.tsx'
@@ -61,7 +61,7 @@ export function ReportsHub() {
   const me = useSession((session) => session.me)
   const lines = useTradeLines()
   const [search, setSearch] = useState('')
-  const [range, setRange] = useState(() => rangeOfPreset('today'))
+  const [range, setRange] = useMovingPeriod(useState(() => rangeOfPreset('today')))
 
   const words = searchWords(search).map((word) => spoken[word] ?? word)
   const found = visibleReports(me?.user.role, me?.shops.length ?? 1, lines).filter((report) => {

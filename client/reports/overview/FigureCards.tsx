@@ -2,10 +2,11 @@ import { Link } from 'react-router'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
-import { formatDate, localDate, whole, wholeMoney } from '../../foundation/format/index.ts'
+import { formatDate, whole, wholeMoney } from '../../foundation/format/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill, type InlineText } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useToday } from '../../foundation/today.ts'
 import { cameBackOfBilled, wentBackOfBilled } from '../leadingWords.ts'
 import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
 
@@ -78,7 +79,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   const { pick } = useUiLanguage()
   const showsPhones = useShowsPhones()
   const { show_cost, sales, purchases, payments, returns, month } = overview
-  const isThisMonth = month.from.slice(0, 7) === localDate().slice(0, 7)
+  const isThisMonth = month.from.slice(0, 7) === useToday().slice(0, 7)
   const total = (bills: typeof sales | typeof purchases) => (
     <OverviewTile
       label="ov.total"

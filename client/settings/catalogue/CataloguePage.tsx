@@ -170,13 +170,10 @@ function RenameSheet({
 }) {
   const [typed, setTyped] = useState(row.name)
   const body = bodyOf(kind, typed)
-  const rename = useMutation({
-    mutationFn: () => catalogueEdits.rename(kind, row.id, body!),
-    onSuccess: onClose,
-  })
+  const rename = useMutation({ mutationFn: () => catalogueEdits.rename(kind, row.id, body!) })
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
-      <Form onSubmit={() => rename.mutate()}>
+      <Form onSubmit={() => rename.mutate(undefined, { onSuccess: onClose })}>
         <TextField
           label={kind === 'storages' ? 'catalogue.storages' : 'party.name'}
           autoFocus

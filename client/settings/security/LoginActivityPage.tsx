@@ -134,7 +134,7 @@ const endHint = {
 function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => void }) {
   const end = useMutation({
     mutationFn: () => apiPost(`/api/v1/login-activity/${signIn.id}/end`, {}),
-    onSuccess: () => refreshed().then(onClose),
+    onSuccess: refreshed,
   })
   return (
     <BottomSheet open onClose={onClose} title="logins.endTitle">
@@ -148,7 +148,7 @@ function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => vo
           variant="danger"
           text="logins.end"
           loading={end.isPending}
-          onClick={() => end.mutate()}
+          onClick={() => end.mutate(undefined, { onSuccess: onClose })}
         />
       </div>
     </BottomSheet>

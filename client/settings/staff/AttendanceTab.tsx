@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { AttendanceDay, AttendanceSummaryRow } from '../../../contract/users/attendance.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { clockTime, formatDate, localDate } from '../../foundation/format/index.ts'
+import { clockTime, formatDate } from '../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -18,15 +18,22 @@ import {
   SegmentedChoice,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { type DateRange, PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
+import {
+  type DateRange,
+  PeriodPicker,
+  rangeOfPreset,
+  rangeQuery,
+  useMovingPeriod,
+} from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { dayOf, type NamedDay, useToday } from '../../foundation/today.ts'
 import { AttendanceBadge, attendanceStatuses, PersonCard, PersonCards } from './PersonCard.tsx'
 
 /** Hazri: everybody's days of a period, counted. */
 export function AttendanceTab() {
   const { pick } = useUiLanguage()
-  const [range, setRange] = useState(() => rangeOfPreset('month'))
+  const [range, setRange] = useMovingPeriod(useState(() => rangeOfPreset('month')))
   const period = rangeQuery(range)
   const summary = useShopQuery(`/api/v1/attendance/summary?${period}`)
   const [open, setOpen] = useState<AttendanceSummaryRow>()
@@ -72,10 +79,12 @@ type Mark = Pick<AttendanceDay, 'status' | 'note'>
 
 /** It starts from what is stored for the chosen day, so that a new note leaves the status alone, and the other way round. */
 function MarkCard({ user }: { user: string }) {
-  const [day, setDay] = useState(localDate())
+  const today = useToday()
+  const [chosen, setDay] = useState<NamedDay>(0)
+  const day = dayOf(chosen)
   const [changes, setChanges] = useState<Partial<Mark>>({})
   // A year that is still being typed is no day to ask for.
-  const isDay = day >= '2000' && day <= localDate()
+  const isDay = day >= '2000' && day <= today
   const stored = useDaysQuery(user, isDay ? { from: day, to: day } : null)
   const { status = 'present', note = null } = { ...stored.data?.[0], ...changes }
   const write = useShopMutation('PUT', () => `/api/v1/attendance/${user}/${day}`)
@@ -92,7 +101,7 @@ function MarkCard({ user }: { user: string }) {
   return (
     <Card title="hazri.mark" help="staff.hazriMark">
       <Form focus={false} onSubmit={() => write.mutate({ status, note: note?.trim() || null })}>
-        <DateField label="hazri.day" help="common.date" max={localDate()} value={day} onChange={chooseDay} />
+        <DateField label="hazri.day" help="common.date" max={today} value={day} onChange={chooseDay} />
         <SegmentedChoice
           label={{ en: 'Status', roman: 'Haalat', ur: 'حالت' }}
           help="staff.hazriStatus"

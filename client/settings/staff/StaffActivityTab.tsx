@@ -7,7 +7,7 @@ import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDateTime, formatWhole } from '../../foundation/format/index.ts'
 import { BottomSheet, CardList, EmptyNote, ListRow, LoadState, MoreRows } from '../../foundation/kit/index.ts'
-import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
+import { PeriodPicker, rangeOfPreset, rangeQuery, useMovingPeriod } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from './activityLabel.ts'
 import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
@@ -23,7 +23,7 @@ const received = {
 export function StaffActivityTab() {
   const { pick } = useUiLanguage()
   const asked = useAskedPeriod()
-  const [range, setRange] = useState(asked ?? (() => rangeOfPreset('today')))
+  const [range, setRange] = useMovingPeriod(useState(asked ?? rangeOfPreset('today')))
   const period = rangeQuery(range)
   const activity = useShopQuery(`/api/v1/staff-activity?${period}`)
   // The address opens a log once: after it is closed, no new answer brings it back.

@@ -26,6 +26,7 @@ import { beep, cleanScannedCode, ScanButton, useBarcodeScan } from '../../founda
 import { deleted, speak } from '../../foundation/text/spoken.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useToday } from '../../foundation/today.ts'
 import { TallyCard } from '../worth/TallyCard.tsx'
 import { CountResult } from './CountResult.tsx'
 import { type Scan, useScans } from './scans.ts'
@@ -154,8 +155,9 @@ function Scanned({ n }: { n: number }) {
 /** A list that was left lying would tell of a shelf that is long another. */
 function Begun({ scans }: { scans: Scan[] }) {
   const { pick } = useUiLanguage()
+  const today = useToday()
   const first = scans.find(({ at }) => at)?.at
-  if (!first || localDate(0, new Date(first)) === localDate()) return null
+  if (!first || localDate(0, new Date(first)) === today) return null
   const day = formatDate(new Date(first).toISOString())
   return <Text text={{ en: fill(pick('count.begun'), { day }) }} tone="payable" bold />
 }

@@ -53,11 +53,10 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
         },
         entry,
       ),
-    onSuccess: onClose,
   })
   return (
     <BottomSheet open onClose={onClose} title="reserve.title">
-      <Form onSubmit={() => save.mutate()}>
+      <Form onSubmit={() => save.mutate(undefined, { onSuccess: onClose })}>
         <Text text={withQty ? hintOfPieces : 'reserve.hint'} size="sm" tone="muted" />
         <PartyPicker kind="customer" label="reserve.for" value={customer} onChange={setCustomer} />
         {withQty && (

@@ -26,7 +26,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useLeftState } from '../../foundation/leftState.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
-import { PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
+import { PeriodPicker, rangeOfPreset, useMovingPeriod } from '../../foundation/periods.tsx'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -96,7 +96,9 @@ export function InvoicesPage() {
   const navigate = useNavigate()
   const seesPurchases = useIsOwnerOrManager()
   const [asked] = useSearchParams()
-  const [period, setPeriod] = useLeftState('period', useAskedPeriod() ?? rangeOfPreset('month'))
+  const [period, setPeriod] = useMovingPeriod(
+    useLeftState('period', useAskedPeriod() ?? rangeOfPreset('month')),
+  )
   const [kind, setKind] = useLeftState('kind', kinds.find((one) => one === asked.get('kind')) ?? '')
   const [state, setState] = useLeftState('state', '')
   const [search, setSearch] = useLeftState('q', '')

@@ -3,7 +3,7 @@ import { Pencil, ScanLine } from 'lucide-react'
 import { type ComponentProps, useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { type Entry, useRejoined } from '../../foundation/connection/entries.ts'
+import { type Entry, useReader, useRejoined } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers, isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -249,6 +249,7 @@ function GoodsStep({ opensWith, early, onEarly, entry, onSaved, ...form }: Goods
 /** Runs to its end before the next step shows: the bill, then the skips that were chosen with it. */
 function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: Purchase) => void) {
   const navigate = useNavigate()
+  const reader = useReader()
   const skip = useSkipChecks(set)
   const create = useShopMutation('POST', () => '/api/v1/purchases', {
     entry,
@@ -263,7 +264,7 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
       const answer = await (draft.replaces
         ? replace.mutateAsync(replacementRequest(draft))
         : create.mutateAsync(purchaseRequest(draft)))
-      if (isQueued(answer)) return navigate('/')
+      if (isQueued(answer)) return reader.isOpen && navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
         // The purchase stands. A unit that was not skipped keeps its buttons.
         await skip

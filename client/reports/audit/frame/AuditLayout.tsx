@@ -2,10 +2,11 @@ import { CalendarClock } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Link, useLocation } from 'react-router'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../../foundation/connection/session.ts'
-import { formatDate, localDate } from '../../../foundation/format/index.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
 import { ChipLine, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
 import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { useToday } from '../../../foundation/today.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { auditPresets, useAuditDaysQuery, useAuditPeriodState } from './period.ts'
 
@@ -76,6 +77,7 @@ function SmallChip({ to, current, text }: { to: string; current: boolean; text: 
 
 function PeriodCard() {
   const { pick, cls } = useUiLanguage()
+  const today = useToday()
   const { period, set } = useAuditPeriodState()
   const { data: days } = useAuditDaysQuery()
   const mayManage = useIsOwnerOrManager()
@@ -143,7 +145,7 @@ function PeriodCard() {
           <PeriodEnd
             label="as of"
             value={period.asOf ?? period.to}
-            max={localDate()}
+            max={today}
             onPick={(asOf) => set({ asOf })}
           />
         </div>

@@ -1,0 +1,41 @@
+import { useSyncExternalStore } from 'react'
+import type { Day } from '../../contract/days.ts'
+import { localDate } from './format/dates.ts'
+
+/*
+ * A page stays open for days: on a till that is never switched off, or on a phone that was locked at night. What was chosen by
+ * its name, such as "Tomorrow" or "This month", is therefore kept by its name, and its days are reckoned when they are drawn.
+ */
+
+/** Calls whenever somebody comes back to the page. */
+export function onWaking(listener: () => void): () => void {
+  const done = new AbortController()
+  const heed = () => document.visibilityState === 'visible' && listener()
+  document.addEventListener('visibilitychange', heed, { signal: done.signal })
+  // A page that the browser brings back as it was left.
+  window.addEventListener('pageshow', ({ persisted }) => persisted && heed(), { signal: done.signal })
+  return () => done.abort()
+}
+
+export function onNewDay(listener: () => void): () => void {
+  let day = localDate()
+  const heed = () => {
+    if (day === localDate()) return
+    day = localDate()
+    listener()
+  }
+  // One timer until midnight would stand still while the machine sleeps.
+  const clock = setInterval(heed, 60_000)
+  const leave = onWaking(heed)
+  return () => {
+    clearInterval(clock)
+    leave()
+  }
+}
+
+/** The shop's day. A new one draws the component anew, with all that it reckons from today. */
+export const useToday = (): Day => useSyncExternalStore(onNewDay, localDate)
+
+/** So many days from today, where it was chosen by its name ("Tomorrow" is 1), or else its date. */
+export type NamedDay = Day | number
+export const dayOf = (day: NamedDay): Day => (typeof day === 'number' ? localDate(day) : day)
