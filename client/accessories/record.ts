@@ -25,6 +25,10 @@ export const searchItems = (items: ItemRow[], typed: string): ItemRow[] =>
     ({ name, brand, name_ur }) => ({ name: `${name} ${brand ?? ''}`, name_ur }),
   )
 
+/** Whether a scanned code is the item's. With it an item is found without a connection. */
+export const goesBy = (code: string) => (item: Pick<ItemRow, 'sku' | 'barcode' | 'codes'>) =>
+  [item.sku, item.barcode, ...(item.codes ?? [])].includes(code.toUpperCase())
+
 /**
  * The pieces that can be taken: those in repaired phones are in stock until the phones are given back. Below 0 are only those
  * that were sold past zero.

@@ -4,8 +4,10 @@ import { expect, test, vi } from 'vitest'
 import { ItemRow } from '../../contract/accessories/items.ts'
 import { PublicRepairStatus, RepairJob, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
 import type { Role } from '../../contract/users/users.ts'
+import { installScanListener } from '../foundation/scan/scanner.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
+import { scan } from '../testing/scan.ts'
 import { Address, isOff, openScreen, tap, type } from '../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, refusal, serve } from '../testing/server.ts'
 import { RepairStatusPage } from './link/RepairStatusPage.tsx'
@@ -193,6 +195,22 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
         .map(({ body }) => body),
     ).toEqual([[{ ...glass, unit_price: 50 }, ...typed, flex], { labour: 800, labour_before: 800 }]),
   )
+})
+
+test('parts join a repair’s bill by scan, and a code that is none of them leads nowhere', async () => {
+  installScanListener()
+  const panel = aRecord(ItemRow, { id: 'panel', name: 'Panel', sku: 'PANEL-01', price: 900, qty: 3 })
+  await openJob({ status: 'received' }, { 'GET /accessories': [panel] })
+  await tap(button(/^It is fixed/))
+  await tap(button('+ Part'))
+  type(screen.getByLabelText('Part'), 'Cleaning')
+  for (const code of ['PANEL-01', 'panel-01', 'INV-000007']) await scan(code)
+  const held = (label: string) => screen.getAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
+  expect([held('Part'), held('Price')]).toEqual([
+    ['Cleaning', 'Panel'],
+    ['', '900'],
+  ])
+  expect(held('Qty').at(-1)).toBe('2')
 })
 
 test('where it cannot be read what another has put on the bill, nothing is saved over it', async () => {

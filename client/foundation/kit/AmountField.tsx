@@ -55,6 +55,8 @@ export function NumberField({
   return (
     <LabelledInput
       inputMode={decimals ? 'decimal' : 'numeric'}
+      // No scanned code is meant for it.
+      data-figure
       autoComplete="off"
       right={
         signed && (

@@ -15,7 +15,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { IconCaption, spokenName } from './Button.tsx'
 import { focusFirstField, isIdle } from './firstField.ts'
 import { RowName } from './rowName.ts'
-import { stackSheet } from './sheetStack.ts'
+import { SheetLayer, stackSheet } from './sheetStack.ts'
 import { standInFor } from './standIn.ts'
 import { Text } from './Text.tsx'
 
@@ -117,7 +117,9 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
         )}
         <div className="min-h-0 flex-1 scroll-pb-28 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
           {/* Opened from a row, it is no part of it. */}
-          <RowName value={undefined}>{children}</RowName>
+          <RowName value={undefined}>
+            <SheetLayer value={layer}>{children}</SheetLayer>
+          </RowName>
         </div>
       </div>
     </div>

@@ -1,3 +1,5 @@
+import { createContext, type RefObject } from 'react'
+
 interface Sheet {
   layer: HTMLElement
   /** A sheet that is drawn later lies higher; without a rank it lies on top. */
@@ -12,8 +14,13 @@ let page: Element[] = []
 /** Ends with the last sheet. */
 let listening = new AbortController()
 
-/** While a sheet is open, the page's own keys rest. */
+/** While a sheet is open, the page's own keys and scans rest. */
 export const isSheetOpen = () => sheets.length > 0
+
+/** The layer of the sheet that something is drawn in. The page has none. */
+export const SheetLayer = createContext<RefObject<HTMLElement | null> | undefined>(undefined)
+export const isOnTop = (layer: RefObject<HTMLElement | null> | undefined) =>
+  sheets.at(-1)?.layer === (layer?.current ?? undefined)
 
 /** Puts a sheet on top of everything until the returned function is called. */
 export function stackSheet(sheet: Sheet) {

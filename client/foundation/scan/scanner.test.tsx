@@ -1,12 +1,13 @@
 import { act, fireEvent, render, screen } from '@testing-library/react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { createMemoryRouter, RouterProvider } from 'react-router'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { scan as scanCode } from '../../testing/scan.ts'
 import { Address } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
-import { BottomSheet } from '../kit/index.ts'
+import { AmountField, BottomSheet, ImeiField } from '../kit/index.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { GlobalScanHandler } from './GlobalScanHandler.tsx'
 import { ScanBuffer } from './scanBuffer.ts'
@@ -67,7 +68,15 @@ test('a scanner is understood on a computer that is set to Urdu', () => {
 })
 
 const got = vi.fn()
-function Screen({ name, on = true }: { name: string; on?: boolean }) {
+function Screen({
+  name,
+  on = true,
+  underSheet = false,
+}: {
+  name: string
+  on?: boolean
+  underSheet?: boolean
+}) {
   const [count, setCount] = useState(0)
   useBarcodeScan(
     on
@@ -76,6 +85,7 @@ function Screen({ name, on = true }: { name: string; on?: boolean }) {
           setCount(count + 1)
         }
       : undefined,
+    { underSheet },
   )
   return <input aria-label={name} />
 }
@@ -259,3 +269,73 @@ test('a receipt of another branch is named as such, and is nothing to add', asyn
   expect((await screen.findByTestId('scan-miss')).textContent).toContain('This is from Township')
   expect(screen.queryByText('Add it')).toBeNull()
 })
+
+function Fields() {
+  const [amount, setAmount] = useState('500')
+  const [imei, setImei] = useState('')
+  return (
+    <>
+      <AmountField label={{ en: 'Amount' }} value={amount} onChange={setAmount} />
+      <ImeiField label={{ en: 'IMEI' }} scan={false} value={imei} onChange={setImei} />
+    </>
+  )
+}
+
+describe('while a sheet is open', () => {
+  const sheet = (content: ReactNode, open = true) => (
+    <BottomSheet open={open} onClose={() => {}} title={{ en: 'Payment' }}>
+      {content}
+    </BottomSheet>
+  )
+
+  test('a code stays with it, and leads nowhere', async () => {
+    const asked = serve()
+    render(
+      <RouterProvider
+        router={createMemoryRouter([
+          { path: '*', element: [<GlobalScanHandler key="app" />, sheet('', true)] },
+        ])}
+      />,
+    )
+    scan('356938035643809')
+    expect(asked).toEqual([])
+  })
+
+  test.each([
+    { who: 'the page that it lies over hears nothing', got: [] },
+    { who: 'one that takes its codes has them to itself', inside: 'sheet', got: ['sheet 0: AAAA'] },
+    { who: 'a page takes them over its own last look', underSheet: true, got: ['page 0: AAAA'] },
+  ])('$who', ({ inside, underSheet = false, got: expected }) => {
+    const page = (open: boolean) => (
+      <>
+        <Screen name="page" underSheet={underSheet} />
+        {sheet(inside && <Screen name={inside} />, open)}
+      </>
+    )
+    const { rerender } = render(page(false))
+    rerender(page(true))
+    scan('AAAA')
+    expect(got.mock.calls.flat()).toEqual(expected)
+    rerender(page(false))
+    scan('BBBB')
+    expect(got.mock.calls.flat().at(-1)).toMatch(/^page \d: BBBB$/)
+  })
+
+  test('an amount keeps its figure, and an IMEI its field', async () => {
+    render(sheet(<Fields />))
+    const heldBy = async (name: string) => {
+      const field = screen.getByLabelText<HTMLInputElement>(name)
+      field.focus()
+      await scanInto(field)
+      return field.value
+    }
+    expect(await heldBy('Amount')).toBe('500')
+    expect(await heldBy('IMEI')).toBe('356938035643809')
+  })
+})
+
+/** As the browser does it: each key that is not held back is typed. */
+const scanInto = (field: HTMLInputElement) =>
+  scanCode('356938035643809', field, (key) =>
+    fireEvent.change(field, { target: { value: field.value + key } }),
+  )

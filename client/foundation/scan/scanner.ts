@@ -1,31 +1,40 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useContext, useEffect, useEffectEvent } from 'react'
 import { flushSync } from 'react-dom'
+import { isOnTop, isSheetOpen, SheetLayer } from '../kit/sheetStack.ts'
+import { beep } from './beep.ts'
 import { ScanBuffer } from './scanBuffer.ts'
 
 /*
  * Scanners that act as a keyboard. A code goes to the newest screen that asked for codes; without one, to the app's own
- * handling; and while nobody listens yet, it waits. A form that asks for a PIN or password is never listened to.
+ * handling; and while nobody listens yet, it waits. An open sheet has the scanner to itself, as it has the keys: what it
+ * doesn't take changes nothing. A form that asks for a PIN or password is never listened to.
  */
 
 type Take = (code: string) => unknown
 
 const buffer = new ScanBuffer()
-const scanHandlers: Take[] = []
+const scanHandlers: { take: Take; listens: () => boolean }[] = []
 const subscribers = new Set<Take>()
 const pendingScans: string[] = []
 
 /**
  * Gives each code to this screen while it is shown and has a handler. What the handler returns is not waited for.
- * `untyped`: the field with the cursor does not keep what the scanner typed into it.
+ * `untyped`: the field with the cursor does not keep what the scanner typed into it. `underSheet`: a page takes them also
+ * while a sheet lies over it, such as the last look at its bill.
  */
-export function useBarcodeScan(handler?: Take, { untyped = false } = {}) {
+export function useBarcodeScan(handler?: Take, { untyped = false, underSheet = false } = {}) {
   const listens = handler !== undefined
   const take = useEffectEvent((code: string) => handler?.(code))
+  const layer = useContext(SheetLayer)
+  const isInCharge = useEffectEvent(() => underSheet || isOnTop(layer))
   useEffect(() => {
     if (!listens) return
-    const entry = (code: string) => {
-      if (untyped && code.length >= surelyScanned) untype()
-      take(code)
+    const entry = {
+      take(code: string) {
+        if (untyped && code.length >= surelyScanned) untype()
+        take(code)
+      },
+      listens: () => isInCharge(),
     }
     scanHandlers.push(entry)
     if (isScreenComing) screenIsHere()
@@ -120,8 +129,18 @@ function screenIsHere() {
 
 function deliver(code: string) {
   if (isScreenComing) return void pendingScans.push(code)
-  const screen = scanHandlers.at(-1)
-  if (screen) screen(code)
+  const screen = scanHandlers.findLast(({ listens }) => listens())
+  if (screen) screen.take(code)
+  else if (isSheetOpen()) refuse(code)
   else if (subscribers.size) for (const take of subscribers) take(code)
   else pendingScans.push(code)
+}
+
+/** What was typed into an IMEI's field or a note is where it was meant to go. No figure is a code. */
+function refuse(code: string) {
+  const field = document.activeElement
+  if (field?.matches('input:not([data-figure]), textarea') && Reflect.get(field, 'value').includes(code))
+    return
+  if (code.length >= surelyScanned) untype()
+  beep('error')
 }

@@ -5,7 +5,7 @@ import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
-import { onShelf, searchItems } from '../../accessories/record.ts'
+import { goesBy, onShelf, searchItems } from '../../accessories/record.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -26,8 +26,9 @@ import {
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { above } from './BillCard.tsx'
-import { type Line, lineOf, named, partOf, titleOf, withOthers } from './billLines.ts'
+import { type Line, lineOf, named, partOf, partOfItem, titleOf, withOthers } from './billLines.ts'
 
 interface Props {
   job: RepairJob
@@ -74,6 +75,18 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     setLines(lines.map((one) => (one === typing ? { ...line, qty, price: price || line.price } : one)))
   }
 
+  /** One more piece of what was scanned. */
+  function addScanned(item: ItemRow) {
+    setTypingIn(undefined)
+    setLines((lines) => {
+      const there = lines.find(({ accessory_id }) => accessory_id === item.id)
+      if (!there) return [...lines, lineOf(partOfItem(item))]
+      return lines.map((line) =>
+        line === there ? { ...line, qty: String((Number(line.qty) || 1) + 1) } : line,
+      )
+    })
+  }
+
   async function saveBill() {
     const now = await apiGet(`/api/v1/repairs/${job.id}`)
     const together = withOthers(parts, seen, now.parts)
@@ -108,6 +121,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
           />
         ))}
         <PartChips phone={job.device_desc} items={items} typed={typing?.description ?? ''} onAdd={add} />
+        <PartScans items={items} isLocked={bill.isPending} onScan={addScanned} />
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
         <Figure
@@ -185,6 +199,25 @@ const PartLine = ({ line, onChange, onRename, onRemove }: LineProps) => (
   </div>
 )
 
+interface ScansProps {
+  items: ItemRow[]
+  isLocked: boolean
+  onScan: (item: ItemRow) => void
+}
+
+/** Stands in the sheet, which has the scanner to itself. */
+function PartScans({ items, isLocked, onScan }: ScansProps) {
+  useBarcodeScan(
+    (code) => {
+      const item = isLocked ? undefined : items.find(goesBy(code))
+      beep(item ? 'ok' : 'error')
+      if (item) onScan(item)
+    },
+    { untyped: true },
+  )
+  return null
+}
+
 interface ChipsProps {
   phone: string
   items: ItemRow[]
@@ -210,9 +243,7 @@ function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
           key={item.id}
           icon={<Plus size={14} />}
           text={{ en: `${titleOf(item)} (${onShelf(item)})` }}
-          onClick={() =>
-            onAdd({ description: titleOf(item), accessory_id: item.id, qty: 1, unit_price: item.price })
-          }
+          onClick={() => onAdd(partOfItem(item))}
         />
       ))}
     </div>

@@ -23,6 +23,13 @@ export const partOf = ({ description, title, accessory_id, qty, price }: Line): 
 
 export const titleOf = ({ name, variant }: ItemRow) => [name, variant].filter(Boolean).join(' · ')
 
+export const partOfItem = (item: ItemRow): RepairPart => ({
+  description: titleOf(item),
+  accessory_id: item.id,
+  qty: 1,
+  unit_price: item.price,
+})
+
 /** A name that is an item's is that item: its piece leaves stock, and it brings its price unless one was typed. */
 export function named(line: Line, description: string, items: ItemRow[]): Line {
   const item = items.find((one) => titleOf(one).toLowerCase() === description.trim().toLowerCase())

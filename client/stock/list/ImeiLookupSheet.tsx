@@ -20,7 +20,6 @@ export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
   const { pick } = useUiLanguage()
   const [imei, setImei] = useState('')
   const { data, error, isFetching, refetch } = useImeiLookupQuery(imei)
-  // Else the page behind would take the scan, and open the unit or search for it.
   useBarcodeScan((code) => setImei(typedImei(code)))
   return (
     <div className="space-y-3">

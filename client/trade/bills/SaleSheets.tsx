@@ -80,7 +80,13 @@ const settlements = [
 ] as const
 
 /** Takes lines back at once, without the return wizard's preview. */
-export function QuickReturnSheet({ sale, onClose }: Props) {
+export const QuickReturnSheet = (props: Props) => (
+  <BottomSheet open onClose={props.onClose} title="sale.return">
+    <QuickReturn {...props} />
+  </BottomSheet>
+)
+
+function QuickReturn({ sale, onClose }: Props) {
   const stillOut = sale.lines.filter((line) => !line.returned_at)
   // Null: untouched, and so all that can come back.
   const [chosen, setChosen] = useState<string[] | null>(null)
@@ -103,67 +109,63 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
   })
   if (made)
     return (
-      <BottomSheet open onClose={onClose} title="sale.return">
-        <DonePanel
-          title="counter.returnDone"
-          note={
-            <>
-              <MoneyBack refund={made.refund_amount} kept={made.kept_amount} />
-              <span className="number block">{made.no}</span>
-            </>
-          }
-        >
-          <Button full text="common.done" onClick={onClose} />
-        </DonePanel>
-      </BottomSheet>
+      <DonePanel
+        title="counter.returnDone"
+        note={
+          <>
+            <MoneyBack refund={made.refund_amount} kept={made.kept_amount} />
+            <span className="number block">{made.no}</span>
+          </>
+        }
+      >
+        <Button full text="common.done" onClick={onClose} />
+      </DonePanel>
     )
   return (
-    <BottomSheet open onClose={onClose} title="sale.return">
-      <Form onSubmit={confirm}>
-        <div>
-          <div className="flex flex-wrap items-center justify-between gap-2">
-            <Text text="sale.selectLines" tone="muted" bold />
-            <TickAll lines={stillOut} ticked={ticked} onChange={setChosen} />
-          </div>
-          <MissedLine missed={missed} />
-          <LinesBox>
-            {stillOut.map((line) => (
-              <div key={line.id} className="flex items-center justify-between gap-3">
-                <Checkbox
-                  // Two phones of one model differ only in their numbers.
-                  text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
-                  value={ticked.includes(line.id)}
-                  onChange={() => setChosen(toggled(ticked, line.id))}
-                />
-                <MoneyAmount value={line.net_total} tone="ink" size="sm" />
-              </div>
-            ))}
-          </LinesBox>
+    <Form onSubmit={confirm}>
+      <div>
+        <div className="flex flex-wrap items-center justify-between gap-2">
+          <Text text="sale.selectLines" tone="muted" bold />
+          <TickAll lines={stillOut} ticked={ticked} onChange={setChosen} />
         </div>
-        <SegmentedChoice
-          label="sale.settlement"
-          help="sale.settlement"
-          options={settlements}
-          value={settlement}
-          onChange={setSettlement}
+        <MissedLine missed={missed} />
+        <LinesBox>
+          {stillOut.map((line) => (
+            <div key={line.id} className="flex items-center justify-between gap-3">
+              <Checkbox
+                // Two phones of one model differ only in their numbers.
+                text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
+                value={ticked.includes(line.id)}
+                onChange={() => setChosen(toggled(ticked, line.id))}
+              />
+              <MoneyAmount value={line.net_total} tone="ink" size="sm" />
+            </div>
+          ))}
+        </LinesBox>
+      </div>
+      <SegmentedChoice
+        label="sale.settlement"
+        help="sale.settlement"
+        options={settlements}
+        value={settlement}
+        onChange={setSettlement}
+      />
+      {ticked.length > 0 && (
+        <Outcome
+          settlement={settlement}
+          lines={stillOut.filter(({ id }) => ticked.includes(id)).map((line) => line.net_total)}
+          due={sale.balance_due}
         />
-        {ticked.length > 0 && (
-          <Outcome
-            settlement={settlement}
-            lines={stillOut.filter(({ id }) => ticked.includes(id)).map((line) => line.net_total)}
-            due={sale.balance_due}
-          />
-        )}
-        <TextField
-          label="common.reason"
-          help="sale.returnReason"
-          maxLength={300}
-          value={reason}
-          onChange={setReason}
-        />
-        <SaveButton write={takeBack} text="common.confirm" disabled={!ticked.length} />
-      </Form>
-    </BottomSheet>
+      )}
+      <TextField
+        label="common.reason"
+        help="sale.returnReason"
+        maxLength={300}
+        value={reason}
+        onChange={setReason}
+      />
+      <SaveButton write={takeBack} text="common.confirm" disabled={!ticked.length} />
+    </Form>
   )
 }
 

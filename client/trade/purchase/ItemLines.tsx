@@ -3,8 +3,10 @@ import { type ComponentProps, useEffect, useEffectEvent, useId, useState } from 
 import { packUnits } from '../../../contract/accessories/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
+import { goesBy } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { apiGet } from '../../foundation/connection/requests.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { apiRequest } from '../../foundation/connection/requests.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -23,7 +25,9 @@ import {
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { isImei, lineOfCode } from '../../stock/form/line.ts'
-import type { DraftProps, MiscLine } from './draft.ts'
+import { findKnownItem } from '../sale/cart/known.ts'
+import { atTheCounter } from '../sale/cart/useCart.ts'
+import type { DraftProps, MiscLine, PurchaseDraft } from './draft.ts'
 import { packSize, qtyOf } from './request.ts'
 
 const onlyOnTheBill = {
@@ -35,14 +39,14 @@ const onlyOnTheBill = {
 interface Props extends DraftProps {
   /** The scanned code for which the purchase was begun. */
   opensWith: string
-  /** Scanned while the seller was still being chosen. */
-  early: string | undefined
-  /** It is on its way onto the bill. */
-  onEarly: () => void
+  /** The last look is open: what is scanned over it joins the bill, and is looked at too. */
+  isReviewing: boolean
+  /** The bill is on its way to the server: what joined it now would be neither on it nor on the next. */
+  isLocked: boolean
 }
 
 /** What a purchase counts instead of naming one by one: the shop's items, and a dealer's lines that are only typed. */
-export function ItemLines({ draft, set, opensWith, early, onEarly }: Props) {
+export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Props) {
   const trades = useTradeLines()
   const isFirst = !draft.devices.length && !draft.misc.length
   // With a code, the form of an item that the shop doesn't know yet.
@@ -57,37 +61,37 @@ export function ItemLines({ draft, set, opensWith, early, onEarly }: Props) {
     setPicking(undefined)
   }
 
-  /** One more piece of it, also when the next scan comes before the answer to the last. */
-  async function addPiece(id: string) {
-    const line = withKey(lineOfItem(await apiGet(`/api/v1/accessories/${id}`)))
-    const isSame = (other: MiscLine) => other.accessory_id === id && other.unit === 'piece'
-    set(({ misc }) => ({
-      misc: misc.some(isSame)
-        ? misc.map((other) => (isSame(other) ? { ...other, qty: String(qtyOf(other) + 1) } : other))
-        : [...misc, line],
-    }))
-  }
-
-  // As in a sale, what is scanned joins the bill. An open form or list has the scanner to itself.
-  async function take(code: string) {
-    const { item, device, matched, sale, repair } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
-    beep(item || device || isImei(code) ? 'ok' : 'error')
-    if (item) return addPiece(item.id).catch(() => beep('error'))
-    // Papers are no goods.
-    if (sale || repair) return
-    if (!trades.devices) return setPicking({ code })
-    // The code on a box is that of its model, not of the one unit that has it too.
-    const number = matched === "Maker's barcode" ? code : (device?.imei1 ?? code)
-    const line = draft.devices.find(({ imei1, serial }) => [imei1, serial].includes(number))
-    set({ editing: line ?? lineOfCode(number, draft.kind) })
-  }
-  useBarcodeScan(take, { untyped: true })
-  const takeEarly = useEffectEvent(() => {
-    if (!early) return
-    onEarly()
-    take(early)
+  // As in a sale, what is scanned joins the bill. An open form or list has the scanner to itself, and a code that was scanned
+  // before it opened waits until it is closed.
+  useBarcodeScan(
+    (code) => (isLocked ? beep('error') : set(({ scanned }) => ({ scanned: [...scanned, code] }))),
+    { untyped: true, underSheet: isReviewing },
+  )
+  const [isLookingUp, setLookingUp] = useState(false)
+  const isFree = !isLookingUp && !draft.editing && !picking
+  const { scanned } = draft
+  const takeNext = useEffectEvent(async (code: string) => {
+    setLookingUp(true)
+    const found = await lookUp(code)
+    const isNew = !found.item && !found.isPaper
+    beep(found.item || found.unit || isImei(code) ? 'ok' : 'error')
+    // Who steps back and forth meanwhile has it looked up twice.
+    set((now) =>
+      now.scanned[0] === code
+        ? {
+            scanned: now.scanned.slice(1),
+            ...(found.item && { misc: withPiece(now.misc, found.item) }),
+            ...(isNew && trades.devices && { editing: lineToEdit(now, found.unit ?? code) }),
+          }
+        : {},
+    )
+    if (isNew && !trades.devices) setPicking({ code })
+    setLookingUp(false)
   })
-  useEffect(() => takeEarly(), [])
+  useEffect(() => {
+    if (scanned[0] && isFree) void takeNext(scanned[0])
+  }, [scanned, isFree])
+
   return (
     <>
       {trades.accessories && (
@@ -127,7 +131,41 @@ export function ItemLines({ draft, set, opensWith, early, onEarly }: Props) {
   )
 }
 
+interface Found {
+  item?: Picked[0] | undefined
+  /** The number of a phone that the shop knows. */
+  unit?: string | undefined
+  /** A receipt or a repair's slip is no goods. */
+  isPaper?: boolean
+}
+
+/** Without a connection, and where it is too slow for who stands at the counter, an item is what the device knows of it. */
+async function lookUp(code: string): Promise<Found> {
+  const fromDevice = () => ({ item: findKnownItem(goesBy(code)) })
+  if (!useOutbox.getState().online) return fromDevice()
+  try {
+    const { item, device, matched, sale, repair } = await lookupBarcode(code, atTheCounter)
+    if (item)
+      return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, atTheCounter) }
+    // The code on a box is that of its model, not of the one unit that has it too.
+    const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
+    return { unit, isPaper: Boolean(sale || repair) }
+  } catch {
+    return fromDevice()
+  }
+}
+
 const withKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
+
+/** One more piece of an item. */
+function withPiece(lines: MiscLine[], item: Picked[0]): MiscLine[] {
+  const there = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
+  if (!there) return [...lines, withKey(lineOfItem(item))]
+  return lines.map((line) => (line === there ? { ...line, qty: String(qtyOf(line) + 1) } : line))
+}
+
+const lineToEdit = ({ devices, kind }: PurchaseDraft, number: string) =>
+  devices.find(({ imei1, serial }) => [imei1, serial].includes(number)) ?? lineOfCode(number, kind)
 
 type Picked = Parameters<ComponentProps<typeof ItemPicker>['onPick']>
 

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { Pencil, ScanLine } from 'lucide-react'
-import { type ComponentProps, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { type Entry, useReader, useRejoined } from '../../foundation/connection/entries.ts'
@@ -70,10 +70,11 @@ function Wizard({ onNext }: { onNext: () => void }) {
     onNext()
   })
   // Who has the box in his hand scans it first.
-  const [early, setEarly] = useState<string>()
   const takeEarly = (code: string) => {
+    // A box that is scanned twice is one phone. Of an item it is one more piece.
+    if (isImei(code) && draft.scanned.includes(code)) return beep('error')
     beep('ok')
-    setEarly(code)
+    set(({ scanned }) => ({ scanned: [...scanned, code] }))
   }
   useBarcodeScan(saved || draft.step !== 0 ? undefined : takeEarly, { untyped: true })
 
@@ -105,22 +106,19 @@ function Wizard({ onNext }: { onNext: () => void }) {
           {draft.replaces && <EditBanner {...form} bill={draft.replaces} />}
           {draft.step === 0 ? (
             <>
-              {early && (
+              {draft.scanned.length > 0 && (
                 <Notice icon={<ScanLine size={18} />} title={joinsLater}>
-                  <span className="number">{early}</span>
+                  {draft.scanned.map((code, at) => (
+                    <span key={at} className="number block">
+                      {code}
+                    </span>
+                  ))}
                 </Notice>
               )}
               <SellerStep {...form} onNext={leaveSeller} />
             </>
           ) : (
-            <GoodsStep
-              {...form}
-              opensWith={code}
-              early={early}
-              onEarly={() => setEarly(undefined)}
-              entry={entry}
-              onSaved={showSaved}
-            />
+            <GoodsStep {...form} opensWith={code} entry={entry} onSaved={showSaved} />
           )}
         </>
       )}
@@ -180,12 +178,13 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
   )
 }
 
-interface GoodsProps extends ComponentProps<typeof ItemLines> {
+interface GoodsProps extends DraftProps {
+  opensWith: string
   entry: Entry
   onSaved: (purchase: Purchase) => void
 }
 
-function GoodsStep({ opensWith, early, onEarly, entry, onSaved, ...form }: GoodsProps) {
+function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
   const { draft } = form
   const [isReviewing, setReviewing] = useState(false)
   const [gone, setGone] = useState<string[]>()
@@ -212,7 +211,7 @@ function GoodsStep({ opensWith, early, onEarly, entry, onSaved, ...form }: Goods
       <Column>
         {gone && <ChangedMeanwhile gone={gone} />}
         <DeviceLines {...form} />
-        <ItemLines {...form} opensWith={opensWith} early={early} onEarly={onEarly} />
+        <ItemLines {...form} opensWith={opensWith} isReviewing={isReviewing} isLocked={isBusy} />
       </Column>
       {hasGoods && (
         <Column>
@@ -237,7 +236,7 @@ function GoodsStep({ opensWith, early, onEarly, entry, onSaved, ...form }: Goods
       {isReviewing && (
         <ReviewSheet
           {...form}
-          write={{ error: save.error, isPending: isBusy }}
+          write={{ error: save.error, isPending: isBusy || draft.scanned.length > 0 }}
           onSave={() => void confirm()}
           onClose={() => isBusy || setReviewing(false)}
         />

@@ -40,7 +40,9 @@ interface Props extends DraftProps {
 /** The last look before saving: a wrong digit of an IMEI is found here, or when the phone is sold. */
 export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const [isChecked, setChecked] = useState(false)
+  // The tick is for what was looked at: whatever is scanned or changed since has not been.
+  const [checked, setChecked] = useState<PurchaseDraft>()
+  const isChecked = checked === draft
   const others = billedLines(draft)
   // A counted line has its fields on the page, which can be reached once the sheet is gone.
   const editCounted = (key: string) => {
@@ -98,7 +100,11 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
         <BottomBar>
           <div className="w-full space-y-2">
             <div data-part="checked">
-              <Checkbox text="purchase.review.ok" value={isChecked} onChange={setChecked} />
+              <Checkbox
+                text="purchase.review.ok"
+                value={isChecked}
+                onChange={(isTicked) => setChecked(isTicked ? draft : undefined)}
+              />
             </div>
             <SaveButton
               write={write}

@@ -29,6 +29,8 @@ export interface PurchaseDraft {
   misc: MiscLine[]
   /** The line whose form is open. */
   editing: DeviceFormLine | null
+  /** Codes that wait until they can join the goods. */
+  scanned: string[]
   payment: PaymentDraft
   /** With udhaar: what is paid now, and how. */
   paidNow: string
@@ -75,6 +77,7 @@ export const newPurchaseDraft = (hasImei = false): PurchaseDraft => ({
   devices: [],
   misc: [],
   editing: null,
+  scanned: [],
   payment: newPaymentDraft(),
   paidNow: '',
   partPay: newPaymentDraft(),

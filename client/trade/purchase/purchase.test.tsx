@@ -1,8 +1,8 @@
 import { act, screen, within } from '@testing-library/react'
 import { lazy } from 'react'
 import { Link, Route, Routes, useNavigate } from 'react-router'
-import { describe, expect, test } from 'vitest'
-import { AccessoryItem } from '../../../contract/accessories/items.ts'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { AccessoryItem, ItemRow } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
@@ -357,16 +357,92 @@ describe('the wizard', () => {
     screen.getByLabelText(asked)
   })
 
-  test('what is scanned before the seller is chosen waits for the goods', async () => {
-    installScanListener()
-    sessionStorage.clear()
-    serve()
-    presetDrafts('purchase.', aDraft({ step: 0, chosen: true, devices: [] }))
-    await open('/purchase/new')
-    await scan('356938035643809')
-    screen.getByText('356938035643809')
-    await tap(button('Next'))
-    await within(await screen.findByRole('dialog')).findByDisplayValue('356938035643809')
+  describe('a beep means that it is taken:', () => {
+    const cable = aRecord(ItemRow, { id: 'cable', name: 'Cable', sku: 'CABLE-01', avg_cost: 150 })
+    const lookup = {
+      id: 'cable',
+      name: 'Cable',
+      name_ur: null,
+      variant: null,
+      sku: 'CABLE-01',
+      qty: 3,
+      price: 300,
+    }
+    const answers = {
+      'GET /barcodes/lookup': ({ query }: Asked) =>
+        aRecord(BarcodeLookup, query.code === cable.sku ? { kind: 'item', item: lookup } : { kind: 'none' }),
+      'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', avg_cost: 150 }),
+    }
+    const [first, second] = ['356938035643809', '490154203237518'] as const
+    const twoCables = async () =>
+      within(await screen.findByTestId('misc-line')).findByDisplayValue<HTMLInputElement>('2')
+    beforeEach(() => {
+      installScanListener()
+      sessionStorage.clear()
+    })
+
+    test('all that is scanned before the seller is chosen waits for the goods', async () => {
+      serve(answers)
+      presetDrafts('purchase.', aDraft({ step: 0, chosen: true, devices: [] }))
+      await open('/purchase/new')
+      for (const code of [first, cable.sku, first, second, cable.sku]) await scan(code)
+      for (const code of [first, second]) screen.getByText(code)
+      await tap(button('Next'))
+      for (const code of [first, second]) {
+        await within(await screen.findByRole('dialog')).findByDisplayValue(code)
+        await tap(button('Close'))
+      }
+      await twoCables()
+      expect(screen.queryByRole('dialog')).toBeNull()
+    })
+
+    test('over the last look it joins the bill, which has to be checked again', async () => {
+      serve(answers)
+      presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))
+      await open('/purchase/new?step=2')
+      await tap(button('Put in stock'))
+      const checked = () => screen.getByRole<HTMLInputElement>('checkbox', { name: /I have checked/ })
+      await tap(checked())
+      expect(isOff(button('Put in stock'))).toBe(false)
+      await scan(cable.sku)
+      await within(screen.getByRole('dialog')).findByText('Cable')
+      expect(isOff(button('Put in stock'))).toBe(true)
+    })
+
+    test('nothing is taken while the bill is being saved', async () => {
+      let answer = () => {}
+      const saved = new Promise<void>((resolve) => {
+        answer = resolve
+      })
+      const requests = serve({
+        ...answers,
+        'POST /purchases': async () => {
+          await saved
+          return aRecord(Purchase, { lines: [] })
+        },
+      })
+      presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))
+      await open('/purchase/new?step=2')
+      await tap(button('Put in stock'))
+      await tap(screen.getByLabelText('I have checked: every detail is right'))
+      await act(async () => button('Put in stock').click())
+      await scan(cable.sku)
+      expect(requests.filter(({ address }) => address === 'GET /barcodes/lookup')).toEqual([])
+      await act(async () => answer())
+      await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+    })
+
+    test('without internet a known item goes by what the device knows of it', async () => {
+      serve({ 'GET /accessories': [cable] })
+      presetDrafts('purchase.', aDraft({ step: 1, devices: [], chosen: true }))
+      await open('/purchase/new?step=2')
+      await tap(screen.getByText('Add accessory / watch'))
+      await tap(button('Close'))
+      serve({}, noAnswer)
+      for (const code of [cable.sku, cable.sku]) await scan(code)
+      await twoCables()
+      expect(screen.queryByRole('dialog')).toBeNull()
+    })
   })
 
   test('a salesman gets a new purchase instead of an edit, and a scanned IMEI is a customer’s phone', async () => {

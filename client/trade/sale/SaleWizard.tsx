@@ -81,6 +81,7 @@ function Counter() {
   })
   const scans = useCartScans(cart, {
     listens: !saved,
+    underSheet: sheet === 'unit' || sheet === 'confirm',
     isLocked: sending.isPending || loading !== undefined,
     sellsPastZero,
   })

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../../contract/stock/values.ts'
+import { goesBy } from '../../../accessories/record.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
@@ -29,13 +30,15 @@ type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
 interface Options {
   /** False: the codes go to the app, as on any other screen. */
   listens: boolean
+  /** The open sheet is one of this bill's: what is scanned joins the bill, and closes it. */
+  underSheet: boolean
   /** The bill is on its way to the server: what joined it now would be neither on it nor on the next. */
   isLocked: boolean
   sellsPastZero: boolean
 }
 
 /** Puts what is scanned on the bill. Gives the last code that missed, until one is taken. */
-export function useCartScans(cart: Cart, { listens, isLocked, sellsPastZero }: Options) {
+export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsPastZero }: Options) {
   const [missed, setMissed] = useState<MissedScan>()
 
   async function take(code: string) {
@@ -53,7 +56,7 @@ export function useCartScans(cart: Cart, { listens, isLocked, sellsPastZero }: O
   }
 
   // The cursor stands in a price most of the time.
-  useBarcodeScan(listens ? take : undefined, { untyped: true })
+  useBarcodeScan(listens ? take : undefined, { untyped: true, underSheet })
   return { missed, forget: () => setMissed(undefined) }
 }
 
@@ -69,9 +72,7 @@ async function lookUp(code: string): Promise<Scanned> {
 function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
   const unit = findKnownUnit(code)
   if (unit) return isOnShelf(unit.status) ? { unit } : { missed: { code, unit } }
-  const item = findKnownItem(({ sku, barcode, codes }) =>
-    [sku, barcode, ...(codes ?? [])].includes(code.toUpperCase()),
-  )
+  const item = findKnownItem(goesBy(code))
   return item && (item.qty > 0 || sellsPastZero)
     ? { item }
     : { missed: { code, ...(item && { qty: item.qty }) } }
