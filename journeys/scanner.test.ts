@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { openPage, scanCode, signUp, startServer } from './product.ts'
+import { atTheCounter } from './counter.ts'
+import { beginning, openPage, scanCode, signUp, startServer } from './product.ts'
 
 const imei = '356938035643809'
 
@@ -20,4 +21,33 @@ test('a scanner is told from a hand by how fast it types', async () => {
   await notice.getByText(imei).waitFor()
   await notice.getByText(visit.say('barcode.notFound')).waitFor()
   expect(await codes.jsonValue()).toEqual([imei])
+})
+
+test('every box that is scanned comes onto the purchase, and none breaks into a payment', async () => {
+  const visit = await openPage(await startServer(), { width: 390 })
+  const { page, server, say } = visit
+  const { api, chooseSeller, tap } = await atTheCounter(visit)
+  await page.getByText(say('purchase.fromDealer'), { exact: true }).waitFor()
+  const boxes = [imei, '490154203237518']
+  for (const code of boxes) {
+    await scanCode(page, code)
+    await page.getByText(code).waitFor()
+  }
+  await chooseSeller('purchase.fromDealer', 'Hafeez Centre')
+  const sheet = page.getByRole('dialog')
+  for (const code of boxes) {
+    await expect.poll(() => sheet.getByRole('textbox').first().inputValue()).toBe(code)
+    await tap('common.close')
+  }
+  await sheet.waitFor({ state: 'detached' })
+
+  const { id } = await api('/parties', { name: 'Ali', phone: '03001234567', kinds: ['customer'] })
+  await page.goto(`${server.address}/parties/${id}`)
+  await page.getByRole('button', { name: beginning(say('counter.gotMoney')) }).click()
+  const amount = sheet.getByLabel(say('common.amount'), { exact: true })
+  await amount.fill('500')
+  await scanCode(page, imei)
+  await page.keyboard.press('F2')
+  await expect.poll(() => amount.inputValue()).toBe('500')
+  expect(new URL(page.url()).pathname).toBe(`/parties/${id}`)
 })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { addDays, shopDay } from '../contract/days.ts'
 import { amountSpellings } from '../contract/typed/spellings.ts'
 import { atTheCounter } from './counter.ts'
 import { asOwner, beginning, openPage, signUp, startServer } from './product.ts'
@@ -162,4 +163,27 @@ test('what people type key by key is read as it is meant, or stays and is refuse
     const left = [await field.inputValue(), await field.getAttribute('aria-invalid')]
     expect(left).toEqual(rupees === undefined ? [text, 'true'] : [rupees.toLocaleString('en-US'), null])
   }
+})
+
+test('a phone that was locked over the hisaab at night opens on the new day', async () => {
+  const visit = await openPage(await startServer(), { width: 390 })
+  const { page, say } = visit
+  await signUp(visit)
+  const now = new Date()
+  const read = (day: string) =>
+    page.waitForRequest((request) => request.url().includes(`/reports/day?date_from=${day}`))
+  await page.clock.setFixedTime(now.getTime() - 86_400_000)
+  const evening = read(addDays(shopDay(now), -1))
+  const isToday = page.getByRole('button', { name: say('counter.today'), exact: true, pressed: true })
+  await page.reload()
+  await page.getByTestId('glance-sales').click()
+  await evening
+  await page.getByTestId('day-sold').waitFor()
+  await isToday.waitFor()
+
+  const morning = read(shopDay(now))
+  await page.clock.setFixedTime(now)
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await morning
+  await isToday.waitFor()
 })
