@@ -39,3 +39,9 @@ export const useToday = (): Day => useSyncExternalStore(onNewDay, localDate)
 /** So many days from today, where it was chosen by its name ("Tomorrow" is 1), or else its date. */
 export type NamedDay = Day | number
 export const dayOf = (day: NamedDay): Day => (typeof day === 'number' ? localDate(day) : day)
+
+/** The same for a field that shows it. */
+export function useDayOf(day: NamedDay): Day {
+  useToday()
+  return dayOf(day)
+}

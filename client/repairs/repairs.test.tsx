@@ -1,9 +1,10 @@
-import { fireEvent, screen, within } from '@testing-library/react'
+import { act, fireEvent, screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ItemRow } from '../../contract/accessories/items.ts'
 import { PublicRepairStatus, RepairJob, type RepairPart, RepairRow } from '../../contract/repairs/jobs.ts'
 import type { Role } from '../../contract/users/users.ts'
+import { localDate } from '../foundation/format/index.ts'
 import { installScanListener } from '../foundation/scan/scanner.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
@@ -52,6 +53,21 @@ test.each([
 ] as const)('a job without a bill, $status, says $says', async ({ status, says }) => {
   await openJob({ status, estimate: 5_000 })
   expect(screen.getByTestId('repair-bill').textContent).toMatch(says)
+})
+
+test('a form that stood open overnight still promises the phone for tomorrow', async () => {
+  serve()
+  await openScreen(<NewRepairPage />)
+  const isTomorrow = () => [
+    screen.getByRole('button', { name: 'Tomorrow', pressed: true }).textContent,
+    screen.getByLabelText<HTMLInputElement>('Date').value,
+  ]
+  expect(isTomorrow()).toEqual(['Tomorrow', localDate(1)])
+  const dayAfter = localDate(2)
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  act(() => void document.dispatchEvent(new Event('visibilitychange')))
+  expect(isTomorrow()).toEqual(['Tomorrow', dayAfter])
 })
 
 test('when the sending to the lab fails, Save repeats only the sending', async () => {

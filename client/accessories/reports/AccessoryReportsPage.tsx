@@ -15,7 +15,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
-import { dayOf, type NamedDay, useToday } from '../../foundation/today.ts'
+import { type NamedDay, useDayOf } from '../../foundation/today.ts'
 import { BulkPriceSheet } from './BulkPriceSheet.tsx'
 import { DeadStockReport, OrderList, StockValueReport } from './StockReports.tsx'
 import { MoversReport, ProfitReport, SuppliersReport } from './TradeReports.tsx'
@@ -36,8 +36,7 @@ export function AccessoryReportsPage() {
   const asked = useSearchParams()[0].get('kind')
   const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === asked)?.value ?? 'low')
   const [chosen, setDates] = useState<Record<'from' | 'to', NamedDay>>({ from: -29, to: 0 })
-  const [from, to] = [dayOf(chosen.from), dayOf(chosen.to)]
-  useToday()
+  const [from, to] = [useDayOf(chosen.from), useDayOf(chosen.to)]
   const [group, setGroup] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState('60')
   // "120" is typed by way of 1 and 12.

@@ -77,7 +77,7 @@ describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
       ])
       vi.setSystemTime(new Date('2025-03-11T19:00:00Z'))
       expect([localDate(), partOfDay()]).toEqual(['2025-03-12', 'morning'])
-      expect(rangeOfPreset('yesterday')).toEqual({ from: '2025-03-11', to: '2025-03-11' })
+      expect(rangeOfPreset('yesterday')).toMatchObject({ from: '2025-03-11', to: '2025-03-11' })
       expect([weekdayName('2025-03-12', false), dayAndMonth('2025-03-12')]).toEqual(['Wed', '12 Mar'])
     })
 

@@ -13,7 +13,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { dayOf } from '../../foundation/today.ts'
+import { useDayOf } from '../../foundation/today.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { bankList, quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
@@ -122,7 +122,7 @@ const ChequeDetails = ({ draft, set }: DetailsProps) => (
       <DateField
         label="paym.chequeDate"
         help="pay.chequeDate"
-        value={dayOf(draft.chequeDate)}
+        value={useDayOf(draft.chequeDate)}
         onChange={(chequeDate) => set({ chequeDate })}
       />
     </div>

@@ -1,6 +1,6 @@
 import { screen } from '@testing-library/react'
 import { type ComponentProps, useState } from 'react'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { Allocation, PaymentResult } from '../../../contract/payments.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { aParty } from '../../testing/records.ts'
@@ -27,6 +27,13 @@ const draft = (changes: Partial<PaymentDraft>): PaymentDraft => ({
 const abroad = draft({ method: 'remittance', foreign: '123.45', rate: '76.789', sender: ' Akram ' })
 
 describe('how money moved', () => {
+  test('a cheque that nobody dated is of the day on which it is saved', () => {
+    const cheque = { ...newPaymentDraft('cheque'), bank: 'HBL', reference: '0042' }
+    vi.useFakeTimers({ now: new Date('2027-01-02T10:00:00+05:00') })
+    onTestFinished(() => void vi.useRealTimers())
+    expect(paymentDetailsOf(cheque)).toMatchObject({ cheque_date: '2027-01-02' })
+  })
+
   test.each([
     ['cash', draft({ bank: 'HBL' }), undefined],
     [

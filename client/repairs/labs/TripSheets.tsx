@@ -19,7 +19,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { dayOf, type NamedDay } from '../../foundation/today.ts'
+import { type NamedDay, useDayOf } from '../../foundation/today.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
 /** The button with its sheet. What was typed outlasts a closed sheet; the lab is picked anew. */
@@ -29,7 +29,7 @@ export function SendToLab({ job }: { job: string }) {
   const [problem, setProblem] = useState('')
   const [quote, setQuote] = useState('')
   const [chosenBack, setBack] = useState<NamedDay>(2)
-  const back = dayOf(chosenBack)
+  const back = useDayOf(chosenBack)
   const [notes, setNotes] = useState('')
   const send = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab`)
   function open() {

@@ -1,0 +1,19 @@
+import { expect, test, vi } from 'vitest'
+import { Me } from '../../../contract/users/users.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { serve, signIn } from '../../testing/server.ts'
+import { keepOwnRecordFresh } from './ownRecord.ts'
+import { useSession } from './session.ts'
+
+test('who was made a manager has his new screens when he opens his phone', async () => {
+  signIn({ role: 'salesman' })
+  const { me } = useSession.getState()
+  const answer = (role: Me['user']['role']) => aRecord(Me, { ...me!, user: { ...me!.user, role } })
+  const answers = { 'GET /me': answer('salesman') }
+  serve(answers)
+  keepOwnRecordFresh()
+  await vi.waitFor(() => expect(useSession.getState().me).not.toBe(me))
+  answers['GET /me'] = answer('manager')
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(useSession.getState().me?.user.role).toBe('manager'))
+})
