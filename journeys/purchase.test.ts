@@ -55,7 +55,7 @@ test.each(devices)(
     await putInStock()
 
     const edited = await api(`/purchases/${(await api('/purchases'))[0].id}`)
-    const sameBill = ({ id, no, lines, edited_by_name, ...bill }: typeof bought) => ({
+    const sameBill = ({ id, no, lines, edited_by_name, bill_token, ...bill }: typeof bought) => ({
       ...bill,
       lines: lines.map(({ id, ...line }: { id: string }) => line),
     })
