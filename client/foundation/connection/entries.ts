@@ -76,7 +76,6 @@ interface Ways<Answer> {
 }
 
 interface UnderWay {
-  content: string
   answer: Promise<unknown>
   readers: Set<Reader>
 }
@@ -131,7 +130,7 @@ export async function sendEntry<Answer>(
         throw error
       },
     )
-    const sent = { content, readers, answer: answer.finally(() => underWay.delete(key)) }
+    const sent = { readers, answer: answer.finally(() => underWay.delete(key)) }
     underWay.set(key, sent)
     return sent
   }
@@ -201,11 +200,9 @@ const keepUnanswered = (content: string, key: string) =>
   keepRecord(place, [...withoutKey(key), { content, key, at: Date.now() }])
 const forgetUnanswered = (key: string) => keepRecord(place, withoutKey(key))
 
-function findUnanswered(content: string, { isDraft }: Entry): string | undefined {
-  const isSame = (one: { content: string }) => one.content === content
-  const [sent] = [...underWay].find(([, one]) => isSame(one)) ?? []
-  return sent ?? (isDraft ? undefined : listUnanswered().find(isSame)?.key)
-}
+/** Two drafts are two entries, whatever they hold: the next customer may buy the same cable while the last one's is still saved. */
+const findUnanswered = (content: string, { isDraft }: Entry): string | undefined =>
+  isDraft ? undefined : listUnanswered().find((one) => one.content === content)?.key
 
 /** Tells two entries apart, and holds neither names nor costs. A PIN is no part of it: few digits are soon found. */
 function contentOf({ method, path, body, shopId }: Write): string {
