@@ -64,9 +64,13 @@ test('a sale whose answer is lost is booked once, through back, a reload and ano
   await page.getByTestId('cart-line').waitFor()
   expect(await page.getByRole('button', { name: say('sale.complete') }).count()).toBe(0)
   await page.reload()
-  await page.getByTestId('cart-line').waitFor()
-  await tap('sale.complete')
-  await page.getByText(say('sale.created')).waitFor()
+  await page.getByRole('heading', { name: say('counter.sell') }).waitFor()
+  await settle(page)
+  // Where the browser has let the page say goodbye, the sale waits on the device and goes by itself. Else the bill stands here.
+  if (await page.getByTestId('cart-line').count()) {
+    await tap('sale.complete')
+    await page.getByText(say('sale.created')).waitFor()
+  } else await page.getByText(/^Saved: Sell/).waitFor()
   expect(await ask('GET', '/sales')).toHaveLength(1)
   expect((await ask('GET', `/accessories/${cable.id}`)).qty).toBe(99)
 
@@ -89,6 +93,7 @@ test('a payment and an expense typed anew after the page was lost are the same, 
   }
   async function receive() {
     await page.goto(`${server.address}/khata`)
+    await settle(page)
     await page.getByRole('button', { name: say('counter.gotMoney') }).click()
     await page.getByRole('dialog').getByText('Sajid Butt').click()
     await write('common.amount', '500')

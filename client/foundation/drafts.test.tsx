@@ -89,6 +89,8 @@ test('an entry keeps its key for as long as its draft lives, and no longer', () 
   vi.useFakeTimers({ toFake: ['Date'] })
   const tab = openTab(['/sale/new'])
   const { key } = entry
+  // A first try, whose answer is lost.
+  entry.key = key
   vi.setSystemTime(Date.now() + 25 * 60_000)
   fill('one phone')
   vi.setSystemTime(Date.now() + 25 * 60_000)
@@ -152,7 +154,7 @@ test('a saved form leaves no draft while it stays open, until it takes the next 
   openTab(['/sale/new'])
   fill('one phone')
   const stored = () => Object.entries(sessionStorage).filter(([key]) => key.includes('sale.'))
-  expect(stored()).toHaveLength(2)
+  expect(stored()).toHaveLength(1)
   entry.end()
   fill('thank you')
   expect(stored()).toEqual([])

@@ -2,6 +2,8 @@ import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
 import { useLocation, useNavigationType } from 'react-router'
 import type { Entry } from './connection/entries.ts'
 import { newUuid } from './connection/keys.ts'
+import { useLateNews } from './connection/lateNews.ts'
+import { useOutbox } from './connection/outbox.ts'
 import { useSession } from './connection/session.ts'
 
 /*
@@ -105,9 +107,9 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
   const [entry] = useState(() => {
     const name = `${prefix}key`
     const at = place(name)
-    let key = openDraft(name, newUuid)
-    const keep = () => keepDraft(name, at, key)
-    keep()
+    // Kept from the first try on: a tab that is duplicated with an empty form must not send as this one.
+    let key = openDraft<string | null>(name, newUuid) ?? newUuid()
+    const keep = (value: string | null) => keepDraft(name, at, value)
     return {
       isDraft: true as const,
       get key() {
@@ -115,7 +117,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
       },
       set key(other) {
         key = other
-        keep()
+        keep(key)
       },
       end() {
         // An answer may come late: by then another entry may stand in the form.
@@ -124,7 +126,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
       },
       begin() {
         saved.delete(visitAt(at) + prefix)
-        keep()
+        keep(null)
       },
     }
   })
@@ -156,9 +158,20 @@ useSession.subscribe(({ me, activeShopId }, before) => {
   if (me) forgetOthers()
 })
 
-/** Another user's drafts, and those that nobody came back to. */
-const forgetOthers = () =>
-  forget((key) => key.startsWith('draft:') && !(key.startsWith(ofUser()) && isFresh(key)))
+/** Another user's drafts, those that nobody came back to, and what was saved or waits on this device: that is no draft any more. */
+function forgetOthers() {
+  const sent = new Set([
+    ...useOutbox.getState().queue.map(({ id }) => id),
+    ...useLateNews.getState().news.map(({ key }) => key),
+  ])
+  const over: string[] = []
+  forget((key) => {
+    if (!key.startsWith('draft:')) return false
+    if (key.endsWith('.key') && sent.has(read<string>(key) ?? '')) over.push(key.slice(0, -'key'.length))
+    return !(key.startsWith(ofUser()) && isFresh(key))
+  })
+  if (over.length) forget((key) => over.some((prefix) => key.startsWith(prefix)))
+}
 
 /** Under a visit's own name stands when anything in it was last changed: its fields live and die together. */
 const visitAt = (at: string) => at.replace(/[^/]*$/, '')

@@ -70,5 +70,5 @@ export const moneyRefusals = {
     en: 'Expenses stand under {{name}}. Rename it instead of deleting it.',
     ur: '{{name}} میں خرچے لکھے ہوئے ہیں۔ ڈیلیٹ کرنے کے بجائے نام بدل لیں۔',
   },
-  day_closed: { status: 409, en: 'Today was already closed.', ur: 'آج کا دن پہلے ہی بند ہو چکا ہے۔' },
+  day_closed: { status: 409, en: 'This day was already closed.', ur: 'یہ دن پہلے ہی بند ہو چکا ہے۔' },
 } as const

@@ -6,6 +6,7 @@ import { speak } from '../text/spoken.ts'
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { forgetLateNews, type LateNews, pageOf, useLateNews } from './lateNews.ts'
+import { useSession } from './session.ts'
 
 /** In milliseconds: the customer may still wait for his receipt. A refusal stays until it is read. */
 const longEnough = 120_000
@@ -17,10 +18,13 @@ export function LateNewsBar() {
   const { news } = useLateNews()
   const [isOpen, setOpen] = useState(false)
   const isRefused = news.some(({ error }) => error)
-  const wordsOf = ({ label, error }: LateNews) =>
-    error
-      ? fill(pick('offline.refusedLate'), { what: label, why: ur ? error.messageUr : error.messageEn })
+  function wordsOf({ label, error }: LateNews) {
+    const why = error && (ur ? error.messageUr : error.messageEn)
+    if (!label) return fill(pick('offline.refusedChange'), { why: why! })
+    return why
+      ? fill(pick('offline.refusedLate'), { what: label, why })
       : fill(pick('offline.savedLate'), { what: label })
+  }
   const only = news.length === 1 ? news[0] : undefined
   const first = news.find(({ error }) => error) ?? only
   const text = first ? wordsOf(first) : fill(pick('offline.savedLateN'), { n: news.length })
@@ -33,8 +37,9 @@ export function LateNewsBar() {
     return () => clearTimeout(timer)
   }, [news, text, isRefused])
 
-  function open({ path, saved }: LateNews) {
-    const page = saved && pageOf(path, saved)
+  function open({ path, saved, shopId }: LateNews) {
+    // A record of another branch is found there alone.
+    const page = saved && shopId === useSession.getState().activeShopId && pageOf(path, saved)
     setOpen(false)
     forgetLateNews()
     if (page) navigate(page)

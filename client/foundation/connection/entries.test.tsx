@@ -7,7 +7,7 @@ import { Address } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
 import { LateNewsBar } from './LateNewsBar.tsx'
-import { forgetLateNews } from './lateNews.ts'
+import { forgetLateNews, tellLate } from './lateNews.ts'
 import { useOutbox } from './outbox.ts'
 import { useShopMutation } from './shopMutation.ts'
 
@@ -96,13 +96,13 @@ test.each([
 ])('$typed in a new form after a lost answer is the same entry: $isSame', async (again) => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const requests = serve({}, () => refusal(502))
-  const lost = openForm({})
+  const lost = openForm()
   await lost.save({ ...tea(500), approval_pin: '9876' } as ExpenseRequest)
   lost.close()
   // Nothing of it can be read on the device.
   expect(JSON.stringify(localStorage)).not.toMatch(/9876|"tea"/)
   vi.setSystemTime(Date.now() + again.minutes * 60_000)
-  await openForm({}).save(tea(again.amount))
+  await openForm().save(tea(again.amount))
   expect(keyOf(requests[1]!) === keyOf(requests[0]!)).toBe(again.isSame)
 })
 
@@ -150,6 +150,25 @@ test.each([
   screen.getByText(words)
   fireEvent.click(screen.getByLabelText('Close'))
   expect(screen.queryByText(words)).toBeNull()
+})
+
+test('what was told after its page was gone is another entry when it is entered again', async () => {
+  const requests = serve({}, () => refusal(502))
+  await openForm().save(tea(500))
+  const key = keyOf(requests[0]!)!
+  tellLate({ key, label: 'Tea', path: '/api/v1/expenses', shopId: 'shop', saved: { no: 'EXP-7' } })
+  forgetLateNews()
+  await openForm().save(tea(500))
+  expect(keyOf(requests[1]!)).not.toBe(key)
+})
+
+test('a change of a record may be made again: only a new payment or expense is known by what it holds', async () => {
+  const requests = serve({}, () => refusal(502))
+  const lost = openForm({})
+  await lost.save(tea(500))
+  lost.close()
+  await openForm({}).save(tea(500))
+  expect(keyOf(requests[1]!)).not.toBe(keyOf(requests[0]!))
 })
 
 test('who waits for his answer reads it in his form alone', async () => {

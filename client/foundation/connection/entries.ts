@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
-import { keepRecord, readRecord } from './device.ts'
 import { newUuid } from './keys.ts'
-import { type LateNews, type SavedRecord, tellLate } from './lateNews.ts'
+import { forgetLateNews, type LateNews, type SavedRecord, tellLate } from './lateNews.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
+import { findUnanswered, forgetUnanswered, keepUnanswered } from './unanswered.ts'
 
 /*
  * An entry counts once, however often it is sent: the server knows it by its key. The key lives as long as the form, or its
@@ -96,8 +96,10 @@ export async function sendEntry<Answer>(
   write: Write,
   { reader = { isOpen: true }, label, orElse }: Ways<Answer> = {},
 ): Promise<Answer> {
-  const content = contentOf(write)
-  const key = findUnanswered(content, entry) ?? entry.key
+  // Two drafts are two entries, whatever they hold: the next customer may buy the same cable. And a change of a record may be
+  // made again within minutes. So only a payment or an expense is known by what it holds.
+  const content = label && !entry.isDraft ? contentOf(write) : undefined
+  const key = (content && findUnanswered(content)) ?? entry.key
   // Also where it is the same: a draft that is being sent is no old one.
   entry.key = key
 
@@ -106,10 +108,11 @@ export async function sendEntry<Answer>(
     const readers = new Set<Reader>()
     const tellUnread = (news: Pick<LateNews, 'saved' | 'error'>) => {
       const isRead = [...readers].some(({ isOpen }) => isOpen)
-      if (label && !isRead) tellLate({ key, label, path, ...news })
+      // What was saved without a name, such as a price, stands on its page. A refusal would be known to nobody.
+      if (!isRead && (label || news.error)) tellLate({ key, label, path, shopId: write.shopId, ...news })
     }
     async function send() {
-      if (!entry.isDraft) keepUnanswered(content, key)
+      if (content) keepUnanswered(content, key)
       try {
         const saved = await sendRequest<Answer>(method, path, body, { ...options, idempotencyKey: key })
         tellUnread({ saved: saved as SavedRecord })
@@ -122,6 +125,8 @@ export async function sendEntry<Answer>(
     const answer = send().then(
       (answer) => {
         forgetUnanswered(key)
+        // Who goes on to the next entry has read what became of the last one.
+        if ([...readers].some(({ isOpen }) => isOpen)) forgetLateNews()
         return answer
       },
       (error) => {
@@ -181,28 +186,6 @@ export class SavedBefore extends ApiError {
     }
   }
 }
-
-/* Entries without an answer, by what they hold: the page may be gone before it comes. */
-
-interface Unanswered {
-  content: string
-  key: string
-  at: number
-}
-const place = 'veltora.unanswered'
-/** In milliseconds. After that the same amount again is meant. */
-const longestDoubt = 30 * 60_000
-
-const listUnanswered = () =>
-  (readRecord<Unanswered[]>(place) ?? []).filter(({ at }) => Date.now() - at < longestDoubt)
-const withoutKey = (key: string) => listUnanswered().filter((one) => one.key !== key)
-const keepUnanswered = (content: string, key: string) =>
-  keepRecord(place, [...withoutKey(key), { content, key, at: Date.now() }])
-const forgetUnanswered = (key: string) => keepRecord(place, withoutKey(key))
-
-/** Two drafts are two entries, whatever they hold: the next customer may buy the same cable while the last one's is still saved. */
-const findUnanswered = (content: string, { isDraft }: Entry): string | undefined =>
-  isDraft ? undefined : listUnanswered().find((one) => one.content === content)?.key
 
 /** Tells two entries apart, and holds neither names nor costs. A PIN is no part of it: few digits are soon found. */
 function contentOf({ method, path, body, shopId }: Write): string {

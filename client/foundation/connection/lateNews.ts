@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
+import { forgetUnanswered } from './unanswered.ts'
 
 /** What is known of a saved record by the answer to its write. */
 export interface SavedRecord {
@@ -12,7 +13,8 @@ export interface SavedRecord {
 export interface LateNews {
   key: string
   /** As the waiting list names it. */
-  label: string
+  label: string | undefined
+  shopId: string | null
   /** Where it was sent. */
   path: string
   saved?: SavedRecord
@@ -23,7 +25,13 @@ export const useLateNews = create<{ news: LateNews[] }>()(() => ({ news: [] }))
 
 export const tellLate = (one: LateNews) =>
   useLateNews.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== one.key), one] }))
-export const forgetLateNews = () => useLateNews.setState({ news: [] })
+/** They were read: the same entered again is another entry. */
+export function forgetLateNews() {
+  const { news } = useLateNews.getState()
+  if (!news.length) return
+  forgetUnanswered(...news.map(({ key }) => key))
+  useLateNews.setState({ news: [] })
+}
 
 // It names people and amounts.
 useSession.subscribe(({ me }, before) => {

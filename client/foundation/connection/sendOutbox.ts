@@ -89,7 +89,7 @@ async function sendAll(ids: string[], chosen?: Chosen) {
         },
       )
       remove(id)
-      tellLate({ key: id, label: item.label, path: item.path, saved })
+      tellLate({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved })
     } catch (error) {
       if (isUndecided(error)) break
       if (error instanceof ApiError)

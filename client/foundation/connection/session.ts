@@ -28,16 +28,19 @@ interface Session extends Kept {
 /** Each tab has a shop of its own, also after a reload: a bill must not end up in another one's shop. */
 const tabPlace = 'veltora.shop'
 
-function shopOfTab({ me, activeShopId }: Kept): string | null {
+function shopOfTab({ me, activeShopId }: Pick<Kept, 'me' | 'activeShopId'>): string | null {
   try {
     const [user, shop] = JSON.parse(sessionStorage.getItem(tabPlace) ?? '[]')
-    return user && user === me?.user.id ? shop : activeShopId
+    const isHis = user === me?.user.id && me?.shops.some(({ id }) => id === shop)
+    return isHis ? shop : activeShopId
   } catch {
     return activeShopId
   }
 }
 
 function keepShopOfTab({ me, activeShopId }: Kept) {
+  // Who signs out, here or in another tab, comes back to where he was.
+  if (!me) return
   try {
     sessionStorage.setItem(tabPlace, JSON.stringify([me?.user.id, activeShopId]))
   } catch {
@@ -64,7 +67,8 @@ export const useSession = create<Session>()((set, get) => {
     ...kept,
     activeShopId: shopOfTab(kept),
 
-    setSession: (tokens, me) => change({ ...namedTokens(tokens), me, activeShopId: firstShop(me) }),
+    setSession: (tokens, me) =>
+      change({ ...namedTokens(tokens), me, activeShopId: shopOfTab({ me, activeShopId: firstShop(me) }) }),
     setTokens: (tokens) => change(namedTokens(tokens)),
     setMe: (me) => change({ me }),
     setActiveShop: (activeShopId) => change({ activeShopId }),

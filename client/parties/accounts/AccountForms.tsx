@@ -12,6 +12,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { touched } from '../../foundation/touched.ts'
 
 interface NewAccount {
   kind: CashAccountRequest['kind']
@@ -94,12 +95,13 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   const shown = useUiLanguage().pick(nameOf(account))
   const [typed, setName] = useState(shown)
   const [opening, setOpening] = useState(String(account.opening_balance))
+  const [opened] = useState(account)
   const change = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
   const name = typed.trim()
   const save = () => {
     // A name that wasn't touched stays as it is in both languages.
     const changes = { name: name === shown ? account.name : name, opening_balance: Number(opening) }
-    change.mutate(changes, { onSuccess: onClose })
+    change.mutate(touched(changes, opened), { onSuccess: onClose })
   }
   return (
     <BottomSheet open onClose={onClose} title="crud.editAccount">

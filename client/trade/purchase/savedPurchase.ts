@@ -74,7 +74,12 @@ export async function reloadEdited(
       devices: rowsLaidOver(draft.devices, loaded.devices, now.devices, unitOf),
       misc: rowsLaidOver(draft.misc, loaded.misc, now.misc, ({ key }) => key),
     },
-    gone: loaded.devices.filter(isGone).map((line) => `${line.brand_name} ${line.model_name}`.trim()),
+    gone: [
+      ...loaded.devices.filter(isGone).map((line) => `${line.brand_name} ${line.model_name}`.trim()),
+      ...loaded.misc.flatMap((line) =>
+        now.misc.some(({ key }) => key === line.key) ? [] : [line.description],
+      ),
+    ],
   }
 }
 

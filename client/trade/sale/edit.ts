@@ -58,7 +58,12 @@ export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: stri
       lines: rowsLaidOver(bill.lines, loaded.lines, now.lines, unitOf),
       misc: rowsLaidOver(bill.misc, loaded.misc, now.misc, keyOf),
     },
-    gone: loaded.lines.flatMap(({ device }) => (isGone(device) ? [deviceTitle(device)] : [])),
+    gone: [
+      ...loaded.lines.flatMap(({ device }) => (isGone(device) ? [deviceTitle(device)] : [])),
+      ...loaded.misc.flatMap((line) =>
+        now.misc.some((one) => keyOf(one) === keyOf(line)) ? [] : [line.description],
+      ),
+    ],
   }
 }
 

@@ -53,6 +53,7 @@ async function replacePurchase(
   { id, reason, bill_token, ...sent }: RequestTo<'POST /purchases/:id/replace'>,
 ) {
   const old = await readPurchase(tx, asker.shop, id)
+  await readLiveBill(tx, asker.shop, 'purchase', id)
   refuseUnseen(bill_token, old.bill_token)
   const kept = (field: 'reference' | 'supplier_invoice_no' | 'extra_costs_note' | 'due_date') =>
     sent[field] === undefined ? old[field] : sent[field] || null

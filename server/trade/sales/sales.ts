@@ -66,6 +66,7 @@ async function replaceSale(
   asker: Asker,
   { id, reason, bill_token, ...request }: RequestTo<'POST /sales/:id/replace'>,
 ) {
+  await readLiveBill(tx, asker.shop, 'sale', id)
   refuseUnseen(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
   const document = { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
   // Taking the bill back puts a unit on amanat again that was sold from there.

@@ -1,0 +1,24 @@
+import { keepRecord, readRecord } from './device.ts'
+
+/*
+ * New entries of which nobody has read yet that they are saved, by what they hold: the page may be gone before the answer comes.
+ */
+
+interface Unanswered {
+  content: string
+  key: string
+  at: number
+}
+const place = 'veltora.unanswered'
+/** In milliseconds. After that the same amount again is meant. */
+const longestDoubt = 30 * 60_000
+
+const list = () => (readRecord<Unanswered[]>(place) ?? []).filter(({ at }) => Date.now() - at < longestDoubt)
+const without = (keys: string[]) => list().filter(({ key }) => !keys.includes(key))
+
+export const findUnanswered = (content: string) => list().find((one) => one.content === content)?.key
+export const keepUnanswered = (content: string, key: string) =>
+  keepRecord(place, [...without([key]), { content, key, at: Date.now() }])
+export function forgetUnanswered(...keys: string[]) {
+  if (list().some(({ key }) => keys.includes(key))) keepRecord(place, without(keys))
+}
