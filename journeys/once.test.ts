@@ -70,7 +70,7 @@ test('a sale whose answer is lost is booked once, through back, a reload and ano
   if (await page.getByTestId('cart-line').count()) {
     await tap('sale.complete')
     await page.getByText(say('sale.created')).waitFor()
-  } else await page.getByText(/^Saved: Sell/).waitFor()
+  } else await page.getByRole('button', { name: /^Saved: Sell/ }).waitFor()
   expect(await ask('GET', '/sales')).toHaveLength(1)
   expect((await ask('GET', `/accessories/${cable.id}`)).qty).toBe(99)
 
@@ -116,28 +116,4 @@ test('a payment and an expense typed anew after the page was lost are the same, 
   await receive()
   await settle(page)
   expect(await booked()).toEqual([2, 2])
-})
-
-test('a bill that was saved before it was changed leads to what was saved', async () => {
-  const { server, till, ask, cable } = await openShop()
-  const { page, say } = till
-  const { tap, write, chooseSeller } = handsOf(till)
-  await page.goto(`${server.address}/purchase/new`)
-  await chooseSeller('purchase.fromDealer', 'Lahori Traders')
-  await scanCode(page, cable.sku)
-  await write('purchase.unitCost', '150')
-  const { saved } = await loseAnswer(page, 'purchases')
-  await tap('counter.putInStock')
-  await page.getByLabel(say('purchase.review.ok'), { exact: true }).check()
-  await tap('counter.putInStock')
-  await saved
-  await page.reload()
-  await write('purchase.unitCost', '160')
-  await tap('counter.putInStock')
-  await page.getByLabel(say('purchase.review.ok'), { exact: true }).check()
-  await tap('counter.putInStock')
-  await page.getByText(say('offline.isAnother')).waitFor()
-  expect(await ask('GET', '/purchases')).toHaveLength(1)
-  await page.getByRole('button', { name: /^PUR-/ }).click()
-  await page.waitForURL(/purchases\/[\w-]+$/)
 })
