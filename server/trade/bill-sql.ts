@@ -35,9 +35,14 @@ export const billToken = (bill: Bill) =>
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 
-/** With the bill, by an exchanged phone, and by later payments. */
+/** All that came in since the bill, also what has gone on to other bills as the credit of a return. */
+export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
+  select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
+), 0))::bigint`
+
+/** With the bill, by an exchanged phone, and later. */
 export const paidPaisa = (bill: Bill) =>
-  rawSql(`(${bill}.paid_paisa + ${bill}.set_off_paisa + coalesce(debt.settled_paisa, 0))`)
+  sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisa})`
 
 const worth = { sale: rawSql('net_total_paisa'), purchase: rawSql('landed_cost_paisa') }
 

@@ -4,7 +4,7 @@ import { listLong, type Sql, sql, type Transaction } from '../../core/database/d
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
-import { duePaisa, goodsOf, withDebt } from '../bill-sql.ts'
+import { duePaisa, goodsOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
 import { type PlanWithDebt, standingOf } from './dues.ts'
 
 /* Plans as they stand today: for their own screens, the printed bill, the home screen and the reports. */
@@ -42,12 +42,8 @@ const onKhata = sql`least(${duePaisa}, greatest(0, balance_paisa - (
   where later.shop_id = debt.shop_id and later.party_id = debt.party_id and later.direction = 'in' and later.due_paisa > 0
     and later.document_type <> 'opening_balance' and (later.day, later.created_at) > (debt.day, debt.created_at)
 )))::bigint`
-/** All that came in since the sale, also what has gone on to his other bills as the credit of a return. */
-const cameIn = sql`(coalesce(settled_paisa, 0) + (
-  select coalesce(sum(use.amount_paisa), 0) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
-))::bigint`
 const terms = sql`rest_paisa, months, monthly_paisa, due_day, first_due,
-  ${cameIn} as settled_paisa, ${duePaisa} as remaining_paisa, ${onKhata} as khata_paisa,
+  ${paidLaterPaisa} as settled_paisa, ${duePaisa} as remaining_paisa, ${onKhata} as khata_paisa,
   case when sale.voided_at is not null or (sale.is_returned and ${duePaisa} = 0) then 'void' when cancelled_at is not null then 'cancelled'
     when ${duePaisa} = 0 then 'closed' else 'active' end as status`
 
@@ -58,7 +54,7 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
     sql`
     select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, phone as party_phone, ${partyKnownBy} as party_known_by,
       ${goodsOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
-      greatest(0, coalesce(${cameIn} - debt.amount_paisa, 0)) + coalesce((
+      greatest(0, coalesce(${paidLaterPaisa} - debt.amount_paisa, 0)) + coalesce((
         select sum(refund_paisa) from bill_return back
         where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
       ), 0)::bigint as given_back_paisa,

@@ -7,7 +7,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
-import { duePaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import { duePaisa, paidLaterPaisa, saleStatus, withDebt } from '../bill-sql.ts'
 
 /** A sale as those outside the shop get it: the customer, his QR code, the tax authority. No cost is in it. */
 export interface IssuedBill {
@@ -83,7 +83,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
   const found = await tx.find<Omit<IssuedBill, 'lines' | 'refund'> & { back: Back }>(sql`
     select no, sale.day, at, ${saleStatus} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
-      sale.paid_paisa as at_counter_paisa, set_off_paisa, coalesce(settled_paisa, 0) + spent.paisa as later_paisa, returned_paisa,
+      sale.paid_paisa as at_counter_paisa, set_off_paisa, ${paidLaterPaisa} as later_paisa, returned_paisa,
       json_build_object(
         'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end

@@ -162,6 +162,7 @@ test('what a return left on the khata stays told when it has paid the next bill'
   await saved(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }))
   const next = await sell(owner, { party_id, misc: [{ ...cable, qty: 3 }], paid: 0 })
   expect(await checkOf(id)).toMatchObject({ paid: 1000, refund: [{ amount: 1000 }], state: 'returned' })
+  expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ paid: 1000, returned_total: 1000 })
   expect(await printed(owner, id)).toContain('Set against your other bills Rs. 1,000')
   expect(await checkOf(next.id)).toMatchObject({ paid: 1000, due: 500 })
 })

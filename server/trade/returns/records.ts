@@ -1,7 +1,7 @@
 import type { ReturnRecord } from '../../../contract/trade/returns.ts'
 import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { isKept } from '../bill-sql.ts'
+import { isKept, paidLaterPaisa } from '../bill-sql.ts'
 
 /** A phone that the customer buys within so many days is one that he took instead. */
 const daysToTakeAnother = 7
@@ -31,10 +31,8 @@ export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
     select back.id, back.kind, case when back.voided_at is null then 'posted' else 'voided' end as status, back.no, back.day as date,
       back.day - bill.day as days_after, bill.id as bill_id, bill.id as document_id, bill.no as bill_no, bill.day as bill_date,
       rupees(coalesce((
-        select greatest(amount_paisa - settled_paisa + case when back.voided_at is null then back.to_khata_paisa else 0 end - (
-          -- What the return left over has paid other bills meanwhile. Without it that money would still stand on this one.
-          select coalesce(sum(amount_paisa), 0) from credit_use where shop_id = back.shop_id and credit_id = bill.id
-        ), 0)
+        -- What the return left over may have paid other bills meanwhile. Without it that money would still stand on this one.
+        select greatest(amount_paisa - ${paidLaterPaisa} + case when back.voided_at is null then back.to_khata_paisa else 0 end, 0)
         from debt where shop_id = back.shop_id and document_id = bill.id
       ), 0)) as due_without,
       back.party_id, party.name as party_name, party.phone as party_phone,
