@@ -221,6 +221,7 @@ test('a return date holds while something is open, and only who owes is reminded
   expect((await owner.patch(`/payments/${entry.id}/due-date`, { due_date })).status).toBe(204)
   const { body: message } = await owner.post(`/payments/lending/${id}/remind`, {})
   expect(message).toMatchObject({ status: 'queued', link: expect.stringContaining('https://wa.me/92') })
+  expect(message.body, 'the 300 have a later day').toContain('Rs. 600 ')
   await owner.post(`/notifications/${message.id}/mark-sent`)
   expect((await owner.get(`/payments/lending/${id}`)).body.due).toMatchObject({
     status: 'later',

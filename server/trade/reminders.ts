@@ -167,7 +167,7 @@ async function remindDebtors(
   return writeMessages(tx, asker.shop, letters)
 }
 
-/** Len-den alone. Before its day he is told of that day. */
+/** Len-den alone. Before its day he is told of the next day, and of what is to come by then. */
 async function remindOfLending(
   tx: Transaction,
   asker: Asker,
@@ -175,13 +175,18 @@ async function remindOfLending(
 ) {
   const { open_paisa: open } = await sumLending(tx, asker.shop, party_id)
   const { name, phone, owed } = await readReachable(tx, asker.shop, party_id, open)
-  const promised = await tx.one<{ paisa: Paisa; day: Day | null }>(sql`
-    select coalesce(sum(open_paisa), 0)::bigint as paisa, min(due_date) as day from payment
+  const promised = await tx.list<{ paisa: Paisa; day: Day }>(sql`
+    select sum(open_paisa)::bigint as paisa, due_date as day from payment
     where shop_id = ${asker.shop} and party_id = ${party_id} and is_lending and direction = 'out' and open_paisa > 0
-      and ${isStillTime(asker.day)} and voided_at is null`)
+      and ${isStillTime(asker.day)} and voided_at is null
+    group by due_date order by due_date`)
   const { words, money } = await readVoice(tx, asker.shop)
-  const due = Math.min(owed, open - promised.paisa)
-  const line = due > 0 ? words.lending(money(due)) : words.lendingBy(money(owed), dayText(promised.day!))
+  const due = Math.min(owed, open - sumOf(promised, ({ paisa }) => paisa))
+  const [next] = promised
+  const line =
+    due > 0
+      ? words.lending(money(due))
+      : words.lendingBy(money(Math.min(owed, next!.paisa)), dayText(next!.day))
   return writeMessage(tx, asker.shop, {
     topic: 'lending_reminder',
     about: party_id,
