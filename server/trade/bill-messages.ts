@@ -5,7 +5,7 @@ import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice } from '../money/letters.ts'
-import { duePaisa } from './bill-sql.ts'
+import { duePaisa, pricedBy } from './bill-sql.ts'
 
 /* What the owner, the customer and the seller are told of a new bill, as far as the owner wants it. */
 
@@ -22,6 +22,8 @@ interface Told {
   /** The number of the bill that it corrects. */
   replaces: string | null
   lines: string[]
+  by_id: string
+  by: string
 }
 
 /** `only`: those of these topics and channels. */
@@ -57,7 +59,7 @@ export async function writeBillMessages(
     ...facts,
     left,
     bill.name && `${say[kind].party}: ${bill.name}`,
-    `${say.by}: ${asker.user.name}`,
+    `${say.by}: ${bill.by}`,
   )
   const messages: NewMessage[] = owners.map((to) => ({
     ...to,
@@ -82,7 +84,7 @@ export async function writeBillMessages(
         spoken.thanks,
       ),
       ...(ofHisKhata && { party: bill.party_id, khata_words: `${ofHisKhata}\n` }),
-      ...(kind === 'purchase' && { buyer: asker.user.id }),
+      ...(kind === 'purchase' && { buyer: bill.by_id }),
     })
   }
   const wanted = messages.filter(
@@ -93,8 +95,8 @@ export async function writeBillMessages(
 }
 
 /**
- * A bill was corrected and keeps its number: what still waits to be sent about it goes as it is now, to whom it is about. Once
- * it is no news, it is taken back.
+ * A bill was corrected and keeps its number, or goods of it came back: what still waits to be sent about it goes as it is now, to
+ * whom it is about. Once it is no news, it is taken back.
  */
 export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: Kind, id: string) {
   const waiting = await tx.list<Required<Pick<NewMessage, 'topic' | 'channel'>> & { is_news: boolean }>(sql`
@@ -126,8 +128,10 @@ const readTold = (tx: Transaction, shop: string, kind: Kind, id: string, table =
         from (select label, position, ${rawSql(kind === 'sale' ? 'qty' : 'pieces')} as pieces from ${table}_line
           where shop_id = bill.shop_id and ${table}_id = bill.id and return_id is null) line
         group by label order by min(position)
-      ) as lines
-    from ${table} bill left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
+      ) as lines,
+      by.id as by_id, by.name as by
+    from ${table} bill join app_user by on by.id = ${pricedBy}
+    left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
     left join party on party.shop_id = bill.shop_id and party.id = bill.party_id
     where bill.shop_id = ${shop} and bill.id = ${id}`)
 

@@ -176,6 +176,40 @@ test('a bill that is corrected before its message went is told as it is now, and
   expect(gateway.texts).toHaveLength(3)
 })
 
+test.each<[string, number, (owner: TestUser, back: { id: string }) => Promise<unknown>]>([
+  ['come back', 47_000, async () => {}],
+  [
+    'stayed after all',
+    93_000,
+    (owner, { id }) => saved(owner.post(`/returns/${id}/void`, { reason: 'Kept' })),
+  ],
+])(
+  'a bill whose phone has %s before its message went is told so, and who sold it',
+  async (_, total, then) => {
+    await goTo('2031-03-03', '12:00')
+    const { owner, hire } = await startShop()
+    await saved(
+      owner.put('/notifications/settings', {
+        customer_on_sale_whatsapp: true,
+        owner_on_sale_whatsapp: true,
+        owner_whatsapp: '03001112223',
+      }),
+    )
+    const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
+    const devices = [unitAt(await enterPhone(owner), 46_000), unitAt(await enterPhone(owner), 47_000)]
+    const salesman = await hire('salesman')
+    const { id, lines } = await sell(salesman, { party_id, devices, paid: 0 })
+    const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }
+    await then(owner, await saved(owner.post('/returns/sale', back)))
+    const told = `Total: Rs. ${total.toLocaleString('en')} On udhaar: Rs. ${total.toLocaleString('en')}`
+    const bodies = (await waiting(owner)).map(({ body }) => body.replaceAll('\n', ' ')).sort()
+    expect(bodies).toEqual([
+      expect.stringContaining(`${told} Your khata now stands`),
+      expect.stringMatching(new RegExp(`${told} Customer: Sana By: salesman$`)),
+    ])
+  },
+)
+
 test('an edited bill is told without what had come back, and with what is still owed on it', async () => {
   await goTo('2031-03-03', '12:00')
   const { owner } = await startShop()

@@ -10,6 +10,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
+import { rewriteBillMessages } from '../bill-messages.ts'
 import type { LiveBill } from '../bills.ts'
 import { sumUpReturns } from './sums.ts'
 
@@ -144,6 +145,7 @@ export async function saveReturn(
     insert into bill_return_line select * from jsonb_populate_recordset(null::bill_return_line, ${JSON.stringify(rows)}::jsonb)`)
   await sumUpReturns(tx, shop, kind, bill.id)
   if (debt) await changeDebt(tx, asker, bill.id, { by_paisa: -to_khata_paisa })
+  await rewriteBillMessages(tx, asker, kind, bill.id)
   await logActivity(tx, asker, {
     action: 'return',
     entity: entities[kind],

@@ -11,6 +11,7 @@ import { changeDebt } from '../../money/debts.ts'
 import { type HandedOver, handOverBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits, undoUnitMoves } from '../../stock/moves.ts'
 import { nameOf } from '../../stock/units.ts'
+import { rewriteBillMessages } from '../bill-messages.ts'
 import { whatHolds } from '../purchases/void.ts'
 import { queueAfterUndoneReturn } from '../tax-authority/sending.ts'
 import type { LiveReturn } from './rows.ts'
@@ -39,6 +40,7 @@ export async function takeBackReturn(tx: Transaction, asker: Asker, back: LiveRe
     update bill_return set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${why.reason}
     where shop_id = ${shop} and id = ${back.id}`)
   await sumUpReturns(tx, shop, back.kind, back.bill_id)
+  await rewriteBillMessages(tx, asker, back.kind, back.bill_id)
   if (back.kind === 'sale') await queueAfterUndoneReturn(tx, shop, back.bill_id)
   return books
 }
