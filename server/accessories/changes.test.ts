@@ -207,6 +207,40 @@ test.each([
   },
 )
 
+/** Ten pieces at 150. Ten more are typed at a wrong cost, and some are sold before that is noticed. */
+test.each([
+  { valuation: 'avg', cost: 1500, sold: [5], left: { qty: 5, avg_cost: 150 } },
+  { valuation: 'avg', cost: 450, sold: [3, 2], left: { qty: 5, avg_cost: 150 } },
+  { valuation: 'avg', cost: 1500, sold: [7, 3], left: { qty: 0, avg_cost: 150 } },
+  { valuation: 'fifo', cost: 1500, sold: [5, 4], left: { qty: 1, avg_cost: 150 } },
+])(
+  'a purchase at $cost that is deleted after $sold were sold leaves no profit and no stock behind ($valuation)',
+  async ({ valuation, cost, sold, left }) => {
+    const { id, owner } = await startShop()
+    await owner.patch('/shops/current', { item_prefs: { valuation } })
+    const cable = await enterItem(owner)
+    const read = async () => (await owner.get(`/accessories/${cable.id}`)).body
+    const undo = (path: string) => saved(owner.post(`${path}/void`, { reason: 'Typed wrong' }))
+    const before = await readLedger(id)
+
+    const bought = await buy(owner, { misc: [piecesOf(cable, 10, cost)], paid: 0 })
+    const sales = []
+    for (const qty of sold) sales.push(await sell(owner, { misc: [piecesOf(cable, qty, 3000)] }))
+    await undo(`/purchases/${bought.id}`)
+    expect(await read()).toMatchObject(left)
+    const invoice = sales[0]!
+    const ofSale = { invoice_id: invoice.id, line_ids: [invoice.lines[0]!.id], settlement: 'refund' }
+    const stood = await readLedger(id)
+    const back = await saved<{ id: string }>(owner.post('/returns/sale', ofSale))
+    await undo(`/returns/${back.id}`)
+    expect(await readLedger(id)).toEqual(stood)
+    for (const sale of sales) await undo(`/sales/${sale.id}`)
+    expect(await read()).toMatchObject({ qty: 10, avg_cost: 150 })
+    expect(await readLedger(id)).toEqual(before)
+    await checkBooks(id)
+  },
+)
+
 test('the history tells bills and price changes, newest first', async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner)

@@ -95,10 +95,11 @@ export function putBack(
 }
 
 /**
- * The pieces that came with these takings leave again at the `value` they were booked at: out of their own batches as far
- * as those still hold them. `difference` is what the rest must lose for its value to be sound, as when none is left.
+ * The pieces that came with these takings leave again at the `value` they were booked at, and with it what the item `lost`
+ * when they came: out of their own batches as far as those still hold them. `difference` is what the rest must lose for its
+ * value to be sound, as when none is left.
  */
-export function takeBack(holding: Holding, value: Paisa, came: Taking[], valuation: Valuation) {
+export function takeBack(holding: Holding, value: Paisa, lost: Paisa, came: Taking[], valuation: Valuation) {
   const booked = holding.value - value
   const wanted = sumOf(came, (taking) => taking.qty)
   const takings = came.flatMap((taking) => {
@@ -117,9 +118,9 @@ export function takeBack(holding: Holding, value: Paisa, came: Taking[], valuati
 
   const qty = holding.qty - wanted
   const ofBatches = sumOf(holding.batches, (batch) => batch.value)
+  const ofRest = booked + lost
   if (qty < 0) settle(holding, qty, Math.min(0, holding.value) - partOf(value, missing, wanted))
-  else
-    settle(holding, qty, qty > 0 && (valuation === 'avg' || !elsewhere) && booked >= 0 ? booked : ofBatches)
+  else settle(holding, qty, qty > 0 && (valuation === 'avg' || !elsewhere) && ofRest > 0 ? ofRest : ofBatches)
   return { takings, difference: booked - holding.value }
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { EntryType } from '../../contract/books.ts'
 import type { Day } from '../../contract/days.ts'
-import type { Paisa } from '../../contract/money.ts'
+import { type Paisa, spread } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -152,7 +152,7 @@ function takeOutAgain(item: Item, old: Movement, rules: Rules) {
   if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta)
     throw new Refusal('pieces_gone', { item: item.label })
   refuseShortage(item, old.qty_delta, { ...rules, mayPassZero: rules.mayPassZero && !old.opened_batch })
-  return takeBack(item, old.value_paisa, old.takings, rules.valuation)
+  return takeBack(item, old.value_paisa, old.difference, old.takings, rules.valuation)
 }
 
 function bringBack(item: Item, old: Movement) {
@@ -193,6 +193,7 @@ interface Found {
 
 interface Movement extends MovedItem, Found {
   takings: Taking[]
+  /** What the item has lost beside the value, as it stands by now. */
   difference: Paisa
   reservations: Taken[] | null
   opened_batch: boolean
@@ -205,8 +206,41 @@ async function readMovements(tx: Transaction, shop: string, ids: string[]) {
       average_before_paisa as average_before, price_before_paisa as price_before, undoes_id is null as opened_batch
     from item_movement movement where shop_id = ${shop} and id = any(${ids}::uuid[]) and not ${isUndone}`)
   if (found.length < ids.length) throw new Refusal('already_voided')
-  return new Map(found.map((movement) => [movement.id, movement]))
+  const movements = new Map(found.map((movement) => [movement.id, movement]))
+  const taken = found.filter(({ qty_delta }) => qty_delta < 0).map(({ item }) => item)
+  for (const { id, difference, sold } of await listCorrectedCosts(tx, shop, taken)) {
+    const pieces = sold.map(({ qty }) => qty)
+    const parts = spread(Math.abs(difference), pieces).map((part) => Math.sign(difference) * part)
+    for (const [at, sale] of sold.entries()) {
+      const [its, rest] = [movements.get(sale.id), movements.get(id)]
+      if (its) its.difference += parts[at]!
+      if (rest && sale.is_back) rest.difference -= parts[at]!
+    }
+  }
+  return movements
 }
+
+/**
+ * What was booked as a difference when a purchase was taken back is the cost of the pieces that were sold meanwhile: each
+ * sale has its part of it, and that goes when its pieces come back.
+ */
+const listCorrectedCosts = (tx: Transaction, shop: string, items: string[]) =>
+  tx.list<{ id: string; difference: Paisa; sold: { id: string; qty: number; is_back: boolean }[] }>(sql`
+    select gone.id, gone.difference_paisa as difference,
+      json_agg(json_build_object('id', movement.id, 'qty', -movement.qty_delta, 'is_back', ${isUndone}) order by movement.seq) as sold
+    from item_movement gone
+    join item_movement bought on bought.shop_id = gone.shop_id and bought.id = gone.undoes_id and bought.undoes_id is null
+    join item_movement movement on movement.shop_id = gone.shop_id and movement.item_id = gone.item_id
+      and movement.seq between bought.seq and gone.seq and movement.qty_delta < 0 and movement.undoes_id is null
+    where gone.shop_id = ${shop} and gone.item_id = any(${items}::uuid[]) and gone.qty_delta < 0 and gone.difference_paisa <> 0
+      and not exists (select from item_movement again where again.shop_id = gone.shop_id and again.undoes_id = gone.id)
+      and not exists (
+        select from item_movement back where back.shop_id = gone.shop_id and back.undoes_id = movement.id and back.seq < gone.seq
+          and not exists (
+            select from item_movement again where again.shop_id = gone.shop_id and again.undoes_id = back.id and again.seq < gone.seq
+          )
+      )
+    group by gone.shop_id, gone.id`)
 
 interface Item extends Holding {
   id: string
