@@ -218,7 +218,7 @@ test.each([
   async ({ valuation, cost, sold, left }) => {
     const { id, owner } = await startShop()
     await owner.patch('/shops/current', { item_prefs: { valuation } })
-    const cable = await enterItem(owner)
+    const cable = await enterItem(owner, { price: 0, pricing_mode: 'markup', markup_pct: 40 })
     const read = async () => (await owner.get(`/accessories/${cable.id}`)).body
     const undo = (path: string) => saved(owner.post(`${path}/void`, { reason: 'Typed wrong' }))
     const before = await readLedger(id)
@@ -227,7 +227,7 @@ test.each([
     const sales = []
     for (const qty of sold) sales.push(await sell(owner, { misc: [piecesOf(cable, qty, 3000)] }))
     await undo(`/purchases/${bought.id}`)
-    expect(await read()).toMatchObject(left)
+    expect(await read()).toMatchObject({ ...left, price: 210 })
     const invoice = sales[0]!
     const ofSale = { invoice_id: invoice.id, line_ids: [invoice.lines[0]!.id], settlement: 'refund' }
     const stood = await readLedger(id)
@@ -235,11 +235,29 @@ test.each([
     await undo(`/returns/${back.id}`)
     expect(await readLedger(id)).toEqual(stood)
     for (const sale of sales) await undo(`/sales/${sale.id}`)
-    expect(await read()).toMatchObject({ qty: 10, avg_cost: 150 })
+    expect(await read()).toMatchObject({ qty: 10, avg_cost: 150, price: 210 })
     expect(await readLedger(id)).toEqual(before)
     await checkBooks(id)
   },
 )
+
+test('a price that follows the cost does so whatever changes it, and not when pieces only leave', async () => {
+  const { owner } = await startShop()
+  await owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } })
+  const cable = await enterItem(owner, { price: 0, pricing_mode: 'markup', markup_pct: 40 })
+  const path = `/accessories/${cable.id}`
+  const prices: number[] = []
+  const look = async () => prices.push((await owner.get(path)).body.price)
+  await saved(owner.post(`${path}/adjust`, { qty_delta: 10, unit_cost: 250, note: 'found' }))
+  await look()
+  const { id } = await sell(owner, { misc: [piecesOf(cable, 10, 400)] })
+  await look()
+  await saved(owner.post(`${path}/adjust`, { qty_delta: 10, unit_cost: 150, note: 'found' }))
+  await look()
+  await saved(owner.post(`/sales/${id}/void`, { reason: 'Typed wrong' }))
+  await look()
+  expect(prices).toEqual([280, 280, 280, 260])
+})
 
 test('the history tells bills and price changes, newest first', async () => {
   const { owner } = await startShop()

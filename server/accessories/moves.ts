@@ -49,7 +49,7 @@ export async function carryOut(
   if (!moved.length) return []
   const taken = await settleReservations(tx, asker, cause, plan)
   // Also a deleted, edited or returned one.
-  const prices = cause.document.type.startsWith('purchase') ? reprice(plan) : []
+  const prices = reprice(plan, cause.document.type.startsWith('purchase'))
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
     ...listChangedBatches(plan),
@@ -97,19 +97,28 @@ async function settleReservations(
   return taken
 }
 
-/** An item that is priced by its cost follows it. With the cost of before comes the price of before. Answers what has changed. */
-function reprice({ items, before }: MovePlan) {
+/**
+ * An item that is priced by its cost follows it: after every purchase, and whenever pieces that come or are taken back change
+ * it. Those that only leave change no price. With the cost of before comes the price of before. Answers what has changed.
+ */
+function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
+  const changed = new Set(moved.flatMap((move) => (move.qty_delta > 0 || move.undoes ? move.item : [])))
   return [...items.values()].flatMap((item) => {
     const old = before.get(item.id)!
     const { price_before = null, average_before } = item.found ?? {}
-    if (item.markup_pct !== null && price_before !== null && item.average === average_before)
-      item.price = price_before
-    else if (item.markup_pct !== null && item.average > 0)
-      item.price = priceByMarkup(item.average, item.markup_pct)
-    return [
+    const { markup_pct: markup } = item
+    if (markup !== null && changed.has(item.id)) {
+      const price = priceByMarkup(item.average, markup)
+      // A cost that moves by a paisa leaves a typed price alone.
+      const isMoved = old.average > 0 && price !== priceByMarkup(old.average, markup)
+      if (price_before !== null && item.average === average_before) item.price = price_before
+      else if (price > 0 && (isPurchase || isMoved)) item.price = price
+    }
+    const changes = [
       { item: item.id, field: 'avg_cost', old: old.average, new: item.average },
       { item: item.id, field: 'price', old: old.price, new: item.price },
     ].filter((change) => change.old !== change.new)
+    return isPurchase || item.price !== old.price ? changes : []
   })
 }
 
