@@ -82,7 +82,11 @@ export const returnedAt = sql`(select moment(at) from bill_return where bill_ret
 export const lineText = sql`case when line.qty > 1 then line.qty || ' × ' else '' end || line.label`
 
 /** What a bill holds, on one line. */
-export const goodsOf = (bill: Bill) => sql`(
+export const goodsOf = (bill: Bill, which = noSql) => sql`(
   select string_agg(${lineText}, ', ' order by line.position)
-  from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)}
+  from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)} ${which}
 )`
+
+/** What has not come back of it, or all if nothing is left. */
+export const goodsLeftOf = (bill: Bill) =>
+  sql`coalesce(${goodsOf(bill, sql`and return_id is null`)}, ${goodsOf(bill)})`

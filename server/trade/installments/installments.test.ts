@@ -178,6 +178,7 @@ test('what came in stays paid when the credit of a return goes on to another bil
   expect((await plan()).remaining, 'the older plan was paid by it').toBe(24_500)
   expect(await its()).toMatchObject({
     status: 'closed',
+    item: 'Samsung Galaxy A15',
     total: 41_000,
     paid: 41_000,
     remaining: 0,

@@ -4,7 +4,7 @@ import { listLong, type Sql, sql, type Transaction } from '../../core/database/d
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
-import { duePaisa, goodsOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
+import { duePaisa, goodsLeftOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
 import { type PlanWithDebt, standingOf } from './dues.ts'
 
 /* Plans as they stand today: for their own screens, the printed bill, the home screen and the reports. */
@@ -53,7 +53,7 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
     tx,
     sql`
     select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, phone as party_phone, ${partyKnownBy} as party_known_by,
-      ${goodsOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
+      ${goodsLeftOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
       greatest(0, coalesce(${paidLaterPaisa} - debt.amount_paisa, 0)) + coalesce((
         select sum(refund_paisa) from bill_return back
         where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
