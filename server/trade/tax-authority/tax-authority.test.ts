@@ -10,7 +10,7 @@ import type { Sale } from '../../../contract/trade/sales.ts'
 import { buildApp } from '../../app.ts'
 import { sql } from '../../core/database/database.ts'
 import { readEnvironment } from '../../core/environment.ts'
-import { aSale, enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
+import { aSale, enterItem, enterPhone, piecesOf, saved, sell, unitAt } from '../../testing/goods.ts'
 import { knock, startShop, testApp } from '../../testing/shop.ts'
 
 const token = 'a-very-secret-token'
@@ -267,6 +267,22 @@ test('a bill that was filed while a part of it was back owes the tax of that par
   expect([received.length, (await stateOf(sale)).to_correct]).toEqual([1, null])
   await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   expect(await stateOf(sale)).toMatchObject({ status: 'sent', to_correct: { filed_tax: 90, tax: 9_090 } })
+})
+
+test('a taxed phone that came back is to be put right also where as much is sold without tax', async () => {
+  const { owner, jobs, stateOf } = await startFiling()
+  const untaxed = await enterItem(owner, { tax_rate: 0 })
+  const misc = [{ description: 'Phone', qty: 1, unit_price: 10_000 }, piecesOf(untaxed, 1, 11_800)]
+  const sale = await sell(owner, { misc, tax_rate: 18, paid: 23_600 })
+  const takeBack = ({ id }: Sale['lines'][number]) =>
+    saved<{ id: string }>(
+      owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [id], settlement: 'refund' }),
+    )
+  const back = await takeBack(sale.lines[1]!)
+  await jobs.runDue()
+  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  await takeBack(sale.lines[0]!)
+  expect((await stateOf(sale)).to_correct).toEqual({ filed_tax: 1800, tax: 0 })
 })
 
 test('what somebody has put right by hand leaves the list, is not sent again, and comes back once it is sold otherwise', async () => {

@@ -133,13 +133,19 @@ const submissionsOf = (shop: string) => sql`
 /** Turned down or left without an answer, and nobody has seen to it yet. */
 const isRejected = sql`(status = 'rejected' and corrected_at is null)`
 
+/** The lines are read only where something came back or the bill was deleted. */
+const soldTaxPaisa = sql`case when sale.voided_at is null and returned_paisa = 0 then tax_paisa else (
+  select coalesce(sum(line.tax_paisa), 0)::bigint from ${keptLines}
+) end`
+
 /**
  * The service takes nothing back: what is no longer sold as it was filed, or as somebody left it there, is put right there by
  * hand. Nobody does so in the sandbox once the shop is live.
  */
 const isToCorrect = sql`(
   (status = 'sent' or corrected_at is not null) and submission.env = (select env from fbr_setting where shop_id = submission.shop_id)
-    and coalesce(corrected_paisa, filed_paisa) <> case when sale.voided_at is null then total_paisa - returned_paisa else 0 end
+    and (coalesce(corrected_paisa, filed_paisa), coalesce(corrected_tax_paisa, filed_tax_paisa))
+      <> (case when sale.voided_at is null then total_paisa - returned_paisa else 0 end, ${soldTaxPaisa})
 )`
 
 const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
@@ -147,7 +153,7 @@ const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
     select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,
       fbr_invoice_no, last_error, case when ${isToCorrect} then json_build_object(
         'filed_tax', rupees(coalesce(corrected_tax_paisa, filed_tax_paisa)),
-        'tax', rupees((select coalesce(sum(tax_paisa), 0)::bigint from ${keptLines}))
+        'tax', rupees(${soldTaxPaisa})
       ) end as to_correct,
       case when corrected_at is not null then json_build_object(
         'at', moment(corrected_at), 'by', (select name from app_user where id = corrected_by)
