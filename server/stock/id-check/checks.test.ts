@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addParty, buy, enterPhone, phoneLine } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, phoneLine, saved } from '../../testing/goods.ts'
 import { formWith, startShop, type TestUser } from '../../testing/shop.ts'
 
 const complete = {
@@ -85,6 +85,18 @@ test('only the owner gets past a flag, by an override or by another save', async
   expect(await status()).toBe('flagged')
   await owner.put(check, complete)
   expect(await status()).toBe('clear')
+})
+
+test('what needs no ID check needs none again once its flag turns out to be a mistake', async () => {
+  const { owner } = await startShop()
+  const sealed = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id
+  const statuses = []
+  for (const id of [sealed, (await enterPhone(owner)).id])
+    for (const egadget_result of ['flagged', 'not_checked']) {
+      await saved(owner.put(`/devices/${id}/verification`, { egadget_result }))
+      statuses.push((await owner.get(`/devices/${id}`)).body.verification_status)
+    }
+  expect(statuses).toEqual(['flagged', 'not_required', 'flagged', 'not_required'])
 })
 
 test('half a check leaves old stock for sale, and knows no people or phones of another shop', async () => {

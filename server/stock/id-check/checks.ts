@@ -5,6 +5,7 @@ import {
   type VerificationResult,
 } from '../../../contract/stock/id-check.ts'
 import type { VerificationStatus } from '../../../contract/stock/values.ts'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
@@ -15,6 +16,7 @@ import { findHome, isRound, type Round, roundsOf } from '../branch-rounds.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { recordSkippedChecks } from '../skipped-checks.ts'
 import { listUnits, nameOf, readUnit, type Unit } from '../units.ts'
+import { needsCheck } from './seller.ts'
 
 /** A used phone may be stolen: before it is sold the shop writes down who brought it, and what it has checked. */
 export const idChecks = subject((on) => {
@@ -56,7 +58,6 @@ async function saveCheck(
   const { result, missing } = weigh(check)
   // Else anybody could pass a flagged phone by saving its check anew.
   if (result !== 'flagged') refuseFlagged(asker, unit)
-  const override_reason = before?.override_reason ?? null
 
   await tx.run(sql`delete from id_check where ${isRound(home)}`)
   await tx.run(sql`
@@ -65,16 +66,25 @@ async function saveCheck(
       ${asker.at}::timestamptz, ${asker.user.id}::uuid, ${columns}
     from jsonb_populate_record(null::id_check, ${JSON.stringify(check)}::jsonb)`)
 
-  // Half a check holds back no unit that was let pass, or that needs none.
-  const whileOpen =
-    unit.verification_status === 'not_required' ? 'not_required' : override_reason ? 'clear' : 'pending'
   await tellAllBranches(tx, asker, home, {
-    verification_status: result === 'pending' ? whileOpen : result,
+    verification_status: result === 'flagged' ? result : await weighRound(tx, home),
     party: check.seller_party_id,
     data: { result },
   })
   await logActivity(tx, asker, { action: 'upsert', entity: 'verification', ref: nameOf(unit) })
-  return { result, missing, override_reason }
+  return { result, missing, override_reason: before?.override_reason ?? null }
+}
+
+/** What a unit without a flag stands at. Half a check holds back none that was let pass, or that needs none. */
+async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
+  const check = await findCheck(tx, home)
+  if (check?.result === 'clear' || check?.override_reason) return 'clear'
+  const bought = await tx.find<{ kind: Purchase['kind']; condition: Unit['condition'] }>(sql`
+    select kind, condition from device_event event
+    join purchase on purchase.shop_id = event.shop_id and purchase.id = document_id
+    join device on device.shop_id = event.shop_id and device.id = device_id
+    where event.shop_id = ${home.shop_id} and device_id = ${home.device_id} and seq = ${home.round}`)
+  return bought && needsCheck(bought.kind, bought.condition) ? 'pending' : 'not_required'
 }
 
 /** Lets a unit pass without its papers. A flagged one stays flagged: its sale asks the owner once more. */

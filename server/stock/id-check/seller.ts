@@ -1,5 +1,7 @@
+import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { isRound, type Round, roundsOf } from '../branch-rounds.ts'
+import type { Unit } from '../units.ts'
 
 /*
  * An ID check is one man's. It follows him when his purchase is entered anew or his name is put right. Where the number on the card
@@ -13,6 +15,10 @@ export const isAnothers = (wrong: Sql, right: string | null) => sql`coalesce((
   where party.shop_id = id_check.shop_id and party.id = ${right} and party.id <> ${wrong}
     and coalesce(id_check.seller_party_id, ${wrong}) = ${wrong}
 ), false)`
+
+/** Whether a unit that comes with such a purchase needs an ID check. Only a dealer's sealed box has no owner before it. */
+export const needsCheck = (kind: Purchase['kind'], condition: Unit['condition']) =>
+  !(kind === 'supplier' && condition === 'box_pack')
 
 export interface Moved extends Round {
   to_round: number

@@ -18,6 +18,7 @@ import type { Asker } from '../../core/http/requests.ts'
 import { nextNumber } from '../../core/numbers.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { openDebt } from '../../money/debts.ts'
+import { needsCheck } from '../../stock/id-check/seller.ts'
 import { takeIn } from '../../stock/intake.ts'
 import { afterPurchase, type BookedBill } from '../after-bills.ts'
 import { accountOfBill, type BillOptions, checkPaid, insertBill, refuseTooLarge } from '../bills.ts'
@@ -128,9 +129,7 @@ async function takeGoodsIn(
       price_paisa: sums[index]!.price,
       asking_paisa: toPaisa(asking_price ?? 0),
       accessories,
-      // Only a dealer's sealed box has no owner before it.
-      verification_status:
-        request.kind === 'supplier' && device.condition === 'box_pack' ? 'not_required' : 'pending',
+      verification_status: needsCheck(request.kind, device.condition) ? 'pending' : 'not_required',
     })),
   )
   const counted = others.filter((line) => line.accessory_id)
