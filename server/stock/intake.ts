@@ -10,9 +10,9 @@ import { claimBarcode, readBarcodeSettings, takeBarcodes } from '../settings/own
 import { addBoxItems, type NewBoxItem } from './box-items.ts'
 import { isRound } from './branch-rounds.ts'
 import { cleanDetails, isImei, learnWords, readLabels, refuseBadNumbers, type Said } from './details.ts'
-import { isAnothers, keepFlag, type Moved, moveChecks } from './id-check/seller.ts'
-import { numbersOf, recordUnitEvents, unitColumns } from './moves.ts'
-import { goesBy, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
+import { isAnothers, type Moved, moveChecks } from './id-check/seller.ts'
+import { numbersOf, recordUnitEvents, tellingNumbersOf, unitColumns } from './moves.ts'
+import { goesBy, listRecords, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
 
 export interface NewUnit {
   device: Said
@@ -59,6 +59,11 @@ export async function takeIn(
     source,
     entries.flatMap(({ old }) => old?.id ?? []),
   )
+  const flagged = await listFlaggedNumbers(
+    tx,
+    asker,
+    entries.flatMap(({ device }) => tellingNumbersOf(device)),
+  )
   const at = source.at ?? asker.at
 
   const units = entries.map(({ device, label, old, ...entry }, index) => {
@@ -67,12 +72,15 @@ export async function takeIn(
     const kept = earlier.find((round) => round.device_id === id)
     // A new record's first entry is that of its barcode.
     const last_seq = old?.last_seq ?? 1
+    const isFlagged =
+      old?.verification_status === 'flagged' ||
+      tellingNumbersOf(device).some((number) => flagged.includes(number))
     const changes = {
       ...device,
       status: entry.status ?? (device.faults.length ? 'faulty' : 'in_stock'),
       imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
       barcode,
-      verification_status: kept?.checked ?? entry.verification_status,
+      verification_status: isFlagged ? 'flagged' : kept?.is_clear ? 'clear' : entry.verification_status,
       cost_paisa: entry.cost_paisa,
       asking_paisa: entry.asking_paisa || null,
       first_asking_paisa: kept?.first_asking_paisa ?? (entry.asking_paisa || null),
@@ -127,8 +135,7 @@ export async function takeIn(
   for (const { unit, changes, kept, accessories } of units) {
     if (!kept) continue
     const before = { shop_id: shop, device_id: unit.id, round: kept.round }
-    if (kept.is_anothers) await keepFlag(tx, before, changes.round)
-    else
+    if (!kept.is_anothers)
       followed.push({ ...before, to_round: changes.round, was: kept.party_id, is: changes.source_party_id })
     if (kept.is_edited && !accessories.length)
       await tx.run(sql`update device_accessory set round = ${changes.round} where ${isRound(before)}`)
@@ -152,6 +159,12 @@ export async function takeIn(
     current_party_id: null,
     current_party_name: null,
   }))
+}
+
+/** In whichever branch, and whoever had brought it: what is reported as stolen stays so until an owner says otherwise. */
+async function listFlaggedNumbers(tx: Transaction, { business }: Asker, numbers: string[]) {
+  const known = await listRecords(tx, business, numbers)
+  return known.filter((record) => record.verification_status === 'flagged').flatMap(tellingNumbersOf)
 }
 
 type Entry = NewUnit & { device: ReturnType<typeof cleanDetails>; label: string; old: Unit | undefined }
@@ -207,10 +220,10 @@ async function checkEntries(
       const holder = known.find(({ numbers, isHeld }) => isHeld && numbers.includes(number))
       if (holder) throw new Refusal('duplicate_imei', { number, ...wordsFor(holder.unit) })
     }
-    // Serial numbers are typed by hand and are not always real: beside an IMEI they don't say that it is the same phone.
-    const telling = device.imei1 ? numbersOf({ ...device, serial: null }) : own
     const old = (
-      telling.flatMap((number) => known.filter(({ numbers }) => numbers.includes(number)))[0] ??
+      tellingNumbersOf(device).flatMap((number) =>
+        known.filter(({ numbers }) => numbers.includes(number)),
+      )[0] ??
       known.find(
         ({ unit, isHeld }) =>
           unit.barcode === device.barcode && !isHeld && (unit.status === 'removed' || !own.length),
@@ -280,8 +293,8 @@ interface EarlierRound {
   party_id: string | null
   /** The seller is another man now. */
   is_anothers: boolean
-  /** What its ID check has come to. */
-  checked: VerificationStatus | null
+  /** He has been checked already. */
+  is_clear: boolean
   /** Of an edited bill, where another price has been asked since. */
   first_asking_paisa: Paisa | null
 }
@@ -289,9 +302,7 @@ interface EarlierRound {
 /** The rounds that are begun anew: those of the bill that is corrected, and of one that was just deleted and is entered again with the same seller. */
 const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, units: string[]) =>
   tx.list<EarlierRound>(sql`
-    select device_id, round, is_edited, party_id, is_anothers, first_asking_paisa, case
-      when status = 'flagged' or status = 'clear' and not is_anothers then status
-    end as checked
+    select device_id, round, is_edited, party_id, is_anothers, first_asking_paisa, status = 'clear' and not is_anothers as is_clear
     from (
       select event.device_id, event.round, event.seq, bill.id is not distinct from ${replaces ?? null}::uuid as is_edited, bill.party_id,
         ${isAnothers(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status,

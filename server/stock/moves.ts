@@ -210,7 +210,7 @@ export async function undoUnitMoves(
               // What was found on the shelf since is wrong with it as well.
               faults: [...new Set([...(before.faults ?? []), ...unit.faults])],
             }
-          : before,
+          : { ...before, ...keepFlag(unit, before) },
       undoes_seq: seq,
       document: { ...document, type: typeWhenReversed(document.type) },
       day: dayOfUndoing(day),
@@ -222,14 +222,24 @@ export async function undoUnitMoves(
   )
 }
 
+/** That a phone is reported as stolen is no document's: it neither goes with one that is undone, nor comes back once it was cleared. */
+function keepFlag({ verification_status: now }: Unit, { verification_status: then }: Partial<UnitState>) {
+  if (now === 'flagged') return { verification_status: now }
+  return then === 'flagged' && { verification_status: 'pending' as const }
+}
+
+type Numbers = { [Name in 'imei1' | 'imei2' | 'serial']: string | null }
+
 /** All the numbers that a unit goes by, as they are compared. */
-export const numbersOf = ({
-  imei1,
-  imei2,
-  serial,
-}: { [Name in 'imei1' | 'imei2' | 'serial']: string | null }) => [
+export const numbersOf = ({ imei1, imei2, serial }: Numbers) => [
   ...new Set([imei1, imei2, serial].flatMap((number) => (number ? serialKey(number) : []))),
 ]
+
+/**
+ * Those that say that it is the same phone. Serial numbers are typed by hand and are not always real: beside an IMEI they don't
+ * say so.
+ */
+export const tellingNumbersOf = (unit: Numbers) => numbersOf(unit.imei1 ? { ...unit, serial: null } : unit)
 
 export const unitColumns = rawSql([...detailColumns, ...stateColumns].join(', '))
 

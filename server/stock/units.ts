@@ -127,9 +127,17 @@ export const goesBy = (shop: string, numbers: string[]) => sql`device.id = any(a
 export const findInBranch = (tx: Transaction, { shop, business }: Asker, numbers: string[], which: Sql) =>
   tx.find<{ name: string }>(sql`
     select name from shop where business_id = ${business} and id <> ${shop} and exists (
-      select from device where shop_id = shop.id and ${which}
-        and (imei1 = any(${numbers}::text[]) or imei2 = any(${numbers}::text[]) or serial_key = any(${numbers}::text[]))
+      select from device where shop_id = shop.id and ${which} and ${hasNumber(numbers)}
     ) order by name limit 1`)
+
+/** The records that a business has of the phones with these numbers, one or more in each shop. */
+export const listRecords = (tx: Transaction, business: string, numbers: string[]) =>
+  tx.list<Pick<Unit, 'shop_id' | 'id' | 'round' | 'verification_status' | 'imei1' | 'imei2' | 'serial'>>(sql`
+    select shop_id, device.id, round, verification_status, imei1, imei2, serial
+    from shop join device on shop_id = shop.id where business_id = ${business} and ${hasNumber(numbers)}`)
+
+const hasNumber = (numbers: string[]) =>
+  sql`(imei1 = any(${numbers}::text[]) or imei2 = any(${numbers}::text[]) or serial_key = any(${numbers}::text[]))`
 
 /** For a unit that gets another number, or comes back with its old one. */
 export async function refuseTakenNumbers(tx: Transaction, shop: string, numbers: string[], but: string) {

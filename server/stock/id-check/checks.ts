@@ -13,9 +13,9 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { refuseUnseen, tokenOf } from '../../core/seen.ts'
 import { findHome, isRound, type Round, roundsOf } from '../branch-rounds.ts'
-import { recordUnitEvents } from '../moves.ts'
+import { recordUnitEvents, tellingNumbersOf } from '../moves.ts'
 import { recordSkippedChecks } from '../skipped-checks.ts'
-import { listUnits, nameOf, readUnit, type Unit } from '../units.ts'
+import { listRecords, listUnits, nameOf, readUnit, type Unit } from '../units.ts'
 import { needsCheck } from './seller.ts'
 
 /** A used phone may be stolen: before it is sold the shop writes down who brought it, and what it has checked. */
@@ -66,7 +66,7 @@ async function saveCheck(
       ${asker.at}::timestamptz, ${asker.user.id}::uuid, ${columns}
     from jsonb_populate_record(null::id_check, ${JSON.stringify(check)}::jsonb)`)
 
-  await tellAllBranches(tx, asker, home, {
+  await tellAllBranches(tx, asker, unit, {
     verification_status: result === 'flagged' ? result : await weighRound(tx, home),
     party: check.seller_party_id,
     data: { result },
@@ -77,7 +77,7 @@ async function saveCheck(
 
 /** What a unit without a flag stands at. Half a check holds back none that was let pass, or that needs none. */
 async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
-  const check = await findCheck(tx, home)
+  const check = await findAnswers(tx, home)
   if (check?.result === 'clear' || check?.override_reason) return 'clear'
   const bought = await tx.find<{ kind: Purchase['kind']; condition: Unit['condition'] }>(sql`
     select kind, condition from device_event event
@@ -100,7 +100,7 @@ async function overrideCheck(
   // Of a unit that has passed already there is nothing to skip, and nothing for the audit to count.
   if (previous === 'pending' || previous === 'flagged') {
     await recordSkippedChecks(tx, asker, [id], reason)
-    await tellAllBranches(tx, asker, home, {
+    await tellAllBranches(tx, asker, unit, {
       verification_status: previous === 'pending' ? 'clear' : 'flagged',
       data: { override: true, reason },
     })
@@ -111,29 +111,47 @@ async function overrideCheck(
     missing: [],
     override_reason: null,
   }
-  return { result: previous === 'flagged' ? 'flagged' : result, missing, override_reason }
+  return { result, missing, override_reason }
 }
 
-/** Of one unit there is a record in each branch where it has been: it is suspect in all of them, or in none. */
+/**
+ * Of one unit there is a record in each branch where it has been, also where it was sold long ago: it is suspect in all of them, or
+ * in none.
+ */
 async function tellAllBranches(
   tx: Transaction,
   asker: Asker,
-  home: Round,
+  of: Unit,
   {
     verification_status,
     party = null,
     data,
   }: { verification_status: VerificationStatus; party?: string | null; data: object },
 ) {
-  const records = await tx.list<{ shop: string; id: string }>(sql`
-    select shop_id as shop, id from ${roundsOf(home)} its join device using (shop_id, round) where id = device_id`)
-  for (const { shop, id } of records) {
+  const home = await readRound(tx, of)
+  const checked = await tx.list<{ shop: string; id: string; status: VerificationStatus }>(sql`
+    select shop_id as shop, id, ${verification_status} as status
+    from ${roundsOf(home)} its join device using (shop_id, round) where id = device_id`)
+  const isFlagged = verification_status === 'flagged'
+  const others = []
+  for (const { shop_id: shop, id, round, ...record } of await listRecords(
+    tx,
+    asker.business,
+    tellingNumbersOf(of),
+  )) {
+    const isOther = !checked.some((told) => told.shop === shop && told.id === id)
+    if (isOther && isFlagged !== (record.verification_status === 'flagged')) {
+      const its = await findHome(tx, { shop_id: shop, device_id: id, round })
+      others.push({ shop, id, status: isFlagged ? verification_status : await weighRound(tx, its) })
+    }
+  }
+  for (const { shop, id, status } of [...checked, ...others]) {
     const [unit] = await listUnits(tx, shop, sql`id = ${id}`)
     await recordUnitEvents(tx, { ...asker, shop }, [
       {
         unit: unit!,
         type: 'verified',
-        changes: { verification_status },
+        changes: { verification_status: status },
         party: shop === home.shop_id ? party : null,
         data,
       },
@@ -200,11 +218,24 @@ export async function readPapers(tx: Transaction, home: Round) {
   return { check, bought, seller: seller ?? null }
 }
 
-/** One that was only let pass has an empty check with its reason. */
-async function findCheck(
-  tx: Transaction,
-  home: Round,
-): Promise<(Verification & VerificationResult) | undefined> {
+/** The present check says of the phone what is known of it now, whoever found it out, and in which branch. */
+async function findCheck(tx: Transaction, home: Round): Promise<SavedCheck | undefined> {
+  const check = await findAnswers(tx, home)
+  const present = await tx.find<{ is_flagged: boolean }>(sql`
+    select verification_status = 'flagged' as is_flagged from device
+    where (shop_id, id, round) = (${home.shop_id}, ${home.device_id}, ${home.round})`)
+  if (!present || present.is_flagged === (check?.result === 'flagged')) return check
+  const known = {
+    ...(check ?? nothingChecked),
+    egadget_result: present.is_flagged ? 'flagged' : 'not_checked',
+  } as const
+  return { ...known, ...weigh(known), override_reason: check?.override_reason ?? null }
+}
+
+type SavedCheck = Verification & VerificationResult
+
+/** As they were saved. One that was only let pass has an empty check with its reason. */
+async function findAnswers(tx: Transaction, home: Round): Promise<SavedCheck | undefined> {
   const saved = await tx.find<Verification>(sql`select ${columns} from id_check where ${isRound(home)}`)
   const override_reason = await findOverride(tx, home)
   if (!saved && !override_reason) return

@@ -55,7 +55,7 @@ test('the photos of an identity card go when no record names them any more, or i
   await rm(folder, { recursive: true })
 })
 
-test('a purchase that was deleted by mistake and is entered again has its ID check, one from somebody else has none', async () => {
+test('a purchase that was deleted by mistake and is entered again has its ID check, one from somebody else has only its flag', async () => {
   const { owner } = await startShop()
   const [seller, other] = [await addParty(owner, 'Kashif'), await addParty(owner, 'Nasir')]
   const line = await phoneLine(30_000, { condition: 'used' })
@@ -73,7 +73,11 @@ test('a purchase that was deleted by mistake and is entered again has its ID che
   )
   await remove(first)
   const others = await enter(other)
-  expect([others.status, (await owner.get(`${others.unit}/verification`)).status]).toEqual(['pending', 404])
+  expect(others.status).toBe('flagged')
+  expect((await owner.get(`${others.unit}/verification`)).body).toMatchObject({
+    cnic_front_path: null,
+    egadget_result: 'flagged',
+  })
   await remove(others)
   const again = await enter(seller)
   expect(again.status).toBe('flagged')

@@ -46,13 +46,6 @@ export async function moveChecks(tx: Transaction, rounds: Moved[]) {
     from ${moved} where (home_shop_id, home_device_id, home_round) = (moved.shop_id, moved.device_id, moved.round)`)
 }
 
-/** That a phone is reported as stolen is no man's, and holds for whoever brought it. */
-export const keepFlag = (tx: Transaction, from: Round, round: number) =>
-  tx.run(sql`
-    insert into id_check (shop_id, device_id, round, egadget_result, egadget_ref, result, day, at, user_id)
-    select shop_id, device_id, ${round}, egadget_result, egadget_ref, result, day, at, user_id from id_check
-    where ${isRound(from)} and result = 'flagged'`)
-
 /** The purchase of these units had named the wrong seller. Call it once their history says so. */
 export async function correctSellerOfChecks(
   tx: Transaction,
@@ -77,7 +70,6 @@ export async function correctSellerOfChecks(
     await tx.run(sql`
       update id_check set round = ${corrected}, seller_party_id = coalesce(seller_party_id, ${wrong}) where ${ofHome}`)
     await tx.run(sql`update device_event set round = ${corrected} where ${ofHome} and type = 'verified'`)
-    await keepFlag(tx, { ...home, round: corrected }, home.round)
     const everywhere = sql`(shop_id, device_id, round) in (select * from ${roundsOf(home)} its)`
     await tx.run(sql`update id_check_skip set round = null where ${everywhere}`)
     await tx.run(sql`

@@ -200,7 +200,6 @@ test('everybody who ever sold a phone to the shop is found with his own papers',
   expect(await papersInHistory(branch.owner, there.phone)).toEqual([
     both[0],
     `verified: ${nasirs}`,
-    'purchase: Omar, null',
     `verified: ${nasirs}`,
     `corrected: ${nasirs}`,
   ])
@@ -209,7 +208,8 @@ test('everybody who ever sold a phone to the shop is found with his own papers',
   expect(await papersInHistory(owner, phone)).toEqual([
     `purchase: Kashif, ${kashifsCard}`,
     `verified: Kashif, ${kashifsCard}`,
-    'transferred_in: Omar, null',
+    // The branch's flag.
+    `verified: Kashif, ${kashifsCard}`,
   ])
 })
 

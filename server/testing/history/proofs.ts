@@ -154,6 +154,12 @@ async function listWrongPapers(shop: string) {
       left join branch_round own on (own.shop_id, own.device_id, own.round) = (device.shop_id, device.id, device.round)
       join id_check made on (made.shop_id, made.device_id, made.round)
         = (coalesce(home_shop_id, device.shop_id), coalesce(home_device_id, device.id), coalesce(home_round, device.round))
-      where device.shop_id = ${shop} and result <> 'pending' and result <> verification_status`),
+      where device.shop_id = ${shop} and result = 'clear' and verification_status not in ('clear', 'flagged')
+      union all
+      select imei1, 'flag' from device
+      where shop_id = ${shop} and verification_status <> 'flagged' and exists (
+        select from device other where other.imei1 = device.imei1 and other.verification_status = 'flagged'
+          and other.shop_id in (select id from shop where business_id = (select business_id from shop where id = ${shop}))
+      )`),
   )
 }

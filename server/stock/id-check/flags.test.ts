@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
+
+const reason = 'A mistake'
+const statusOf = async (user: TestUser, id: string) =>
+  (await user.get(`/devices/${id}`)).body.verification_status
+const say = (user: TestUser, id: string, egadget_result: string) =>
+  saved(user.put(`/devices/${id}/verification`, { egadget_result }))
+
+async function usedPhone() {
+  const shop = await startShop()
+  const { owner } = shop
+  const branch = await shop.openBranch()
+  const line = await phoneLine(30_000, { condition: 'used' })
+  const take = async (user: TestUser = owner) => {
+    const bill = await buy(user, {
+      kind: 'walk_in',
+      party_id: (await addParty(user)).id,
+      devices: [line],
+    })
+    return { id: bill.id, line: bill.lines[0]!.id, phone: bill.lines[0]!.device_id! }
+  }
+  const giveBack = ({ id, line }: { id: string; line: string }) =>
+    saved(owner.post('/returns/purchase', { purchase_id: id, line_ids: [line] }))
+  const remove = ({ id }: { id: string }, user = owner) =>
+    saved(user.post(`/purchases/${id}/void`, { reason }))
+  const sellIt = (phone: string) =>
+    sell(owner, { devices: [unitAt({ id: phone }, 36_000)], override_reason: 'I know him' })
+  return { shop, owner, branch, take, giveBack, remove, sellIt }
+}
+type Shop = Awaited<ReturnType<typeof usedPhone>>
+
+test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
+  {
+    way: 'was given back to its seller and is bought again',
+    comeIn: async ({ owner, take, giveBack }) => {
+      const bought = await take()
+      await say(owner, bought.phone, 'flagged')
+      await giveBack(bought)
+      return (await take()).phone
+    },
+  },
+  {
+    way: 'was entered under the wrong seller',
+    comeIn: async ({ owner, take, remove }) => {
+      const bought = await take()
+      await say(owner, bought.phone, 'flagged')
+      await remove(bought)
+      return (await take()).phone
+    },
+  },
+  {
+    way: 'was flagged when it was bought back, which is deleted, and its first buyer returns it',
+    comeIn: async ({ owner, take, remove, sellIt }) => {
+      const { phone } = await take()
+      const sale = await sellIt(phone)
+      const again = await take()
+      await say(owner, phone, 'flagged')
+      await remove(again)
+      const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
+      await saved(owner.post('/returns/sale', back))
+      return phone
+    },
+  },
+  {
+    way: 'was flagged in the branch, which has given it back',
+    comeIn: async ({ branch, take, remove }) => {
+      const there = await take(branch.owner)
+      await say(branch.owner, there.phone, 'flagged')
+      await remove(there, branch.owner)
+      return (await take()).phone
+    },
+  },
+])('a stolen phone stays flagged until an owner clears it: it $way', async ({ comeIn }) => {
+  const setup = await usedPhone()
+  const { owner, shop, branch, remove } = setup
+  const phone = await comeIn(setup)
+  const salesman = await shop.hire('salesman')
+  const sale = aSale({ devices: [unitAt({ id: phone }, 36_000)], override_reason: 'I know him' })
+  expect((await salesman.post('/sales', sale)).code).toBe('device_flagged')
+  expect((await salesman.put(`/devices/${phone}/verification`, {})).code).toBe('flag_needs_owner')
+  expect((await owner.get(`/devices/${phone}/verification`)).body).toMatchObject({ result: 'flagged' })
+
+  await say(owner, phone, 'not_checked')
+  expect(await statusOf(owner, phone)).not.toBe('flagged')
+  await saved(salesman.post('/sales', sale))
+  const there = await setup.take(branch.owner)
+  expect(await statusOf(branch.owner, there.phone), 'cleared in all branches').toBe('pending')
+  await remove(there, branch.owner)
+})
+
+test('opening stock that is entered anew keeps its flag', async () => {
+  const { owner } = await startShop()
+  const { id, imei1 } = await enterPhone(owner)
+  await say(owner, id, 'flagged')
+  await saved(owner.post(`/devices/${id}/cancel-opening`, { reason }))
+  expect((await enterPhone(owner, { imei1 })).verification_status).toBe('flagged')
+})
