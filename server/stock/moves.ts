@@ -172,18 +172,9 @@ export async function undoUnitMoves(
 ) {
   const moved = await listMovedUnits(tx, asker.shop, document, type)
   const { dayOfUndoing } = await readUndoingDays(tx, asker, document, why)
-  for (const { unit, before, at, moved_on } of moved) {
+  for (const { unit, before, moved_on } of moved) {
     if (moved_on) throw new Refusal('unit_not_free', wordsFor(unit))
     if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
-    // A corrected bill takes it out again at once. Where both had it in stock before, it may be here again, too.
-    if (!isOnHand(unit.status) && why.cause === 'void') {
-      // A sale may be dated before its phone came here.
-      const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
-      const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
-      if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
-      const seller = await findInBranch(tx, asker, numbersOf(unit), sql`status = 'sold' and ${since}`)
-      if (seller) throw new Refusal('sold_by_branch', { unit: nameOf(unit), branch: seller.name })
-    }
     if (before.status === 'on_loan')
       await tx.run(sql`
         update loan set status = 'out', settled_at = null, invoice_id = null
@@ -220,6 +211,30 @@ export async function undoUnitMoves(
       },
     })),
   )
+  // A corrected bill takes most of them out again: whoever corrects it asks afterwards.
+  if (why.cause === 'void') await refuseBoughtByBranch(tx, asker, moved)
+}
+
+/**
+ * Units that a document had taken away, as they stood then: none of them may be here again that another branch has bought since.
+ * Where both had it in stock before, it may be here again, too.
+ */
+export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved: MovedUnit[]) {
+  const away = moved.filter(({ unit }) => !isOnHand(unit.status))
+  if (!away.length) return
+  const back = await listUnits(
+    tx,
+    asker.shop,
+    sql`id = any(${away.map(({ unit }) => unit.id)}::uuid[]) and ${onHand}`,
+  )
+  for (const { unit, at } of away.filter(({ unit }) => back.some(({ id }) => id === unit.id))) {
+    // A sale may be dated before its phone came here.
+    const since = sql`came_in_at > greatest(${at}::timestamptz, ${unit.came_in_at}::timestamptz)`
+    const branch = await findInBranch(tx, asker, numbersOf(unit), sql`${onHand} and ${since}`)
+    if (branch) throw new Refusal('stands_in_branch', { unit: nameOf(unit), branch: branch.name })
+    const seller = await findInBranch(tx, asker, numbersOf(unit), sql`status = 'sold' and ${since}`)
+    if (seller) throw new Refusal('sold_by_branch', { unit: nameOf(unit), branch: seller.name })
+  }
 }
 
 /** That a phone is reported as stolen is no document's: it neither goes with one that is undone, nor comes back once it was cleared. */

@@ -103,9 +103,16 @@ test('a sale holds whose phone the branch has bought back and sold again, until 
   const bought = await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   const again = await sell(branch.owner, { devices: [unitAt({ id: bought.lines[0]!.device_id! }, 44_000)] })
   const takeBack = () => owner.post(`/sales/${sale.id}/void`, { reason })
-  expect((await takeBack()).code).toBe('sold_by_branch')
+  const instead = aSale({ devices: [unitAt(await enterPhone(owner), 45_000)] })
+  const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
+  const everyWay = async () => [
+    (await takeBack()).code,
+    (await owner.post(`/sales/${sale.id}/replace`, { ...instead, reason })).code,
+    (await owner.post('/returns/sale', back)).code,
+  ]
+  expect(new Set(await everyWay())).toEqual(new Set(['sold_by_branch']))
   await saved(branch.owner.post(`/sales/${again.id}/void`, { reason }))
-  expect((await takeBack()).code).toBe('stands_in_branch')
+  expect(new Set(await everyWay())).toEqual(new Set(['stands_in_branch']))
   await saved(branch.owner.post(`/purchases/${bought.id}/void`, { reason }))
   await saved(takeBack())
 })

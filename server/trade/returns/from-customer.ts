@@ -10,7 +10,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { nextNumber } from '../../core/numbers.ts'
 import { listHandedOver, takeBackBoxItems } from '../../stock/box-items.ts'
-import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
+import { listMovedUnits, recordUnitEvents, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { nameOf, readUnits } from '../../stock/units.ts'
 import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
 import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
@@ -122,9 +122,8 @@ async function takeGoodsBack(
   const itemLines = lines.filter((line) => line.item_id)
   const unitIds = units.map(({ id }) => id)
   // Also one whose faults nobody has written down: sold as faulty, it is no sound phone when it comes back.
-  const soldFaulty = (await listMovedUnits(tx, asker.shop, bill.id, 'sold'))
-    .filter(({ before }) => before.status === 'faulty')
-    .map(({ unit }) => unit.id)
+  const sold = await listMovedUnits(tx, asker.shop, bill.id, 'sold')
+  const soldFaulty = sold.filter(({ before }) => before.status === 'faulty').map(({ unit }) => unit.id)
   await recordUnitEvents(
     tx,
     asker,
@@ -140,6 +139,7 @@ async function takeGoodsBack(
       data: { reason: request.reason ?? undefined },
     })),
   )
+  await refuseBoughtByBranch(tx, asker, sold)
   const boxes = await listHandedOver(tx, asker.shop, unitIds)
   await takeBackBoxItems(tx, asker.shop, unitIds)
   const moved = await moveItems(

@@ -11,6 +11,7 @@ import { nextRows } from '../../core/long-lists.ts'
 import { refuseUnseen } from '../../core/seen.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
+import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
 import {
   billToken,
@@ -84,10 +85,12 @@ async function replaceSale(
       : line
   })
   const carried = await carryGoods(tx, asker.shop, 'sale', id, document)
+  const sold = await listMovedUnits(tx, asker.shop, id, 'sold')
   const old = await takeBackSale(tx, asker, id, { cause: 'correction', reason, replaced_by: document.no })
   const replaces = { ...old, carried }
   const edited = { ...request, devices }
   const sale = await bookSale(tx, asker, edited, { document, replaces, fromLoan: loan?.device_id })
+  await refuseBoughtByBranch(tx, asker, sold)
   if (loan)
     await endLoan(tx, asker, await readOpenLoan(tx, asker, loan.id), { status: 'sold', invoice: sale.id })
   return readSavedSale(tx, asker.shop, sale.id)
