@@ -31,6 +31,16 @@ export const roundsOf = ({ shop_id, device_id, round }: Round) => sql`(
   where (home_shop_id, home_device_id, home_round) = (${shop_id}, ${device_id}, ${round})
 )`
 
+/** Home rounds that their purchase has begun anew: branches find them there. */
+export async function moveHomes(tx: Transaction, rounds: (Round & { to_round: number })[]) {
+  if (!rounds.length) return
+  await tx.run(sql`
+    update branch_round its set home_round = to_round,
+      round = case when (its.shop_id, its.device_id, its.round) = (moved.shop_id, moved.device_id, moved.round) then to_round else its.round end
+    from jsonb_to_recordset(${JSON.stringify(rounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int)
+    where (home_shop_id, home_device_id, home_round) = (moved.shop_id, moved.device_id, moved.round)`)
+}
+
 /** These have come into a branch, each from the record that `from` has of it. */
 export const shareRounds = (tx: Transaction, from: Asker, to: Asker, units: { left: Unit; came: Unit }[]) =>
   tx.run(sql`

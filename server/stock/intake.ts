@@ -8,9 +8,9 @@ import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { claimBarcode, readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
 import { addBoxItems, type NewBoxItem } from './box-items.ts'
-import { isRound } from './branch-rounds.ts'
+import { isRound, moveHomes } from './branch-rounds.ts'
 import { cleanDetails, isImei, learnWords, readLabels, refuseBadNumbers, type Said } from './details.ts'
-import { isAnothers, type Moved, moveChecks } from './id-check/seller.ts'
+import { isAnothers, leaveChecks, type Moved, moveChecks } from './id-check/seller.ts'
 import { numbersOf, recordUnitEvents, tellingNumbersOf, unitColumns } from './moves.ts'
 import { goesBy, listRecords, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
 
@@ -69,7 +69,11 @@ export async function takeIn(
   const units = entries.map(({ device, label, old, ...entry }, index) => {
     const id = old?.id ?? randomUUID()
     const barcode = barcodes[index]!
-    const kept = earlier.find((round) => round.device_id === id)
+    const rounds = earlier.filter((round) => round.device_id === id)
+    const kept = rounds[0]
+    const papers =
+      rounds.find((round) => round.has_check && round.party_id === source.party) ??
+      rounds.find((round) => round.has_check && !round.is_anothers)
     // A new record's first entry is that of its barcode.
     const last_seq = old?.last_seq ?? 1
     const isFlagged =
@@ -80,7 +84,7 @@ export async function takeIn(
       status: entry.status ?? (device.faults.length ? 'faulty' : 'in_stock'),
       imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
       barcode,
-      verification_status: isFlagged ? 'flagged' : kept?.is_clear ? 'clear' : entry.verification_status,
+      verification_status: isFlagged ? 'flagged' : papers?.is_clear ? 'clear' : entry.verification_status,
       cost_paisa: entry.cost_paisa,
       asking_paisa: entry.asking_paisa || null,
       first_asking_paisa: kept?.first_asking_paisa ?? (entry.asking_paisa || null),
@@ -108,7 +112,7 @@ export async function takeIn(
       status: 'removed',
       times_bought: 0,
     }
-    return { ...entry, unit, isNew: !old, changes, kept, label }
+    return { ...entry, unit, isNew: !old, changes, kept, papers, label }
   })
 
   await addRecords(
@@ -132,15 +136,26 @@ export async function takeIn(
     })),
   )
   const followed: Moved[] = []
-  for (const { unit, changes, kept, accessories } of units) {
+  const homes: Parameters<typeof moveHomes>[1] = []
+  for (const { unit, changes, kept, papers, accessories } of units) {
     if (!kept) continue
     const before = { shop_id: shop, device_id: unit.id, round: kept.round }
-    if (!kept.is_anothers)
-      followed.push({ ...before, to_round: changes.round, was: kept.party_id, is: changes.source_party_id })
+    const to_round = changes.round
+    if (kept.is_anothers) await leaveChecks(tx, before)
+    homes.push({ ...before, to_round })
+    if (papers)
+      followed.push({
+        ...before,
+        round: papers.round,
+        to_round,
+        was: papers.party_id,
+        is: changes.source_party_id,
+      })
     if (kept.is_edited && !accessories.length)
       await tx.run(sql`update device_accessory set round = ${changes.round} where ${isRound(before)}`)
   }
   await moveChecks(tx, followed)
+  await moveHomes(tx, homes)
   await addBoxItems(
     tx,
     shop,
@@ -293,6 +308,7 @@ interface EarlierRound {
   party_id: string | null
   /** The seller is another man now. */
   is_anothers: boolean
+  has_check: boolean
   /** He has been checked already. */
   is_clear: boolean
   /** Of an edited bill, where another price has been asked since. */
@@ -302,10 +318,13 @@ interface EarlierRound {
 /** The rounds that are begun anew: those of the bill that is corrected, and of one that was just deleted and is entered again with the same seller. */
 const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, units: string[]) =>
   tx.list<EarlierRound>(sql`
-    select device_id, round, is_edited, party_id, is_anothers, first_asking_paisa, status = 'clear' and not is_anothers as is_clear
+    select device_id, round, is_edited, party_id, is_anothers, has_check, first_asking_paisa, status = 'clear' and not is_anothers as is_clear
     from (
       select event.device_id, event.round, event.seq, bill.id is not distinct from ${replaces ?? null}::uuid as is_edited, bill.party_id,
         ${isAnothers(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status,
+        id_check.round is not null or exists (
+          select from id_check_skip skip where (skip.shop_id, skip.device_id, skip.round) = (event.shop_id, event.device_id, event.round)
+        ) as has_check,
         case when bill.id = ${replaces ?? null} and undone.before -> 'asking_paisa' <> undone.before -> 'first_asking_paisa'
           then (undone.before ->> 'first_asking_paisa')::bigint end as first_asking_paisa
       from device_event event

@@ -5,7 +5,7 @@ import type { Unit } from '../units.ts'
 
 /*
  * An ID check is one man's. It follows him when his purchase is entered anew or his name is put right. Where the number on the card
- * says that it was another man's, it stays behind in the history.
+ * says that it was another man's, it stays behind in the history, and comes back with its man.
  */
 
 /** Whether the row `id_check`, made for the party `wrong`, is not that of whom the purchase names now. */
@@ -27,7 +27,7 @@ export interface Moved extends Round {
   is: string | null
 }
 
-/** Into the rounds that the same purchase has begun anew. Branches find them there. */
+/** With the entries that tell of them, and with the reason for which somebody was let pass. */
 export async function moveChecks(tx: Transaction, rounds: Moved[]) {
   if (!rounds.length) return
   const moved = sql`jsonb_to_recordset(${JSON.stringify(rounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int, was uuid, "is" uuid)`
@@ -41,9 +41,6 @@ export async function moveChecks(tx: Transaction, rounds: Moved[]) {
   await tx.run(sql`update id_check_skip set round = to_round from ${moved} where ${isMoved('id_check_skip')}`)
   await tx.run(sql`
     update device_event set round = to_round from ${moved} where ${isMoved('device_event')} and type = 'verified'`)
-  await tx.run(sql`
-    update branch_round set home_round = to_round, round = case when ${isMoved('branch_round')} then to_round else branch_round.round end
-    from ${moved} where (home_shop_id, home_device_id, home_round) = (moved.shop_id, moved.device_id, moved.round)`)
 }
 
 /** The purchase of these units had named the wrong seller. Call it once their history says so. */
@@ -52,28 +49,54 @@ export async function correctSellerOfChecks(
   shop: string,
   { purchase, wrong, right }: Record<'purchase' | 'wrong' | 'right', string>,
 ) {
-  const bought = await tx.list<Round & { corrected: number; is_anothers: boolean }>(sql`
-    select shop_id, device_id, round, ${isAnothers(sql`${wrong}::uuid`, right)} as is_anothers, (
-      select max(seq) from device_event event
-      where event.shop_id = id_check.shop_id and event.device_id = id_check.device_id and document_id = ${purchase} and type = 'corrected'
-    ) as corrected
-    from purchase_line join id_check using (shop_id, device_id, round) where shop_id = ${shop} and purchase_id = ${purchase}`)
-  for (const { corrected, is_anothers, ...home } of bought) {
-    const ofHome = isRound(home)
-    if (!is_anothers) {
+  const correction = sql`
+    select seq from device_event event
+    where event.shop_id = line.shop_id and event.device_id = line.device_id and document_id = ${purchase} and type = 'corrected'`
+  const bought = await tx.list<Round & Record<'has_check' | 'is_anothers', boolean> & Corrections>(sql`
+    select line.shop_id, line.device_id, line.round, id_check.round is not null as has_check,
+      ${isAnothers(sql`${wrong}::uuid`, right)} as is_anothers, (select max(seq) from (${correction}) latest) as corrected, (
+        select max(round) from id_check his
+        where his.shop_id = line.shop_id and his.device_id = line.device_id and seller_party_id = ${right} and round in (${correction})
+      ) as his_own
+    from purchase_line line left join id_check using (shop_id, device_id, round)
+    where line.shop_id = ${shop} and purchase_id = ${purchase} and line.device_id is not null`)
+  for (const { has_check, is_anothers, corrected, his_own, ...home } of bought) {
+    const isHome = isRound(home)
+    if (is_anothers) {
       await tx.run(
-        sql`update id_check set seller_party_id = ${right} where ${ofHome} and seller_party_id = ${wrong}`,
+        sql`update id_check set seller_party_id = ${wrong} where ${isHome} and seller_party_id is null`,
       )
-      continue
+      await moveChecks(tx, [{ ...home, to_round: corrected, was: wrong, is: wrong }])
+      await leaveChecks(tx, home)
+    } else
+      await tx.run(
+        sql`update id_check set seller_party_id = ${right} where ${isHome} and seller_party_id = ${wrong}`,
+      )
+    if (his_own && (is_anothers || !has_check)) {
+      await moveChecks(tx, [{ ...home, round: his_own, to_round: home.round, was: right, is: right }])
+      await tx.run(sql`
+        update device set verification_status = 'clear'
+        where ${isOneOf(home, 'id')} and verification_status = 'pending' and (
+          exists (select from id_check where ${isHome} and result = 'clear') or exists (select from id_check_skip where ${isHome})
+        )`)
     }
-    // The entry that tells of the correction leads to it.
-    await tx.run(sql`
-      update id_check set round = ${corrected}, seller_party_id = coalesce(seller_party_id, ${wrong}) where ${ofHome}`)
-    await tx.run(sql`update device_event set round = ${corrected} where ${ofHome} and type = 'verified'`)
-    const everywhere = sql`(shop_id, device_id, round) in (select * from ${roundsOf(home)} its)`
-    await tx.run(sql`update id_check_skip set round = null where ${everywhere}`)
-    await tx.run(sql`
-      update device set verification_status = 'pending'
-      where (shop_id, id, round) in (select * from ${roundsOf(home)} its) and verification_status = 'clear'`)
   }
+}
+
+interface Corrections {
+  /** The entry that tells of this one. It leads to the papers of the wrong man. */
+  corrected: number
+  /** An earlier one, which had taken the papers of the right man away. */
+  his_own: number | null
+}
+
+const isOneOf = (home: Round, device: 'id' | 'device_id') =>
+  sql`(shop_id, ${rawSql(device)}, round) in (select * from ${roundsOf(home)} its)`
+
+/** What a branch has said of the man who was named by mistake counts for nobody else. */
+export async function leaveChecks(tx: Transaction, home: Round) {
+  await tx.run(sql`
+    update id_check_skip set round = null where ${isOneOf(home, 'device_id')} and not ${isRound(home)}`)
+  await tx.run(sql`
+    update device set verification_status = 'pending' where ${isOneOf(home, 'id')} and verification_status = 'clear'`)
 }

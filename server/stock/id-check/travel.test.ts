@@ -213,6 +213,41 @@ test('everybody who ever sold a phone to the shop is found with his own papers',
   ])
 })
 
+test.each(['corrected', 'edited'])(
+  'papers come back with their man when a purchase is %s twice',
+  async (how) => {
+    const { shop, branch, owner, kashif, bill, line, phone, papers, send } = await boughtFromKashif()
+    const omar = await addParty(owner, 'Omar', { cnic: '3520222222222' })
+    const there = await send()
+    await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
+    let { id } = bill
+    const name = async (party_id: string) => {
+      const reason = 'It was the other'
+      if (how === 'corrected') return saved(owner.post(`/purchases/${id}/party`, { party_id, reason }))
+      const edited = { kind: 'walk_in', party_id, devices: [line], paid: 0, reason }
+      id = (await saved<Purchase>(owner.post(`/purchases/${id}/replace`, edited))).id
+    }
+
+    await name(omar.id)
+    expect(await statusOf(owner, phone)).toBe('pending')
+    const inBranch = (await branch.owner.get(`${there.phone}/verification`)).body
+    expect(inBranch).toMatchObject({ seller: { name: 'Omar' }, cnic_no: null })
+    await saved(owner.put(`${phone}/verification`, { cnic_no: omar.cnic }))
+
+    await name(kashif.id)
+    expect(await statusOf(owner, phone)).toBe('clear')
+    for (const [user, at] of [
+      [owner, phone],
+      [branch.owner, there.phone],
+    ] as const)
+      expect((await user.get(`${at}/verification`)).body).toMatchObject({
+        ...papers,
+        seller_party_id: user === owner ? kashif.id : null,
+        seller: { name: 'Kashif' },
+      })
+  },
+)
+
 test('a flag that was lost on the way stands again after the update, and both shops have one check', async () => {
   const { branch, owner, phone, id, papers, send } = await boughtFromKashif()
   const there = await send()
