@@ -5,6 +5,11 @@ export const buyingRefusals = {
     en: '{{unit}} is suspected stolen. Only the owner can take that mark off or let it pass.',
     ur: '{{unit}} پر چوری کا شبہ ہے۔ یہ نشان صرف مالک ہٹا سکتا ہے یا اجازت دے سکتا ہے۔',
   },
+  papers_stay: {
+    status: 409,
+    en: '{{unit}} has left the shop. What its ID check holds can be replaced, but not taken away.',
+    ur: '{{unit}} دکان سے جا چکا ہے۔ اس کے شناختی چیک کے کاغذات بدلے جا سکتے ہیں، ہٹائے نہیں جا سکتے۔',
+  },
   nothing_to_correct: {
     status: 409,
     en: '{{no}} says this already. Nothing was changed.',

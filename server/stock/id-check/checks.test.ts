@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addParty, buy, enterPhone, phoneLine, saved } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
 import { formWith, startShop, type TestUser } from '../../testing/shop.ts'
 
 const complete = {
@@ -17,6 +17,7 @@ async function buyUsed(user: TestUser) {
   const devices = [await phoneLine(30_000, { condition: 'used' })]
   const { device_id, imei1 } = (await buy(user, { kind: 'walk_in', party_id: seller.id, devices })).lines[0]!
   return {
+    id: device_id!,
     imei1,
     check: `/devices/${device_id}/verification`,
     status: async () => (await user.get(`/devices/${device_id}`)).body.verification_status,
@@ -97,6 +98,19 @@ test('what needs no ID check needs none again once its flag turns out to be a mi
       statuses.push((await owner.get(`/devices/${id}`)).body.verification_status)
     }
   expect(statuses).toEqual(['flagged', 'not_required', 'flagged', 'not_required'])
+})
+
+test('the papers of a phone that was sold are completed, but not taken away', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const { id, check } = await buyUsed(salesman)
+  await saved(salesman.put(check, { ...complete, thumb_path: 'wrong.jpg', declaration_signed: false }))
+  await saved(salesman.put(check, { ...complete, device_photos: ['a.jpg'] }))
+  await sell(salesman, { devices: [unitAt({ id }, 36_000)] })
+  for (const emptied of [{}, { ...complete, cnic_front_path: null }, complete])
+    expect((await salesman.put(check, emptied)).code).toBe('papers_stay')
+  await saved(salesman.put(check, { ...complete, device_photos: ['a.jpg'], thumb_path: 'thumb.jpg' }))
+  expect((await owner.get(check)).body).toMatchObject({ ...complete, thumb_path: 'thumb.jpg' })
 })
 
 test('half a check leaves old stock for sale, and knows no people or phones of another shop', async () => {

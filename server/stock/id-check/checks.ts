@@ -4,7 +4,7 @@ import {
   VerificationRequest,
   type VerificationResult,
 } from '../../../contract/stock/id-check.ts'
-import type { VerificationStatus } from '../../../contract/stock/values.ts'
+import { isOnHand, type VerificationStatus } from '../../../contract/stock/values.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -43,6 +43,19 @@ export const idChecks = subject((on) => {
 const columns = rawSql(Object.keys(VerificationRequest.shape).join(', '))
 const nothingChecked = VerificationRequest.parse({})
 
+const papers = [
+  'cnic_no',
+  'cnic_front_path',
+  'cnic_back_path',
+  'seller_photo_path',
+  'thumb_path',
+  'device_photos',
+  'declaration_signed',
+  'declaration_path',
+] as const
+const isGiven = (paper: Verification[(typeof papers)[number]]) =>
+  Array.isArray(paper) ? paper.length > 0 : Boolean(paper)
+
 async function saveCheck(
   tx: Transaction,
   asker: Asker,
@@ -58,6 +71,13 @@ async function saveCheck(
   const { result, missing } = weigh(check)
   // Else anybody could pass a flagged phone by saving its check anew.
   if (result !== 'flagged') refuseFlagged(asker, unit)
+  // The police ask years later.
+  if (
+    before &&
+    !isOnHand(unit.status) &&
+    papers.some((paper) => isGiven(before[paper]) && !isGiven(check[paper]))
+  )
+    throw new Refusal('papers_stay', { unit: nameOf(unit) })
 
   await tx.run(sql`delete from id_check where ${isRound(home)}`)
   await tx.run(sql`
