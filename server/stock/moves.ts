@@ -116,8 +116,8 @@ export interface MovedUnit {
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
   /**
-   * The latest move since that was not undone, other than on the shelf itself or to a branch from which it came back at the same
-   * cost. Null: it is where the document put it.
+   * The latest move since that was not undone, other than on the shelf itself, or between branches where it ended on the same side
+   * and at the same cost. Null: it is where the document put it.
    */
   moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
@@ -137,15 +137,14 @@ export async function listMovedUnits(
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
         and later.from_status <> later.to_status
         and not (later.from_status = any(${shelfStatuses}) and later.to_status = any(${shelfStatuses}))
-        and not (event.to_status = any(${shelfStatuses}) and later.round = event.round and case later.type
-          when 'transferred_in' then later.amount_paisa = (later.before ->> 'cost_paisa')::bigint
-          when 'transferred_out' then exists (
-            select from device_event back
-            where back.shop_id = later.shop_id and back.device_id = later.device_id and back.seq > later.seq
-              and back.type = 'transferred_in' and back.round = later.round
-          )
-          else false
-        end)
+        and not (later.type in ('transferred_out', 'transferred_in') and later.round = event.round
+          and (later.type = 'transferred_out' or later.amount_paisa = (later.before ->> 'cost_paisa')::bigint)
+          and (event.to_status = 'transferred') = (
+            select type = 'transferred_out' from device_event last
+            where last.shop_id = event.shop_id and last.device_id = event.device_id and last.round = event.round
+              and type in ('transferred_out', 'transferred_in') and not reversed
+            order by seq desc limit 1
+          ))
       order by later.seq desc limit 1
     ) as moved_on
     from device_event event

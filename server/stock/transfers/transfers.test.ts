@@ -225,6 +225,27 @@ test('a phone that a customer brought back damaged is faulty in the branch too, 
   for (const { body } of [there, here]) expect(body).toMatchObject({ status: 'faulty', faults: [] })
 })
 
+test('what was done before a phone went to a branch and back can be undone in turn', async () => {
+  const { shop, branch, owner, phone } = await stockedShops()
+  const reason = 'A mistake'
+  const undo = ({ id }: { id: string }, user = owner) =>
+    saved<{ id: string }>(user.post(`/transfers/${id}/undo`, { reason }))
+  const repair = await saved<{ id: string }>(
+    owner.post('/repairs', { device_id: phone.id, fault_text: 'Glass' }),
+  )
+  await saved(owner.post(`/repairs/${repair.id}/status`, { status: 'repaired' }))
+  await saved(owner.post(`/repairs/${repair.id}/deliver`, {}))
+
+  const sent = await sendTo(owner, branch.id, phone.id)
+  const there = await unitThere(branch.owner, sent)
+  await undo(await sendTo(branch.owner, shop.id, there), branch.owner)
+  await undo(sent)
+  await saved(owner.post(`/repairs/${repair.id}/reopen`, { reason }))
+  await saved(owner.post(`/repairs/${repair.id}/cancel`, { reason }))
+  expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
+  await checkBooks(shop.id)
+})
+
 test('a purchase is held by a phone that is in a branch, and free again when that has come back as it left', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const line = (cost: number) =>
