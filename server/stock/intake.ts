@@ -11,8 +11,8 @@ import { addBoxItems, type NewBoxItem } from './box-items.ts'
 import { isRound, moveHomes } from './branch-rounds.ts'
 import { cleanDetails, isImei, learnWords, readLabels, refuseBadNumbers, type Said } from './details.ts'
 import { isAnothers, leaveChecks, type Moved, moveChecks } from './id-check/seller.ts'
-import { numbersOf, recordUnitEvents, tellingNumbersOf, unitColumns } from './moves.ts'
-import { goesBy, listRecords, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
+import { listFlaggedNumbers, numbersOf, recordUnitEvents, tellingNumbersOf, unitColumns } from './moves.ts'
+import { goesBy, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
 
 export interface NewUnit {
   device: Said
@@ -174,12 +174,6 @@ export async function takeIn(
     current_party_id: null,
     current_party_name: null,
   }))
-}
-
-/** In whichever branch, and whoever had brought it: what is reported as stolen stays so until an owner says otherwise. */
-async function listFlaggedNumbers(tx: Transaction, { business }: Asker, numbers: string[]) {
-  const known = await listRecords(tx, business, numbers)
-  return known.filter((record) => record.verification_status === 'flagged').flatMap(tellingNumbersOf)
 }
 
 type Entry = NewUnit & { device: ReturnType<typeof cleanDetails>; label: string; old: Unit | undefined }

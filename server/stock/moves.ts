@@ -19,6 +19,7 @@ import {
   detailColumns,
   findInBranch,
   keptFor,
+  listRecords,
   listUnits,
   nameOf,
   refuseTakenNumbers,
@@ -254,6 +255,12 @@ export const numbersOf = ({ imei1, imei2, serial }: Numbers) => [
  * say so.
  */
 export const tellingNumbersOf = (unit: Numbers) => numbersOf(unit.imei1 ? { ...unit, serial: null } : unit)
+
+/** In whichever branch, and whoever had brought it: what is reported as stolen stays so until an owner says otherwise. */
+export async function listFlaggedNumbers(tx: Transaction, { business }: Asker, numbers: string[]) {
+  const known = await listRecords(tx, business, numbers)
+  return known.filter((record) => record.verification_status === 'flagged').flatMap(tellingNumbersOf)
+}
 
 export const unitColumns = rawSql([...detailColumns, ...stateColumns].join(', '))
 

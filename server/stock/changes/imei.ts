@@ -5,7 +5,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
 import { isImei } from '../details.ts'
 import { readDevice } from '../devices.ts'
-import { recordUnitEvents } from '../moves.ts'
+import { listFlaggedNumbers, recordUnitEvents, tellingNumbersOf } from '../moves.ts'
 import { isKnown } from '../unit-sql.ts'
 import { goesBy, listUnits, nameOf, readUnit, type Unit, wordsFor } from '../units.ts'
 
@@ -53,10 +53,12 @@ export async function changeImeis(
     )
     if (other) throw new Refusal('duplicate_imei', { number, ...wordsFor(other) })
   }
+  const flagged = await listFlaggedNumbers(tx, asker, tellingNumbersOf({ ...unit, ...numbers }))
+  const changes = { ...numbers, ...(flagged.length && { verification_status: 'flagged' as const }) }
   for (const field of changed) {
     const data = { field, from: unit[field], to: numbers[field], reason }
     // Both numbers at once: they may have changed places.
-    await recordUnitEvents(tx, asker, [{ unit, type: 'corrected', changes: numbers, data }])
+    await recordUnitEvents(tx, asker, [{ unit, type: 'corrected', changes, data }])
   }
   return changed
 }

@@ -27,7 +27,7 @@ async function usedPhone() {
     saved(user.post(`/purchases/${id}/void`, { reason }))
   const sellIt = (phone: string) =>
     sell(owner, { devices: [unitAt({ id: phone }, 36_000)], override_reason: 'I know him' })
-  return { shop, owner, branch, take, giveBack, remove, sellIt }
+  return { shop, owner, branch, imei1: line.device.imei1!, take, giveBack, remove, sellIt }
 }
 type Shop = Awaited<ReturnType<typeof usedPhone>>
 
@@ -70,6 +70,17 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
       await say(branch.owner, there.phone, 'flagged')
       await remove(there, branch.owner)
       return (await take()).phone
+    },
+  },
+  {
+    way: 'was entered anew with a wrong digit, which is put right',
+    comeIn: async ({ owner, take, remove, imei1 }) => {
+      const bought = await take()
+      await say(owner, bought.phone, 'flagged')
+      await remove(bought)
+      const { id } = await enterPhone(owner, { cost_price: 30_000, asking_price: 36_000 })
+      await saved(owner.post(`/devices/${id}/correct-imei`, { imei1, reason }))
+      return id
     },
   },
 ])('a stolen phone stays flagged until an owner clears it: it $way', async ({ comeIn }) => {
