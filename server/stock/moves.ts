@@ -169,8 +169,11 @@ export async function undoUnitMoves(
   document: string,
   why: Reversal,
   type?: DeviceEventType,
+  /** Only these. */
+  units?: string[],
 ) {
-  const moved = await listMovedUnits(tx, asker.shop, document, type)
+  const all = await listMovedUnits(tx, asker.shop, document, type)
+  const moved = units ? all.filter(({ unit }) => units.includes(unit.id)) : all
   const { dayOfUndoing } = await readUndoingDays(tx, asker, document, why)
   for (const { unit, before, moved_on } of moved) {
     if (moved_on) throw new Refusal('unit_not_free', wordsFor(unit))

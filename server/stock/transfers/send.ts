@@ -15,7 +15,7 @@ import { nextNumber } from '../../core/numbers.ts'
 import { learnDeliveries, listOwedBySellers, listThingsInBox } from '../box-items.ts'
 import { shareRounds } from '../branch-rounds.ts'
 import { type NewUnit, takeIn } from '../intake.ts'
-import { listMovedUnits, numbersOf, recordUnitEvents } from '../moves.ts'
+import { listMovedUnits, numbersOf, recordUnitEvents, undoUnitMoves } from '../moves.ts'
 import { holdsNumber } from '../unit-sql.ts'
 import {
   detailColumns,
@@ -265,6 +265,10 @@ export async function sendBack(
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
   const back = await endTransfer(tx, transfer, lines)
+  // What the branch had sold before stands there as sold again, or its buyer could never bring it back.
+  const sold = came.filter(({ before }) => before.status === 'sold').map(({ unit }) => unit.id)
+  for (const { id } of sold.length ? [back, sent] : [])
+    await undoUnitMoves(tx, branch, id, { cause: 'correction', reason }, undefined, sold)
   await tx.run(sql`
     update branch_transfer set undone_by_id = ${back.id}, undo_reason = ${reason} where shop_id = ${home.shop} and id = ${sent.id}`)
   await logActivity(tx, home, { action: 'reverse', entity: 'branch_transfer', ref: sent.no })

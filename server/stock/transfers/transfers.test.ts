@@ -246,6 +246,22 @@ test('what was done before a phone went to a branch and back can be undone in tu
   await checkBooks(shop.id)
 })
 
+test('a phone that the branch has sold can be returned there after it was bought and sent by mistake', async () => {
+  const { shop, branch, owner, phone } = await stockedShops()
+  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const sale = await sell(branch.owner, { devices: [unitAt({ id: there }, 45_000)] })
+  const bought = await buy(owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
+  const sent = await sendTo(owner, branch.id, phone.id)
+  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong phone' }))
+  const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
+  expect((await branch.owner.post('/returns/sale', back)).code).toBe('stands_in_branch')
+
+  await saved(owner.post(`/purchases/${bought.id}/void`, { reason: 'Wrong phone' }))
+  await saved(branch.owner.post('/returns/sale', back))
+  expect((await branch.owner.get(`/devices/${there}`)).body.status).toBe('in_stock')
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
 test('a purchase is held by a phone that is in a branch, and free again when that has come back as it left', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const line = (cost: number) =>
