@@ -29,6 +29,7 @@ import {
 } from './testing/goods.ts'
 import { formWith, startProvider, type TestUser, testApp } from './testing/shop.ts'
 import { traces } from './testing/traces.ts'
+import { goTo } from './testing/worked-example.ts'
 
 test('of every write it is written down what the owner sees of it', async () => {
   const { environment } = await testApp()
@@ -516,6 +517,8 @@ async function deleting(at: Shop, list: CatalogueKind): Promise<Write> {
 }
 
 test.each(Object.entries(writes))('the owner is told of %s', async (route, prepare) => {
+  // By day: until 06:00 the sheet is that of the evening before.
+  await goTo(shopDay(new Date()))
   const shop = await openShop()
   const { database } = await testApp()
   // Not as the owner: some of these writes sign him out.

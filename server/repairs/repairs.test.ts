@@ -769,6 +769,8 @@ test('the link follows each step and tells nothing private; wrong links are slow
 })
 
 test('slip, sticker and reports say what the job says, and nothing typed becomes markup', async () => {
+  // By day: until 06:00 the sheet is that of the evening before.
+  await goTo(shopDay(new Date()))
   const { owner, lab, take } = await openDesk()
   const job = await take({ fault_text: '<b>wet', received_accessories: ['sim'], advance: 500 })
   await job.visit('fixed', 600, 200)

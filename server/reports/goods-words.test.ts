@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
+import { shopDay } from '../../contract/days.ts'
 import type { AssistantAnswer } from '../../contract/reports/assistant.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { download } from '../testing/downloads.ts'
 import { addParty, enterItem, enterPhone, piecesOf, saved, sell, unitAt } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
+import { goTo } from '../testing/worked-example.ts'
 
 const setTrade = async (shop: string, modules: string[]) =>
   (await testApp()).database.transaction((tx) =>
@@ -39,6 +41,8 @@ test.each([
     refusal: ['Pick the customer and write the name of the item.', 'گاہک چنیں اور آئٹم کا نام لکھیں۔'],
   },
 ])('the server too speaks of $goods, and leaves names as they were typed', async (expected) => {
+  // By day: until 06:00 the sheet is that of the evening before.
+  await goTo(shopDay(new Date()))
   const shop = await startShop('Phone Bazaar')
   const { id, owner } = shop
   const { id: party_id } = await addParty(owner, 'Mobile Zone')
