@@ -33,6 +33,23 @@ const forTheseBrowsers: Plugin = {
   },
 }
 
+/** What every screen needs. The page names it, so that the line has work while a slow phone reads the first file. */
+const everyScreen = ['main', 'shared']
+
+const namedInPage: Plugin = {
+  name: 'named-in-page',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (_, { bundle = {} }) =>
+      Object.values(bundle)
+        .filter(({ type, name }) => type === 'chunk' && everyScreen.includes(name))
+        .map(({ fileName }) => ({
+          tag: 'link',
+          attrs: { rel: 'modulepreload', crossorigin: true, href: `/${fileName}` },
+        })),
+  },
+}
+
 /** Code, fonts and data of others are built into the screens, and their licences ask for the notices to go along. */
 const notices: Plugin = {
   name: 'notices',
@@ -60,23 +77,27 @@ function noticeOf(folder: string): string {
 
 export default defineConfig({
   root: 'client',
-  plugins: [react(), tailwind(), textsPlugin(), noSchemas, forTheseBrowsers, notices],
+  plugins: [react(), tailwind(), textsPlugin(), noSchemas, forTheseBrowsers, namedInPage, notices],
   build: {
     outDir: '../dist',
     emptyOutDir: true,
     target: browsers,
-    // Without this the sign-in page loads everything that the kit exports, used there or not.
     rolldownOptions: {
-      // A file of its own: phones keep the texts while the screens get newer.
+      // A screen comes in few files: a slow line asks for each by itself.
       output: {
         codeSplitting: {
           groups: [
-            { name: 'texts', test: /virtual:texts$/ },
-            // Twenty small files would each be asked for before the home screen is drawn.
-            { name: 'icons', test: /lucide-react/ },
+            { name: 'start', tags: ['$initial'], priority: 2 },
+            {
+              name: 'shared',
+              test: /[\\/](client|contract|lucide-react)[\\/]/,
+              minShareCount: 2,
+              priority: 1,
+            },
           ],
         },
       },
+      // Without this the sign-in page loads everything that the kit exports, used there or not.
       treeshake: { moduleSideEffects: [{ test: /\/client\/.*\.tsx?$/, sideEffects: false }] },
     },
   },

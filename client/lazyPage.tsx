@@ -1,31 +1,23 @@
-import { Component, type ComponentType, lazy, type ReactNode, Suspense } from 'react'
+import { Component, lazy, type ReactNode, Suspense } from 'react'
 import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
+import { insist } from './foundation/connection/insist.ts'
 import { LoadState } from './foundation/kit/index.ts'
+import { loadFile, type ScreenFile, shopScreens } from './screens.ts'
 
-/** What loads the screens that a shop may need without internet. */
-const neededAhead: (() => Promise<unknown>)[] = []
-
-/**
- * The screens of a subject, in a file of their own that is loaded when the first of them is drawn: nobody waits for those
- * that he did not open. Afterwards the others come `ahead`.
- */
-export function lazyPages<Pages extends Record<string, ComponentType>>(
-  file: () => Promise<Pages>,
-  { ahead = true } = {},
-) {
-  const loadPagesModule = () => insist(file)
-  if (ahead) neededAhead.push(loadPagesModule)
-  return function lazyPage(name: keyof Pages & string) {
-    const Page = lazy(async () => ({ default: (await loadPagesModule())[name] as ComponentType }))
-    return (
-      <ScreenBoundary key={name}>
-        <Suspense fallback={<PageSpinner />}>
-          <Page />
-        </Suspense>
-      </ScreenBoundary>
-    )
-  }
+/** A screen by the name under which its file exports it. */
+export function lazyPage(file: ScreenFile, name: string) {
+  const Page = lazy(async () => ({ default: (await loadFile(file))[name]! }))
+  return (
+    <ScreenBoundary key={name}>
+      <Suspense fallback={<PageSpinner />}>
+        <Page />
+      </Suspense>
+    </ScreenBoundary>
+  )
 }
+
+/** What a shop may need without internet. */
+const neededAhead = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 'site', 'guides'] as const
 
 /**
  * Afterwards every screen opens at once, also without internet. What can't be had now is loaded when it is needed. For a
@@ -33,7 +25,7 @@ export function lazyPages<Pages extends Record<string, ComponentType>>(
  */
 export async function loadEverything(leaving?: AbortSignal) {
   try {
-    for (const load of neededAhead) await load()
+    for (const file of neededAhead) await loadFile(file)
     if (leaving) void (await insist(() => import('./readAhead.ts'))).keepReadingAhead(leaving)
   } catch {
     // As said above.
@@ -59,18 +51,6 @@ function startAnew() {
   // A saved answer from before an update may be what can't be drawn: it would come back with every reload.
   removeRecord(savedAnswers)
   location.reload()
-}
-
-/** In a bazaar the connection breaks every few minutes, and is back a moment later. */
-async function insist<Module>(load: () => Promise<Module>): Promise<Module> {
-  for (let pause = 500; ; pause *= 2) {
-    try {
-      return await load()
-    } catch (error) {
-      if (pause > 4_000) throw error
-      await new Promise((later) => setTimeout(later, pause))
-    }
-  }
 }
 
 export function PageSpinner() {

@@ -1,11 +1,10 @@
-import { onlineManager } from '@tanstack/react-query'
 import type { CatalogueBrand } from '../contract/catalogue.ts'
 import type { KnownPath } from '../contract/paths.ts'
 import type { Device } from '../contract/stock/devices.ts'
 import { everyItem } from './accessories/ItemPicker.tsx'
-import { activeShopKey, queryString } from './foundation/connection/queries.ts'
+import { activeShopKey, queryString, readAhead } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
-import { sendRequest } from './foundation/connection/requests.ts'
+import { pause, quietMoment } from './foundation/connection/quietMoment.ts'
 import { tradeLines } from './foundation/connection/session.ts'
 import { shelf } from './trade/sale/cart/known.ts'
 
@@ -64,21 +63,10 @@ export async function keepReadingAhead(leaving: AbortSignal) {
       const queryKey = [shop, path]
       const { dataUpdatedAt = 0, errorUpdatedAt = 0 } = queryCache.getQueryState(queryKey) ?? {}
       if (Date.now() - Math.max(dataUpdatedAt, errorUpdatedAt) < minutes * 60_000) continue
-      await quietMoment(leaving)
+      await quietMoment()
       if (leaving.aborted || shop !== activeShopKey()) break
-      const read = () => sendRequest('GET', path, undefined, { shopId: shop })
-      await queryCache.prefetchQuery({ queryKey, queryFn: read, meta: { ahead: true } })
+      await readAhead(path, { ahead: true })
     }
     await pause(30_000)
   }
-}
-
-const pause = (ms: number) => new Promise((later) => setTimeout(later, ms))
-
-/** The screen in use has all that it asked for, and somebody looks at it. */
-async function quietMoment(leaving: AbortSignal) {
-  const isBusy = () =>
-    queryCache.isFetching() || queryCache.isMutating() || !onlineManager.isOnline() || document.hidden
-  do await pause(200)
-  while (isBusy() && !leaving.aborted)
 }

@@ -1,8 +1,9 @@
-import { readFileSync } from 'node:fs'
 import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, inject, test } from 'vitest'
+import { controlScreens, openScreens, screensIn, shopScreens, signInScreens } from '../client/screens.ts'
+import { landingPaths } from '../contract/site-pages.ts'
 import { partLongWord } from '../contract/urdu.ts'
 import { fillShop } from '../scripts/demo/fill-shop.ts'
 import type { Staff } from '../scripts/demo/staff.ts'
@@ -12,10 +13,10 @@ import { readEnvironment } from '../server/core/environment.ts'
 import { findBarriers } from './barriers.ts'
 import { newFolder, openPage, settle, signIn, startServer, type Visit } from './product.ts'
 
-// Every route of the table, in the demo shop: a new one is here by itself.
-const table = readFileSync('client/routes.tsx', 'utf8')
-const routes = [...table.matchAll(/path: '(\/[^']*)'/g)].map(([, path]) => path!)
-const beforeSignIn = ['/login', '/signup', '/welcome']
+// Every screen of the table, in the demo shop: a new one is here by itself.
+const tables = [shopScreens, signInScreens, controlScreens, openScreens]
+const routes = [...tables.flatMap(screensIn).map(({ path }) => path), '/admin', '/admin/business']
+const beforeSignIn = ['/login', '/signup', ...landingPaths]
 
 /** The screen of a record shows the first one of its list, which is named like the screen unless it stands here. */
 const lists: Record<string, string> = { '/stock': '/devices' }
@@ -100,9 +101,10 @@ test.each(routes)('%s can be read and used, light and dark, on a phone and at a 
   expect((await Promise.all(found)).flat()).toEqual([])
 })
 
-/** The same screen at another address. */
+/** The same screen at another address. The owner of a shop is not let into the control room. */
 const twins: Record<string, string> = {
   '/sale': '/sales',
+  '/control/business': '/control',
   '/admin': '/control',
   '/admin/business': '/control',
 }

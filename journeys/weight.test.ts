@@ -1,22 +1,43 @@
 import { beforeAll, expect, test } from 'vitest'
-import { openPage, type Server, startServer } from './product.ts'
+import { openPage, type Server, settle, signUp, startServer, type Visit } from './product.ts'
 
 let server: Server
+let shop: Visit
 beforeAll(async () => {
   server = await startServer()
+  shop = await openPage(server, { width: 390 })
+  await signUp(shop)
 })
 
-test.each(['/login', '/welcome'])('%s comes light to a phone in the bazaar', async (path) => {
-  const { page } = await openPage(server, { width: 390, path })
-  await page.waitForLoadState('networkidle')
-  // As sent: compressed ahead of time.
-  const sizes = await page.evaluate(() =>
-    (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+/** What the page has asked for until its first words stood there. */
+async function askedFirst({ page }: Visit) {
+  await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint').length)
+  return page.evaluate(() => {
+    const [words] = performance.getEntriesByName('first-contentful-paint')
+    return (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+      .filter(({ startTime }) => startTime < words!.startTime)
       .map(({ name, encodedBodySize }) => ({ file: new URL(name).pathname, size: encodedBodySize }))
-      .filter(({ file }) => /\.(js|css)$/.test(file)),
-  )
-  const total = sizes.reduce((sum, { size }) => sum + size, 0)
-  expect(total, JSON.stringify(sizes)).toBeLessThanOrEqual(300_000)
-  const texts = sizes.find(({ file }) => file.startsWith('/assets/texts-'))
-  expect(texts?.size).toBeLessThanOrEqual(140_000)
+  })
+}
+
+test.each([
+  { path: '/login', weight: 300_000 },
+  { path: '/welcome', weight: 300_000 },
+  { path: '/', weight: 300_000 },
+  { path: '/sale/new', weight: 350_000 },
+  { path: '/stock', weight: 350_000 },
+  { path: '/khata', weight: 350_000 },
+])('$path comes light and in few files to a phone in the bazaar', async ({ path, weight }) => {
+  const isOpen = ['/login', '/welcome'].includes(path)
+  const visit = isOpen ? await openPage(server, { width: 390, path }) : shop
+  if (!isOpen) await visit.page.goto(server.address + path)
+  await settle(visit.page)
+  const asked = await askedFirst(visit)
+  // As sent: compressed ahead of time.
+  const scripts = asked.filter(({ file }) => /\.(js|css)$/.test(file))
+  expect(scripts.length, JSON.stringify(asked)).toBeLessThanOrEqual(10)
+  expect(
+    scripts.reduce((sum, { size }) => sum + size, 0),
+    JSON.stringify(asked),
+  ).toBeLessThanOrEqual(weight)
 })

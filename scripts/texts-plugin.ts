@@ -20,48 +20,46 @@ const namesIn = (folder: URL) =>
  */
 const apart: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 
+const languages = ['en', 'roman', 'ur']
+
 /**
- * Makes the module `virtual:texts`, the packed dictionary: language after language instead of key after key, the
- * keys as an indented list, and nothing for a Roman Urdu text that reads as the English one: a fifth smaller when sent.
+ * Makes a module for each language (`virtual:texts/ur`), and one with all three for each guide. A pack names its languages
+ * and its keys, as an indented list, and then has a column of texts for each language.
  */
 export function textsPlugin(): Plugin {
   return {
     name: 'texts',
-    resolveId: (id) => (id.startsWith('virtual:texts') ? `\0${id}` : undefined),
+    resolveId: (id) => (id.startsWith('virtual:texts/') ? `\0${id}` : undefined),
     load(id) {
-      if (!id.startsWith('\0virtual:texts')) return
-      const [, only] = id.split('/')
+      if (!id.startsWith('\0virtual:texts/')) return
+      const only = id.split('/')[1]!
+      const isLanguage = languages.includes(only)
       const tree: Tree = {}
-      for (const name of only ? [only] : namesIn(folder)) {
+      for (const name of isLanguage ? namesIn(folder) : [only]) {
         const file = new URL(`${name}.json`, folder)
         this.addWatchFile(file.pathname)
         const texts: Tree = JSON.parse(readFileSync(file, 'utf8'))
-        const keys = (!only && apart[name]) || Object.keys(texts)
+        const keys = (isLanguage && apart[name]) || Object.keys(texts)
         if (keys.length) tree[name] = Object.fromEntries(keys.map((key) => [key, texts[key]!]))
       }
       // A template literal keeps the line breaks as they are; escaped ones would cost a kilobyte.
-      const literal = packTexts(tree).replace(/[\\`]|\$\{/g, '\\$&')
+      const literal = packTexts(tree, isLanguage ? [only] : languages).replace(/[\\`]|\$\{/g, '\\$&')
       return `export default \`${literal}\``
     },
   }
 }
 
-function packTexts(tree: Tree): string {
+function packTexts(tree: Tree, wanted: string[]): string {
   const keys: string[] = []
-  const columns: [string[], string[], string[]] = [[], [], []]
+  const leaves: Leaf[] = []
   const walk = (node: Tree, depth: number) => {
     for (const [key, value] of Object.entries(node)) {
       keys.push(' '.repeat(depth) + key)
-      if (!Array.isArray(value)) {
-        walk(value, depth + 1)
-        continue
-      }
-      const [english, roman, urdu] = value.map((text) => text.replaceAll('\n', '\v')) as Leaf
-      columns[0].push(english)
-      columns[1].push(roman === english ? '' : roman)
-      columns[2].push(urdu)
+      if (Array.isArray(value)) leaves.push(value)
+      else walk(value, depth + 1)
     }
   }
   walk(tree, 0)
-  return [keys, ...columns].map((lines) => lines.join('\n')).join('\f')
+  const columns = wanted.map((language) => leaves.map((texts) => texts[languages.indexOf(language)]!))
+  return [wanted, keys, ...columns].map((lines) => lines.join('\v')).join('\f')
 }

@@ -1,5 +1,6 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
+import { topicPaths } from '../../contract/site-pages.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { switchLanguage } from '../foundation/text/translator.ts'
 import { Address, openScreen, tap, type } from '../testing/screen.tsx'
@@ -13,13 +14,13 @@ const links = (start: string) =>
   [...document.querySelectorAll(`a[href^="${start}"]`)].map((link) => link.getAttribute('href'))
 
 test.each([
-  ['the home page', <LandingPage key="home" />],
-  ['a topic page', <LandingPage key="used" topic="used" />],
-  ['the printer guide', <PrinterGuidePage key="printers" />],
-  ['the FBR guide', <FbrGuidePage key="fbr" />],
-])('%s finds a text for every entry of its lists', async (_, page) => {
+  ['/welcome', <LandingPage key="home" />],
+  [topicPaths.used, <LandingPage key="used" />],
+  ['/printer-guide', <PrinterGuidePage key="printers" />],
+  ['/fbr-guide', <FbrGuidePage key="fbr" />],
+])('%s finds a text for every entry of its lists', async (address, page) => {
   serve()
-  const { container } = await openScreen(page)
+  const { container } = await openScreen(page, 'owner', address)
   expect(container.querySelectorAll('h2').length).toBeGreaterThan(7)
   expect(container.textContent).not.toMatch(/(landing|pguide|fguide|modules)\.[a-z]\w*(\.|_)|\{\{/)
 })

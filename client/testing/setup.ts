@@ -1,10 +1,14 @@
 import { cleanup, configure } from '@testing-library/react'
 import { afterEach, vi } from 'vitest'
 import { limits, slowness } from '../../scripts/patience.ts'
+import { loadLanguage } from '../foundation/text/dictionary.ts'
 
 // What is loaded on first need takes more than the usual second on a busy machine.
 configure({ asyncUtilTimeout: 15_000 * slowness() })
 vi.setConfig(limits(60))
+
+// In the browser these come in a quiet moment.
+await Promise.all((['en', 'roman', 'ur'] as const).map(loadLanguage))
 
 // The test's page has no size and nothing to scroll; it only complains.
 window.scrollTo = () => {}

@@ -8,7 +8,7 @@ import type { Staff } from './staff.ts'
 export type Subject = (staff: Staff) => Promise<(day: ShopDay) => void>
 
 export interface ShopDay {
-  /** 0 on the first day. */
+  /** 0 on the first day. Those on which the shop is closed don't count, or what a Sunday should bring would never come. */
   number: number
   date: Day
   weekday: (typeof weekdays)[number]
@@ -18,6 +18,8 @@ export interface ShopDay {
   isToday: boolean
   /** Whether what is done once a month is done now: on that date, or on the next day that the shop is open. */
   isDue(dayOfMonth: number): boolean
+  /** The same for what comes round every so many days, beginning with the day of number `first`. */
+  isRound(first: number, every: number): boolean
   /** Plans something for an hour of this day: 14.5 is half past two. */
   at(hour: number, what: () => Promise<unknown>): void
 }
@@ -31,11 +33,13 @@ export const momentOf = (date: Day, hour: number) =>
 
 /** The days from then until now. Hall Road is closed on Sundays; only today the demo shop is always open. */
 export function* openDays(first: Day, now: Date, today: Day) {
-  for (let number = 0, date = first; date <= today; number++, date = addDays(first, number)) {
+  let number = 0
+  for (let date = first; date <= today; date = addDays(date, 1)) {
     const weekday = weekdayOf(date)
     const isToday = date === today
     if (weekday === 'Sun' && !isToday) continue
-    const datesSinceLast = weekday === 'Mon' ? [addDays(date, -1), date] : [date]
+    const numbersSinceLast = weekday === 'Mon' && number > 0 ? [number - 1, number] : [number]
+    const datesSinceLast = numbersSinceLast.map((one) => addDays(first, one))
     const plans: { moment: Date; what: () => Promise<unknown> }[] = []
     const begin = momentOf(date, 0).getTime()
     // However early it is, today has already brought what it brings.
@@ -47,8 +51,10 @@ export function* openDays(first: Day, now: Date, today: Day) {
       month: Number(date.slice(5, 7)),
       isToday,
       isDue: (dayOfMonth) => datesSinceLast.some((passed) => Number(passed.slice(8)) === dayOfMonth),
+      isRound: (start, every) => numbersSinceLast.some((one) => one % every === start),
       at: (hour, what) => void plans.push({ moment: new Date(begin + hour * hours), what }),
     }
     yield { day, plans }
+    number++
   }
 }

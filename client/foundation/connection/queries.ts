@@ -1,4 +1,4 @@
-import { skipToken, type UseQueryResult, useQuery } from '@tanstack/react-query'
+import { type QueryMeta, skipToken, type UseQueryResult, useQuery } from '@tanstack/react-query'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { withoutMarks } from '../text/marks.ts'
 import { deleted, hush, speak } from '../text/spoken.ts'
@@ -32,6 +32,16 @@ export function queryString<Fields extends object>(fields: Fields) {
   )
   const query = new URLSearchParams(given.map(([name, value]) => [name, withoutMarks(String(value))]))
   return (given.length ? `?${query}` : '') as '' | `?${keyof Fields & string}=${string}`
+}
+
+/** Reads what a screen will ask, unless this page has it. */
+export function readAhead(path: string, meta?: QueryMeta) {
+  const { activeShopId } = useSession.getState()
+  return queryCache.prefetchQuery({
+    queryKey: [shopKey({ activeShopId }), path] satisfies QueryKey,
+    queryFn: () => sendRequest('GET', path, undefined, { shopId: activeShopId }),
+    meta,
+  })
 }
 
 interface ReadOptions<Answer> {

@@ -46,7 +46,9 @@ export function LabelledInput({
   ...input
 }: LabelledInputProps) {
   const own = useId()
-  const inputId = id ?? `in-${(resolveText(label).en ?? '').replace(/\W+/g, '-').toLowerCase()}`
+  const { en: name } = resolveText(label)
+  // The English texts may come after the reader's own.
+  const inputId = id ?? (name ? `in-${name.replace(/\W+/g, '-').toLowerCase()}` : own)
   const { ur, dir } = useUiLanguage()
   const isWords = ur && input.dir === 'auto'
   const isUrdu = (text: unknown) => /[\u0600-\u06ff]/.test(String(text))

@@ -1,26 +1,19 @@
 import { useEffect } from 'react'
 import { useShopQuery } from '../connection/queries.ts'
-import { type Language, translator } from './translator.ts'
+import { shopWords } from './dictionary.ts'
+import { translator } from './translator.ts'
 
-const keys = ['stock.pta.cpid', 'wa.pta.cpid']
-const languages: Language[] = ['en', 'ur', 'roman']
-const builtIn = new Map<string, string>()
+const keys = ['stock.pta.cpid', 'wa.pta.cpid'] as const
 
 /** Puts the shop's own word for the CP-ID status on every screen; none brings back the built-in one. */
 export function applyCpidLabel(label?: string | null) {
-  let changed = false
-  for (const language of languages) {
-    for (const key of keys) {
-      const current = translator.lookup(key, language)
-      const place = `${language} ${key}`
-      if (!builtIn.has(place)) builtIn.set(place, current)
-      const wanted = label?.trim() || builtIn.get(place)!
-      if (wanted === current) continue
-      translator.add(language, key, wanted)
-      changed = true
-    }
+  const word = label?.trim() || undefined
+  if (word === shopWords.get(keys[0])?.en) return
+  for (const key of keys) {
+    if (word) shopWords.set(key, { en: word, roman: word, ur: word })
+    else shopWords.delete(key)
   }
-  if (changed) translator.announce()
+  translator.announce()
 }
 
 /** Follows the word that the active shop has chosen in its settings. */

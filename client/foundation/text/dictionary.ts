@@ -1,14 +1,19 @@
-import packed from 'virtual:texts'
+import { insist } from '../connection/insist.ts'
 
 export type Language = 'en' | 'roman' | 'ur'
 export type Texts = Record<Language, string>
 
-/** Every text by its path. The pack is made by scripts/texts-plugin.ts. */
-export function unpackTexts(pack: string): Map<string, Texts> {
-  const [keys = [], english = [], roman = [], urdu = []] = pack
-    .split('\f')
-    .map((column) => column.split('\n'))
-  const texts = new Map<string, Texts>()
+/** Every text by its path, in the languages that have come. One that has not is empty. */
+export const dictionary = new Map<string, Texts>()
+
+const notYet = ''
+
+/** What this shop calls something, instead. */
+export const shopWords = new Map<string, Texts>()
+
+/** Takes in a pack, as scripts/texts-plugin.ts makes it. */
+export function addTexts(pack: string) {
+  const [languages = [], keys = [], ...columns] = pack.split('\f').map((lines) => lines.split('\v'))
   const path: string[] = []
   let row = 0
   keys.forEach((line, i) => {
@@ -19,16 +24,32 @@ export function unpackTexts(pack: string): Map<string, Texts> {
     // A key followed by deeper ones is a group; all others are texts.
     const next = keys[i + 1] ?? ''
     if (next.length - next.trimStart().length > depth) return
-    const read = (column: string[]) => (column[row] ?? '').replaceAll('\v', '\n')
-    texts.set(path.join('.'), { en: read(english), roman: read(roman) || read(english), ur: read(urdu) })
+    const name = path.join('.')
+    const texts = { en: notYet, roman: notYet, ur: notYet, ...dictionary.get(name) }
+    languages.forEach((language, column) => {
+      texts[language as Language] = columns[column]![row]!
+    })
+    dictionary.set(name, texts)
     row++
   })
-  return texts
 }
 
-export const dictionary = unpackTexts(packed)
+const packs = {
+  en: () => import('virtual:texts/en'),
+  roman: () => import('virtual:texts/roman'),
+  ur: () => import('virtual:texts/ur'),
+}
+const there = new Set<Language>()
+const loading: { [Of in Language]?: Promise<void> } = {}
 
-/** For a page that brings its own texts. */
-export function addTexts(pack: string) {
-  for (const [key, texts] of unpackTexts(pack)) dictionary.set(key, texts)
+/** Brings the texts of a language, unless they are there. */
+export function loadLanguage(language: Language): Promise<void> | undefined {
+  if (there.has(language)) return
+  loading[language] ??= insist(packs[language])
+    .then((pack) => {
+      addTexts(pack.default)
+      there.add(language)
+    })
+    .finally(() => delete loading[language])
+  return loading[language]
 }

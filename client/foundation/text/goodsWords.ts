@@ -1,7 +1,7 @@
 import { nameGoods, type OtherGoods } from '../../../contract/goods-words.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { tradeLines } from '../connection/session.ts'
-import { dictionary, type Texts } from './dictionary.ts'
+import { dictionary, shopWords, type Texts } from './dictionary.ts'
 
 /* Which texts follow the shop's goods. Of what they are made into, `contract/goods-words.ts` knows. */
 
@@ -109,6 +109,7 @@ export function inWordsOfShop(texts: Texts): Texts {
 
 /** A text of the dictionary as this shop reads it. */
 export function textOfShop(key: string): Texts | undefined {
+  if (shopWords.has(key)) return shopWords.get(key)
   const { mobiles, devices } = tradeLines()
   if (mobiles) return dictionary.get(key)
   const own = (!devices && withoutDevices[key as TextKey]) || withoutMobiles[key as TextKey]

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { withCurrency } from '../format/money.ts'
-import { dictionary, type Language, type Texts } from './dictionary.ts'
+import { dictionary, type Language, loadLanguage, type Texts } from './dictionary.ts'
 import { textOfShop } from './goodsWords.ts'
 import { withoutMarks } from './marks.ts'
 import { agree } from './singular.ts'
@@ -48,7 +48,10 @@ export const translator = {
   get language() {
     return language
   },
-  lookup: (key: string, from: Language = language): string => textOfShop(key)?.[from] ?? key,
+  lookup(key: string, from: Language = language): string {
+    const texts = textOfShop(key)
+    return texts ? inLanguage(texts, from) : key
+  },
   has: (key: string): boolean => dictionary.has(key),
   /** Adds or replaces one text of one language, for as long as the page lives. */
   add(to: Language, key: string, text: string) {
@@ -60,6 +63,10 @@ export const translator = {
 
 export function switchLanguage(to: Language) {
   language = to
+  loadLanguage(to)?.then(
+    () => language === to && announce(),
+    () => {},
+  )
   try {
     localStorage.setItem('locale', to)
   } catch {
@@ -89,6 +96,10 @@ export const currentTranslator =
 
 /** A text given beside the code instead of in the dictionary. A language left empty is read in another one. */
 export type InlineText = { [Key in Language]?: string | null }
+/** In this language, or else in one that there is. */
+export const inLanguage = (text: InlineText, language: Language): string =>
+  text[language] || text.en || text.ur || text.roman || ''
+
 /** What every piece of the kit takes as a text. */
 export type TextValue = TextKey | InlineText
 

@@ -1,5 +1,12 @@
 import { singular } from './singular.ts'
-import { type Language, languageTags, resolveText, type TextValue, useLanguage } from './translator.ts'
+import {
+  inLanguage,
+  type Language,
+  languageTags,
+  resolveText,
+  type TextValue,
+  useLanguage,
+} from './translator.ts'
 
 export type SizeStep = 'sm' | 'md' | 'lg' | 'xl'
 
@@ -23,12 +30,7 @@ interface UiLanguage {
   lang: string
 }
 
-export function pickFrom(language: Language, value: TextValue): string {
-  const text = resolveText(value)
-  if (language === 'ur') return text.ur || text.en || ''
-  if (language === 'roman') return text.roman || text.en || ''
-  return text.en || text.ur || ''
-}
+export const pickFrom = (language: Language, value: TextValue) => inLanguage(resolveText(value), language)
 
 export function useUiLanguage(): UiLanguage {
   const language = useLanguage()

@@ -1,5 +1,6 @@
 import { memo, useCallback, useDeferredValue, useEffect, useState } from 'react'
-import { type LandingTopic, topicPaths } from '../../../contract/site-pages.ts'
+import { useLocation } from 'react-router'
+import { type LandingTopic, landingTopics, topicPaths } from '../../../contract/site-pages.ts'
 import { useReadingFace, useSay } from '../words.ts'
 import { ContactButtons, Footer, greenGround, Header, Hero } from './frame.tsx'
 import { Audiences, Differences, ModuleGuide, Modules, NewFeatures, Questions, TopicBlock } from './offer.tsx'
@@ -10,11 +11,10 @@ import { siteBase } from './provider.ts'
 import { ShopRequestForm } from './ShopRequestForm.tsx'
 import { Screens, TaxBills, Video } from './showcase.tsx'
 
-/**
- * The website: its home page, or with a topic the page for one kind of shop. It comes with the app: loaded on demand, it
- * keeps a slow phone waiting a second longer.
- */
-export function LandingPage({ topic }: { topic?: LandingTopic }) {
+/** The website: its home page, or at the address of a topic the page for one kind of shop. */
+export function LandingPage() {
+  const { pathname } = useLocation()
+  const topic = landingTopics.find((topic) => topicPaths[topic] === pathname)
   const say = useSay()
   const face = useReadingFace()
   const [zoomed, openZoom] = useState<string | null>(null)

@@ -63,7 +63,7 @@ export const trade: Subject = async (staff) => {
       day.at(luck.between(12.7, 20), () => sell(counter, day, withPhone))
     }
     for (const [what, hour, every, first] of occasions)
-      if (day.number % every === first) day.at(hour, () => what(counter, day))
+      if (day.isRound(first, every)) day.at(hour, () => what(counter, day))
   }
 }
 
