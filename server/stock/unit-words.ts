@@ -68,11 +68,21 @@ export const ptaWords: WordsFor<'pta_status'> = {
 export const ptaText = ({ settings }: Paper, status: Device['pta_status']): Text =>
   (status === 'cpid' && settings.device_prefs.cpid_label) || ptaWords[status]
 
+/** Who is known may sell his phone without its ID check. */
+export const checkSkipped: Words = { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' }
+
 /** A word of the shop stands as it was typed. */
 const builtInOrOwn =
   (words: Record<string, Words>) =>
   <Word extends string | null>(word: Word): Words | Word =>
     word && Object.hasOwn(words, word) ? words[word]! : word
+
+/** What an ID check or the PTA has said, as the unit's history keeps it. */
+export const checkResultText = builtInOrOwn({
+  ...checkWords,
+  ...ptaWords,
+  blocked: { en: 'Blocked', ur: 'بلاک' },
+})
 
 export const gradeText = builtInOrOwn({
   a: { en: 'Used A', ur: 'استعمال شدہ A' },

@@ -178,7 +178,12 @@ export const PtaCard = ({ unit, check, set }: Props) => (
   </Card>
 )
 
-export function DeclarationCard({ unit, check, set, drawn }: Props & Pick<SignatureProps, 'drawn'>) {
+export function DeclarationCard({
+  unit,
+  check,
+  set,
+  ...signature
+}: Props & Pick<SignatureProps, 'drawn' | 'draft'>) {
   const declaration = usePrintDeclaration(unit.id)
   return (
     <Card
@@ -194,8 +199,8 @@ export function DeclarationCard({ unit, check, set, drawn }: Props & Pick<Signat
         onChange={(declaration_signed) => set({ declaration_signed })}
       />
       <SignaturePad
+        {...signature}
         path={check.declaration_path}
-        drawn={drawn}
         onSigned={(declaration_path) => set({ declaration_path, declaration_signed: true })}
       />
       <TextArea

@@ -1,7 +1,8 @@
 import { useMutation } from '@tanstack/react-query'
-import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import { type PointerEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { uploadFile } from '../../foundation/connection/files.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
+import { useDraftState } from '../../foundation/drafts.ts'
 import { Badge, Button, ErrorNote, FieldLabel, LinkButton } from '../../foundation/kit/index.ts'
 import { uploads } from './storedPictures.ts'
 
@@ -10,17 +11,31 @@ export interface SignatureProps {
   onSigned: (path: string) => void
   /** Stores what is drawn and was not stored yet: by the time that the check is saved, the seller has left. */
   drawn: RefObject<(() => Promise<string>) | null>
+  /** Where the drawing stays until it is stored. */
+  draft: string
 }
 
-/** The seller's signature, given with a finger or the mouse. */
-export function SignaturePad({ path, onSigned, drawn }: SignatureProps) {
-  const [isSigningAgain, setSigningAgain] = useState(false)
+/** The strokes of a finger or the mouse, in dots of the picture: the phone may be turned between two of them. */
+interface Drawing {
+  width: number
+  height: number
+  strokes: Dot[][]
+}
+type Dot = [x: number, y: number]
+
+/** The seller's signature. Until it is stored the drawing is a draft: the phone may throw the page away, and he has left. */
+export function SignaturePad({ path, onSigned, drawn, draft }: SignatureProps) {
+  const [drawing, setDrawing] = useDraftState<Drawing | null>(draft, null)
+  const [isSigningAgain, setSigningAgain] = useState(drawing !== null)
   const picture = useStoredPicture(path)
   if (!path || isSigningAgain)
     return (
       <Pad
         drawn={drawn}
+        drawing={drawing}
+        onDrawn={setDrawing}
         onSigned={(stored) => {
+          setDrawing(null)
           setSigningAgain(false)
           onSigned(stored)
         }}
@@ -42,55 +57,45 @@ export function SignaturePad({ path, onSigned, drawn }: SignatureProps) {
 // White in the dark look too: the ink is dark, as it will be printed.
 const paper = 'block h-[160px] w-full overflow-hidden rounded-control border border-edge bg-white'
 
-function Pad({ onSigned, drawn }: Omit<SignatureProps, 'path'>) {
+interface PadProps extends Pick<SignatureProps, 'onSigned' | 'drawn'> {
+  drawing: Drawing | null
+  onDrawn: (drawing: Drawing | null) => void
+}
+
+function Pad({ onSigned, drawn, drawing, onDrawn }: PadProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
-  const last = useRef<[number, number]>(null)
-  const [isDrawn, setDrawn] = useState(false)
+  const stroke = useRef<Dot[]>(null)
   const save = useMutation({
     ...uploads,
     mutationFn: async () => uploadFile(await toPng(canvas.current!), 'signature'),
     onSuccess: (path) => onSigned(path),
   })
   useEffect(() => {
-    drawn.current = isDrawn ? () => save.mutateAsync() : null
+    drawn.current = drawing ? () => save.mutateAsync() : null
     return () => {
       drawn.current = null
     }
   })
+  useLayoutEffect(() => show(canvas.current!, drawing), [drawing])
 
   const draw = ({ currentTarget: pad, clientX, clientY }: PointerEvent<HTMLCanvasElement>) => {
     const box = pad.getBoundingClientRect()
-    // In the picture's own dots: the phone may have been turned since the first stroke.
-    const to: [number, number] = [
-      ((clientX - box.left) * pad.width) / box.width,
-      ((clientY - box.top) * pad.height) / box.height,
+    const to: Dot = [
+      Math.round(((clientX - box.left) * pad.width) / box.width),
+      Math.round(((clientY - box.top) * pad.height) / box.height),
     ]
-    const pen = pad.getContext('2d')!
-    pen.lineWidth = 2.6 * devicePixelRatio
-    pen.lineCap = 'round'
-    pen.lineJoin = 'round'
-    pen.strokeStyle = '#0e1613'
-    pen.beginPath()
-    pen.moveTo(...(last.current ?? to))
-    pen.lineTo(...to)
-    pen.stroke()
-    last.current = to
+    drawLine(pad, stroke.current!.at(-1) ?? to, to)
+    stroke.current!.push(to)
   }
   const press = (event: PointerEvent<HTMLCanvasElement>) => {
-    if (!isDrawn) erase()
+    if (!drawing) show(event.currentTarget, null)
     event.currentTarget.setPointerCapture(event.pointerId)
+    stroke.current = []
     draw(event)
-    setDrawn(true)
   }
-  const lift = () => {
-    last.current = null
-  }
-  /** Giving a canvas its size empties it. */
-  const erase = () => {
-    const pad = canvas.current!
-    pad.width = pad.clientWidth * devicePixelRatio
-    pad.height = pad.clientHeight * devicePixelRatio
-    setDrawn(false)
+  const lift = ({ currentTarget: { width, height } }: PointerEvent<HTMLCanvasElement>) => {
+    if (stroke.current) onDrawn({ width, height, strokes: [...(drawing?.strokes ?? []), stroke.current] })
+    stroke.current = null
   }
 
   return (
@@ -102,7 +107,7 @@ function Pad({ onSigned, drawn }: Omit<SignatureProps, 'path'>) {
           data-testid="signature-pad"
           className={`${paper} cursor-crosshair touch-none`}
           onPointerDown={press}
-          onPointerMove={(event) => last.current && draw(event)}
+          onPointerMove={(event) => stroke.current && draw(event)}
           onPointerUp={lift}
           onPointerCancel={lift}
           onPointerLeave={lift}
@@ -115,21 +120,41 @@ function Pad({ onSigned, drawn }: Omit<SignatureProps, 'path'>) {
           variant="secondary"
           size="md"
           text="verify.clearSign"
-          disabled={!isDrawn || save.isPending}
-          onClick={erase}
+          disabled={!drawing || save.isPending}
+          onClick={() => onDrawn(null)}
         />
         <Button
           type="button"
           size="md"
           className="flex-1"
           text="verify.saveSign"
-          disabled={!isDrawn}
+          disabled={!drawing}
           loading={save.isPending}
           onClick={() => save.mutate()}
         />
       </div>
     </div>
   )
+}
+
+/** Giving a canvas its size empties it. */
+function show(pad: HTMLCanvasElement, drawing: Drawing | null) {
+  pad.width = drawing?.width ?? pad.clientWidth * devicePixelRatio
+  pad.height = drawing?.height ?? pad.clientHeight * devicePixelRatio
+  for (const stroke of drawing?.strokes ?? [])
+    for (const [index, to] of stroke.entries()) drawLine(pad, stroke[index - 1] ?? to, to)
+}
+
+function drawLine(pad: HTMLCanvasElement, from: Dot, to: Dot) {
+  const pen = pad.getContext('2d')!
+  pen.lineWidth = 2.6 * devicePixelRatio
+  pen.lineCap = 'round'
+  pen.lineJoin = 'round'
+  pen.strokeStyle = '#0e1613'
+  pen.beginPath()
+  pen.moveTo(...from)
+  pen.lineTo(...to)
+  pen.stroke()
 }
 
 async function toPng(canvas: HTMLCanvasElement): Promise<File> {

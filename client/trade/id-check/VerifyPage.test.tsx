@@ -144,13 +144,17 @@ const choose = (photo: string, name: string) =>
       }),
   )
 
-test('Save takes the signature that was drawn and not stored yet', async () => {
-  drawPictures()
-  const requests = await open({ 'POST /files': { path: 'signature.png' } })
+async function sign() {
   const pad = await screen.findByTestId('signature-pad')
   pad.setPointerCapture = () => {}
   fireEvent.pointerDown(pad)
   fireEvent.pointerUp(pad)
+}
+
+test('Save takes the signature that was drawn and not stored yet', async () => {
+  drawPictures()
+  const requests = await open({ 'POST /files': { path: 'signature.png' } })
+  await sign()
   await tap(button('Save'))
   expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
     declaration_path: 'signature.png',
@@ -179,23 +183,31 @@ test('a photo whose connection is lost holds nothing back, and is sent again by 
   })
 })
 
-test('after the phone has thrown the page away its photos are still there, until they are saved', async () => {
+test('after the phone has thrown the page away its photos and the signature are still there, until they are saved', async () => {
   drawPictures()
-  const answers: Answers = { 'POST /files': { path: 'face.jpg' } }
+  let path = 'face.jpg'
+  let requests: Awaited<ReturnType<typeof open>>
   const reload = async () => {
     cleanup()
-    await open(answers)
+    requests = await open({ 'POST /files': () => ({ path }) })
     await screen.findByTestId('signature-pad')
   }
   await reload()
   await choose('sellerPhoto', 'face.jpg')
   await screen.findByTestId('photo-stored')
+  await sign()
   await reload()
   screen.getByTestId('photo-stored')
+  path = 'signature.png'
   await tap(button('Save'))
   await screen.findByText('Verification saved')
+  expect(requests!.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    seller_photo_path: 'face.jpg',
+    declaration_path: 'signature.png',
+  })
   await reload()
   expect(screen.queryByTestId('photo-stored')).toBeNull()
+  expect(button('Use this signature').disabled).toBe(true)
 })
 
 test('of two photos of the same card the newer one is kept, whichever arrives last', async () => {

@@ -163,7 +163,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
       <Column>
         <StolenPhoneCard {...card} />
         {takesImei(unit) && <PtaCard {...card} />}
-        <DeclarationCard {...card} drawn={drawn} />
+        <DeclarationCard {...card} drawn={drawn} draft={`${draft}.signature`} />
         {saved && <SavedResult saved={saved} />}
         <SaveButton write={write} loading={write.isPending || isOnItsWay} onClick={save} />
         {mayOverride && (

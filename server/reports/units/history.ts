@@ -8,7 +8,7 @@ import { column, table } from '../../core/documents/content.ts'
 import { type Paper, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { faultText, statusOf } from '../../stock/unit-words.ts'
+import { checkResultText, checkSkipped, faultText, statusOf } from '../../stock/unit-words.ts'
 import { readUnit } from '../../stock/units.ts'
 import { readUnitMoney } from './money.ts'
 
@@ -74,6 +74,8 @@ function sayDetails(
   return [
     event === 'price_changed' && change,
     event === 'corrected' && `${say(correctedFields[field] ?? field)}${isHidden ? '' : `: ${change}`}`,
+    data.override && say(checkSkipped),
+    data.result && say(checkResultText(data.result)),
     data.lock_removed && say({ en: 'The lock was removed', ur: 'لاک ہٹ گیا' }),
     data.to_shop ?? data.from_shop,
     ...list(data.faults).map((fault) => say(faultText(fault))),

@@ -211,6 +211,8 @@ test('everybody who ever sold a phone to the shop is found with his own papers',
     // The branch's flag.
     `verified: Kashif, ${kashifsCard}`,
   ])
+  const paper = (await owner.get(`/exports${phone}/history?format=csv`)).body
+  expect(paper).toMatch(/Verified,.*ID checked.*Verified,.*Stolen\? Do not sell/s)
 })
 
 test.each(['corrected', 'edited'])(

@@ -169,6 +169,8 @@ function detailsOf(
     lines.push([fill(pick(event === 'transferred_out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop })])
   }
   if (event === 'marked_faulty') lines.push([faultList(list(data.faults))])
+  if (event === 'verified')
+    lines.push([pick(data.override ? 'audit.sec.k.bypass' : keyOf('stock.verification.', `${data.result}`))])
   if (event === 'pta_checked' && words(data.result)) lines.push([pick(keyOf('ptachk.r.', `${data.result}`))])
   if (event === 'used_for_parts') lines.push(list(data.parts))
   if (data.lock_removed) lines.push([pick('locked.opened')])

@@ -10,6 +10,7 @@ import type {
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { numberText } from '../../../core/documents/format.ts'
 import type { Paper, Words } from '../../../core/documents/paper.ts'
+import { checkSkipped } from '../../../stock/unit-words.ts'
 import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed } from '../section.ts'
 import { readSecurity } from './security.ts'
 import { readAuditStaff } from './staff.ts'
@@ -140,7 +141,7 @@ const kindWords: Record<SecurityKind, Words> = {
   dated_back: { en: 'Dated back', ur: 'پچھلی تاریخ پر' },
   stock_adjust: { en: 'Stock adjusted', ur: 'اسٹاک درست کیا' },
   opening_balance: { en: 'Opening balance', ur: 'ابتدائی بیلنس' },
-  bypass: { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' },
+  bypass: checkSkipped,
   pin_wrong: { en: 'Wrong PIN', ur: 'غلط پن' },
   price_refused: { en: 'Price refused', ur: 'قیمت نہیں مانی گئی' },
   delete: { en: 'Deleted', ur: 'ڈیلیٹ' },
