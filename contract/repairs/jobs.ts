@@ -14,6 +14,7 @@ import {
   text,
 } from '../fields.ts'
 import { PublicBill } from '../trade/bills.ts'
+import { CurrencySettings } from '../users/users.ts'
 import { LabTrip } from './labs.ts'
 import { receivedItems, repairStatuses } from './values.ts'
 
@@ -117,11 +118,7 @@ const PartRequest = z.object({
 /** What anybody may see who holds the link: nothing of the customer, the lab or the shop's costs. */
 export const PublicRepairStatus = record({
   shop: PublicBill.shape.shop,
-  currency: record({
-    symbol: z.string(),
-    position: z.enum(['before', 'after']),
-    decimals: z.literal([0, 2]),
-  }),
+  currency: CurrencySettings,
   status,
   /** It could not be fixed, and waits to be fetched. */
   unfixed: z.boolean(),

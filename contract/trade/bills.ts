@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { date, file, money, record } from '../answers.ts'
 import { PageQuery, PeriodExportQuery } from '../documents.ts'
 import { id, text } from '../fields.ts'
+import { CurrencySettings } from '../users/users.ts'
 
 export const PublicShop = record({
   name: z.string(),
@@ -11,9 +12,14 @@ export const PublicShop = record({
   locale: z.string(),
 })
 
+const parts = z.array(
+  record({ name: record({ en: z.string(), roman: z.string(), ur: z.string() }), amount: money }),
+)
+
 /** What anybody may see who holds the bill's QR code: nothing of the customer, and of an IMEI only its end. */
 export const PublicBill = record({
   shop: PublicShop,
+  currency: CurrencySettings,
   no: z.string(),
   /** The numbers that it had before it was corrected: one of them may be on his paper. */
   corrects: z.array(z.string()),
@@ -27,6 +33,7 @@ export const PublicBill = record({
       line_total: money,
       imei_last4: z.string().nullable(),
       warranty_days: z.number().nullable(),
+      warranty_until: date.nullable(),
       warranty_terms: z.string().nullable(),
       returned: z.boolean(),
     }),
@@ -37,11 +44,13 @@ export const PublicBill = record({
   total: money,
   returned: money,
   /** Where the money for what came back is. */
-  refund: z.array(
-    record({ name: record({ en: z.string(), roman: z.string(), ur: z.string() }), amount: money }),
-  ),
+  refund: parts,
   paid: money,
+  /** How it came, where that was not all with the bill. */
+  paid_in: parts,
   due: money,
+  due_date: date.nullable(),
+  installments: z.array(record({ due_date: date, amount: money, paid: money })),
   fbr_invoice_no: z.string().nullable(),
 })
 export type PublicBill = z.output<typeof PublicBill>

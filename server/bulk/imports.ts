@@ -6,9 +6,9 @@ import {
   createdNames,
 } from '../../contract/bulk.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
+import { moneyText } from '../../contract/money-text.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
-import { moneyText } from '../core/documents/format.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject, type Upload } from '../core/http/requests.ts'

@@ -1,8 +1,8 @@
 import type { Paisa } from '../../contract/money.ts'
+import { moneyText } from '../../contract/money-text.ts'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
-import { readKhata } from '../books/khata.ts'
+import { type Khata, readKhata } from '../books/khata.ts'
 import type { Transaction } from '../core/database/database.ts'
-import { moneyText } from '../core/documents/format.ts'
 import { dropMessages, writeMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 
@@ -16,12 +16,16 @@ export async function writeReceiptMessage(
   payment: { id: string; no: string; amount_paisa: Paisa },
 ) {
   if (!(await readNotificationSettings(tx, shop)).customer_on_payment_whatsapp) return
-  const { name, phone, balance_paisa: balance } = await readKhata(tx, shop, party)
+  const { phone, balance_paisa, ...person } = await readKhata(tx, shop, party)
   if (!phone) return
-  const { words, money } = await readVoice(tx, shop)
-  const khata =
-    balance > 0 ? words.owes(money(balance)) : balance < 0 ? words.advance(money(-balance)) : words.clear
-  const body = words.received(name, money(payment.amount_paisa), payment.no, khata)
+  const voice = await readVoice(tx, shop)
+  const khata = sayKhata(voice, balance_paisa)
+  const body = voice.words.received(
+    voice.nameOf(person),
+    voice.money(payment.amount_paisa),
+    payment.no,
+    khata,
+  )
   await writeMessage(tx, shop, {
     topic: 'payment_receipt',
     about: payment.id,
@@ -45,10 +49,15 @@ export async function readVoice(tx: Transaction, shop: string) {
     shopName: (language === 'ur' && settings.name_ur) || settings.name,
     words: language === 'ur' ? inUrdu(settings) : inEnglish(settings),
     money: (paisa: Paisa) => moneyText(paisa, settings.currency),
+    nameOf: ({ name, name_ur }: Pick<Khata, 'name' | 'name_ur'>) => (language === 'ur' && name_ur) || name,
   }
 }
 
 export type Voice = Awaited<ReturnType<typeof readVoice>>
+
+/** Where he stands with the shop, as his papers say it. */
+export const sayKhata = ({ words, money }: Voice, balance: Paisa) =>
+  balance > 0 ? words.owes(money(balance)) : balance < 0 ? words.isOwed(money(-balance)) : words.clear
 
 /** Whoever reads it a month later knows whom to call. */
 const sign = (thanks: string, shop: string, { phone, whatsapp }: ShopSettings) =>
@@ -72,7 +81,7 @@ function inEnglish(settings: ShopSettings) {
     received: (name: string, amount: string, no: string, khata: string) =>
       `Assalam o Alaikum ${name},\n${shop} has received ${amount} from you (${no}). ${khata}\n${thanks}`,
     owes: (amount: string) => `Your khata now stands at ${amount}.`,
-    advance: (amount: string) => `${amount} of your money is kept as an advance.`,
+    isOwed: (amount: string) => `${shop} owes you ${amount}.`,
     clear: 'Your khata is clear.',
     plan: (bill: string, due: string, left: string) =>
       `about your installments at ${shop} (${bill}): ${due} In all ${left} is left.`,
@@ -90,11 +99,11 @@ function inUrdu(settings: ShopSettings): ReturnType<typeof inEnglish> {
     khata: (amount) => `${shop} میں آپ کے کھاتے کا بقایا ${amount} ہے۔ براہِ کرم سہولت سے ادا کر دیں۔`,
     restOfKhata: (amount) => `${shop} میں آپ کے کھاتے پر ${amount} باقی ہیں۔ براہِ کرم سہولت سے ادا کر دیں۔`,
     lending: (amount) => `${shop} سے لیے ہوئے ${amount} ابھی واپس نہیں آئے۔ براہِ کرم سہولت سے واپس کر دیں۔`,
-    lendingBy: (amount, day) => `${shop} سے لیے ہوئے ${amount} ${day} تک واپس کرنے ہیں۔`,
+    lendingBy: (amount, day) => `${shop} سے لیے ہوئے ${amount} کی واپسی ${day} تک ہونی ہے۔`,
     received: (name, amount, no, khata) =>
       `السلام علیکم ${name}،\n${shop} کو آپ سے ${amount} مل گئے (${no})۔ ${khata}\n${thanks}`,
     owes: (amount) => `اب آپ کے کھاتے کا بقایا ${amount} ہے۔`,
-    advance: (amount) => `آپ کے ${amount} ایڈوانس جمع ہیں۔`,
+    isOwed: (amount) => `${shop} نے آپ کو ${amount} دینے ہیں۔`,
     clear: 'آپ کا کھاتہ صاف ہے۔',
     plan: (bill, due, left) => `${shop} کی قسطوں کی یاد دہانی (${bill}): ${due} کل ${left} باقی ہیں۔`,
     installment: (amount, day) => `${amount} کی قسط ${day} کو ادا کرنی ہے۔`,

@@ -1,6 +1,7 @@
 import { nameGoods } from '../../contract/goods-words.ts'
 import { type Rupees, toPaisa } from '../../contract/money.ts'
 import type { RepairStickerField } from '../../contract/repairs/values.ts'
+import { type Khata, readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { barcode } from '../core/documents/codes.ts'
 import { column, figure, table } from '../core/documents/content.ts'
@@ -21,9 +22,12 @@ import { joinWords, ownDevice, problemOf, receivedWords, repairStatusWords } fro
 /** The slip that the customer takes home, and the sticker that stays on his phone. The barcode of both is the job's number; a slip may be brought to another branch. */
 export const papers = ({ PUBLIC_URL }: Environment) =>
   subject((on) => {
-    on.get('/repairs/:id/job-sheet', { who: shopStaff }, async (tx, asker, { id, ...query }) =>
-      printJobSheet(await takePaper(tx, asker, query), await readWholeJob(tx, asker, id), PUBLIC_URL),
-    )
+    on.get('/repairs/:id/job-sheet', { who: shopStaff }, async (tx, asker, { id, ...query }) => {
+      const paper = await takePaper(tx, asker, query)
+      const job = await readWholeJob(tx, asker, id)
+      const customer = job.party_id ? await readKhata(tx, asker.shop, job.party_id) : null
+      return printJobSheet(paper, job, customer, PUBLIC_URL)
+    })
     on.get('/labels/repairs', { who: shopStaff }, printRepairStickers)
   })
 
@@ -37,7 +41,7 @@ const bringSlip = {
   ur: 'موبائل لینے آئیں تو یہ پرچی ساتھ لائیں۔',
 }
 
-function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefined) {
+function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publicUrl: string | undefined) {
   const { final, bill, paid, left } = billOf(job)
   const warranty = warrantyOf(job)
   const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
@@ -45,7 +49,10 @@ function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefine
     rupees > 0 && figure('money', en, ur, toPaisa(rupees), more)
   const pieces = [
     isCalledOff && stamp(paper, repairStatusWords[job.status]),
-    person(paper, { name: job.party_name ?? ownDevice(paper), details: [job.party_phone] }),
+    person(paper, {
+      name: customer ? bothNames(customer.name, customer.name_ur) : ownDevice(paper),
+      details: [customer?.phone],
+    }),
     facts(paper, [
       figure('text', 'Phone', 'موبائل', job.device_desc),
       figure('code', 'IMEI', 'IMEI', job.imei),

@@ -144,15 +144,15 @@ async function writeFetchMessage(
   unfixed: boolean,
 ) {
   if (!party_id) return
-  const { name, phone } = await readKhata(tx, shop, party_id)
+  const { phone, ...customer } = await readKhata(tx, shop, party_id)
   if (!phone) return
-  const { language, shopName, words } = await readVoice(tx, shop)
+  const { language, shopName, words, nameOf } = await readVoice(tx, shop)
   const inUrdu = unfixed
     ? `معذرت، آپ کا ${device_desc} (${no}) ٹھیک نہیں ہو سکا۔ ${shopName} سے واپس لے جائیں۔`
     : `آپ کا ${device_desc} (${no}) ٹھیک ہو گیا ہے۔ ${shopName} سے لے جائیں۔`
   const inEnglish = unfixed
     ? `we are sorry: your ${device_desc} (${no}) could not be repaired. Please collect it from ${shopName}.`
     : `your ${device_desc} (${no}) is ready. Please collect it from ${shopName}.`
-  const body = words.letter(name, language === 'ur' ? inUrdu : inEnglish)
+  const body = words.letter(nameOf(customer), language === 'ur' ? inUrdu : inEnglish)
   await writeMessage(tx, shop, { topic: 'repair_ready', about: id, recipient: phone, body })
 }

@@ -1,5 +1,5 @@
+import { moneyText } from '../../contract/money-text.ts'
 import { defaultSettings } from '../../contract/settings/settings.ts'
-import { moneyText } from '../core/documents/format.ts'
 import type { Paper } from '../core/documents/paper.ts'
 import { openFileStore } from '../core/files.ts'
 import type { FileAnswer, LateAnswer } from '../core/http/answers.ts'

@@ -1,11 +1,14 @@
+import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { dayText } from '../core/documents/format.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
-import { readVoice } from '../money/letters.ts'
+import { readVoice, sayKhata, type Voice } from '../money/letters.ts'
 import { duePaisa, pricedBy } from './bill-sql.ts'
+import { listPlans } from './installments/plans.ts'
 
 /* What the owner, the customer and the seller are told of a new bill, as far as the owner wants it. */
 
@@ -16,8 +19,10 @@ interface Told {
   /** Of what has not come back, like the lines. */
   total_paisa: Paisa
   due_paisa: Paisa
+  due_date: Day | null
   party_id: string | null
   name: string | null
+  name_ur: string | null
   phone: string | null
   /** The number of the bill that it corrects. */
   replaces: string | null
@@ -44,21 +49,28 @@ export async function writeBillMessages(
   if (!owners.length && !tellsParty) return
 
   const bill = await readTold(tx, asker.shop, kind, id)
-  const { language, shopName, money, words: spoken } = await readVoice(tx, asker.shop)
+  const voice = await readVoice(tx, asker.shop)
+  const { language, shopName, money, words: spoken } = voice
   const say = words[language]
+  const name = bill.name && voice.nameOf({ name: bill.name, name_ur: bill.name_ur })
   const facts = [
     bill.replaces && say.replaces(bill.replaces),
     ...bill.lines.slice(0, mostLines),
     bill.lines.length > mostLines && say.more(bill.lines.length - mostLines),
     `${say.total}: ${money(bill.total_paisa)}`,
   ]
-  const left = bill.due_paisa > 0 && `${say.left}: ${money(bill.due_paisa)}`
+  const left =
+    bill.due_paisa > 0 &&
+    inLines(
+      `${say.left}: ${money(bill.due_paisa)}`,
+      kind === 'sale' && (await sayWhen(tx, asker, voice, id, bill.due_date)),
+    )
   const subject = `${shopName}: ${say[kind].title} ${bill.no}`
   const body = inLines(
     subject,
     ...facts,
     left,
-    bill.name && `${say[kind].party}: ${bill.name}`,
+    name && `${say[kind].party}: ${name}`,
     `${say.by}: ${bill.by}`,
   )
   const messages: NewMessage[] = owners.map((to) => ({
@@ -69,15 +81,16 @@ export async function writeBillMessages(
     body,
   }))
 
-  if (tellsParty && bill.party_id && bill.phone) {
+  if (tellsParty && bill.party_id && name && bill.phone) {
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
-    const ofHisKhata = inLines(left, kind === 'sale' && balance > 0 && spoken.owes(money(balance)))
+    const tellsKhata = kind === 'sale' && (bill.due_paisa > 0 || balance !== 0)
+    const ofHisKhata = inLines(left, tellsKhata && sayKhata(voice, balance))
     messages.push({
       topic: 'bill_to_party',
       about: id,
       recipient: bill.phone,
       body: inLines(
-        say.hello(bill.name!),
+        say.hello(name),
         say[kind].opening(shopName, bill.no),
         ...facts,
         ofHisKhata,
@@ -92,6 +105,19 @@ export async function writeBillMessages(
       !only || only.some((one) => one.topic === topic && one.channel === channel),
   )
   if (wanted.length) await writeMessages(tx, asker.shop, wanted)
+}
+
+/** By when a customer pays what he owes on a bill: on the day that he has promised, or with the next installment. */
+async function sayWhen(
+  tx: Transaction,
+  asker: Asker,
+  { language, words: spoken, money }: Voice,
+  sale: string,
+  promised: Day | null,
+) {
+  const [plan] = await listPlans(tx, asker, sql`sale.id = ${sale} and plan.cancelled_at is null`)
+  if (plan?.next_due) return spoken.installment(money(plan.next_paisa!), dayText(plan.next_due))
+  return promised && `${words[language].promised}: ${dayText(promised)}`
 }
 
 /**
@@ -119,7 +145,7 @@ const inLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).j
 
 const readTold = (tx: Transaction, shop: string, kind: Kind, id: string, table = rawSql(kind)) =>
   tx.one<Told>(sql`
-    select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, bill.party_id, party.name,
+    select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
@@ -151,6 +177,7 @@ const en = {
   more: (count: number) => `and ${count} more`,
   total: 'Total',
   left: 'On udhaar',
+  promised: 'Promised by',
   by: 'By',
 }
 
@@ -166,6 +193,7 @@ const ur: typeof en = {
   more: (count) => `اور ${count} مزید`,
   total: 'کل',
   left: 'ادھار',
+  promised: 'وعدے کی تاریخ',
   by: 'اندراج',
 }
 

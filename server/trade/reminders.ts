@@ -37,6 +37,7 @@ export interface Claims {
 interface Owing {
   party_id: string
   name: string
+  name_ur: string | null
   phone: string | null
   known_by: string | null
   days_since: number | null
@@ -80,7 +81,7 @@ export async function listDebtors(
       select about_id, max(sent_at) as at from message
       where shop_id = ${shop} and ${isReminder} and status = 'sent' group by about_id
     )
-    select id as party_id, name, phone, ${partyKnownBy} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
+    select id as party_id, name, name_ur, phone, ${partyKnownBy} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, promised_on
     from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
     where shop_id = ${shop} and balance_paisa > 0 ${isHis(sql`id`)}
@@ -120,6 +121,7 @@ const toRow = ({
   khata_paisa,
   owed_paisa,
   promised_on,
+  name_ur,
   ...row
 }: Debtor): ReminderRow => {
   const due =
@@ -135,7 +137,7 @@ const toRow = ({
 /** One letter that names all of these claims, or none where there are none or he has no number. */
 export function writeLetter(
   voice: Voice,
-  { party_id, name, phone, owed_paisa: owed }: Debtor,
+  { party_id, phone, owed_paisa: owed, ...person }: Debtor,
   { plans, lending_paisa: lent, khata_paisa: khata }: Claims,
 ): NewMessage[] {
   const { words, money } = voice
@@ -148,7 +150,7 @@ export function writeLetter(
   if (lent) lines.push(words.lending(money(lent)))
   if (khata) lines.push(khata === owed ? words.khata(money(owed)) : words.restOfKhata(money(khata)))
   const topic = lent ? 'lending_reminder' : plans.length ? 'installment_reminder' : 'khata_reminder'
-  const body = words.letter(name, ...lines)
+  const body = words.letter(voice.nameOf(person), ...lines)
   return phone && lines.length ? [{ topic, about: party_id, party: party_id, recipient: phone, body }] : []
 }
 
@@ -174,13 +176,13 @@ async function remindOfLending(
   { party_id }: RequestTo<'POST /payments/lending/:party_id/remind'>,
 ) {
   const { open_paisa: open } = await sumLending(tx, asker.shop, party_id)
-  const { name, phone, owed } = await readReachable(tx, asker.shop, party_id, open)
+  const { phone, owed, ...person } = await readReachable(tx, asker.shop, party_id, open)
   const promised = await tx.list<{ paisa: Paisa; day: Day }>(sql`
     select sum(open_paisa)::bigint as paisa, due_date as day from payment
     where shop_id = ${asker.shop} and party_id = ${party_id} and is_lending and direction = 'out' and open_paisa > 0
       and ${isStillTime(asker.day)} and voided_at is null
     group by due_date order by due_date`)
-  const { words, money } = await readVoice(tx, asker.shop)
+  const { words, money, nameOf } = await readVoice(tx, asker.shop)
   const due = Math.min(owed, open - sumOf(promised, ({ paisa }) => paisa))
   const [next] = promised
   const line =
@@ -192,7 +194,7 @@ async function remindOfLending(
     about: party_id,
     party: party_id,
     recipient: phone,
-    body: words.letter(name, line),
+    body: words.letter(nameOf(person), line),
   })
 }
 
@@ -202,5 +204,5 @@ async function readReachable(tx: Transaction, shop: string, id: string, open: Pa
   const owed = Math.min(open, party.balance_paisa)
   if (owed <= 0) throw new Refusal('owes_nothing', { name: party.name })
   if (!party.phone) throw new Refusal('no_phone', { name: party.name })
-  return { name: party.name, phone: party.phone, owed }
+  return { name: party.name, name_ur: party.name_ur, phone: party.phone, owed }
 }

@@ -140,6 +140,31 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
   ])
 })
 
+test.each([
+  { terms: { due_date: '2031-03-20' }, when: 'وعدے کی تاریخ: 20-03-2031' },
+  {
+    terms: { installments: { months: 3, first_due: '2031-04-10' } },
+    when: 'Rs. 10,000 کی قسط 10-04-2031 کو ادا کرنی ہے۔',
+  },
+])(
+  'a bill on udhaar tells its customer by when to pay, under the name that his papers have',
+  async ({ terms, when }) => {
+    await goTo('2031-03-03', '12:00')
+    const { owner } = await startShop()
+    await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true, language: 'ur' }))
+    const { id: party_id } = await addParty(owner, 'Sana', { name_ur: 'ثنا', phone: '03214445556' })
+    await sell(owner, {
+      party_id,
+      devices: [unitAt(await enterPhone(owner), 45_000)],
+      paid: 15_000,
+      ...terms,
+    })
+    const [{ body }] = (await waiting(owner)) as [NotificationMessage]
+    expect(body).toContain('السلام علیکم ثنا،')
+    expect(body).toContain(`ادھار: Rs. 30,000\n${when}\nاب آپ کے کھاتے کا بقایا Rs. 30,000 ہے۔`)
+  },
+)
+
 test('a bill that is corrected before its message went is told as it is now, and to whom it belongs', async () => {
   await goTo('2031-03-03', '12:00')
   const { owner } = await startShop()

@@ -16,8 +16,8 @@ export function setCurrencySettings(settings?: Partial<CurrencySettings> | null)
 export const currencySymbol = () => currency.symbol
 
 /** Puts the symbol to a number that is already written out. */
-export const withCurrency = (text: string, { symbol, position } = currency) =>
-  position === 'after' ? `${text} ${symbol}` : `${symbol} ${text}`
+export const withCurrency = (text: string) =>
+  currency.position === 'after' ? `${text} ${currency.symbol}` : `${currency.symbol} ${text}`
 
 const exact = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
 const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })

@@ -1,7 +1,9 @@
 import { Check, CircleCheck, Phone, Wrench } from 'lucide-react'
+import { toPaisa } from '../../../contract/money.ts'
+import { moneyText } from '../../../contract/money-text.ts'
 import type { PublicRepairStatus } from '../../../contract/repairs/jobs.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
-import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
 import { KeyValueRow, Text, tints } from '../../foundation/kit/index.ts'
 import { PublicLink } from '../../foundation/PublicLink.tsx'
 import { fill } from '../../foundation/text/translator.ts'
@@ -37,7 +39,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
   const isDone = status === 'repaired' || status === 'delivered'
-  const money = (amount: number) => <Code>{withCurrency(formatWhole(amount), repair.currency)}</Code>
+  const money = (amount: number) => <Code>{moneyText(toPaisa(amount), repair.currency)}</Code>
   return (
     <>
       <div

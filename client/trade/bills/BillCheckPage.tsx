@@ -1,12 +1,22 @@
 import { BadgeCheck, Phone } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { inLots } from '../../../contract/lots.ts'
-import { sumOf } from '../../../contract/money.ts'
+import { sumOf, toPaisa } from '../../../contract/money.ts'
+import { moneyText } from '../../../contract/money-text.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
-import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
-import { CardList, KeyValueRow, ListRow, Text, type Tone, tints } from '../../foundation/kit/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import {
+  CardList,
+  Facts,
+  KeyValueRow,
+  ListRow,
+  Section,
+  Text,
+  type Tone,
+  tints,
+} from '../../foundation/kit/index.ts'
 import { PublicLink } from '../../foundation/PublicLink.tsx'
 import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -37,7 +47,10 @@ const correctsBill = (numbers: string) => ({
   ur: `بل ${numbers} کی درستی`,
 })
 
-const rupees = (amount: number) => withCurrency(formatWhole(amount))
+const until = { en: 'until {{day}}', roman: '{{day}} tak', ur: '{{day}} تک' }
+const promisedBy = { en: 'Promised by', roman: 'Waade ki tareekh', ur: 'وعدے کی تاریخ' }
+const installments = { en: 'Installment plan', roman: 'Qiston ki tafseel', ur: 'قسطوں کی تفصیل' }
+
 const Written = ({ children, large = false }: { children: ReactNode; large?: boolean }) => (
   <span dir="ltr" className={`number ${large ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
     {children}
@@ -52,7 +65,14 @@ const likeness = ({ imei_last4, ...line }: Line, at: number) => (imei_last4 ? li
 function CheckedBill({ bill }: { bill: PublicBill }) {
   const { pick, cls } = useUiLanguage()
   const { shop, state, discount, tax, returned, due } = bill
+  const rupees = (amount: number) => moneyText(toPaisa(amount), bill.currency)
   const isOnTop = isTaxOnTop(bill)
+  const listParts = (parts: PublicBill['refund']) =>
+    parts.map(({ name, amount }) => (
+      <div key={name.en} className="ps-3">
+        <KeyValueRow k={name} v={<Written>{rupees(amount)}</Written>} />
+      </div>
+    ))
   return (
     <>
       <div className={`flex flex-col items-center gap-1.5 rounded-card p-5 ${tints[stateTones[state]]}`}>
@@ -87,11 +107,14 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                     {qty} × {rupees(line.unit_price)}
                     {line.imei_last4 && ` · ••••${lot.map((one) => one.imei_last4).join(', ')}`}
                   </span>
-                  {line.warranty_days ? (
+                  {line.warranty_until && (
                     <span className="block">
-                      {fill(pick('billcheck.warranty'), { n: line.warranty_days })}
+                      <Facts>
+                        {fill(pick('billcheck.warranty'), { n: line.warranty_days! })}
+                        {fill(pick(until), { day: formatDate(line.warranty_until) })}
+                      </Facts>
                     </span>
-                  ) : null}
+                  )}
                   {line.returned && <b className="block">{pick('billcheck.state.returned')}</b>}
                   {line.warranty_terms && <bdi className="block">{line.warranty_terms}</bdi>}
                 </>
@@ -108,17 +131,37 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         <KeyValueRow k="billcheck.total" v={<Written large>{rupees(bill.total)}</Written>} />
         {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" v={<Written>{rupees(tax)}</Written>} />}
         {returned > 0 && <KeyValueRow k="billcheck.returned" v={<Written>−{rupees(returned)}</Written>} />}
-        {bill.refund.map(({ name, amount }) => (
-          <div key={name.en} className="ps-3">
-            <KeyValueRow k={name} v={<Written>{rupees(amount)}</Written>} />
-          </div>
-        ))}
+        {listParts(bill.refund)}
         <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
+        {listParts(bill.paid_in)}
         {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}
+        {bill.due_date && <KeyValueRow k={promisedBy} v={<Written>{formatDate(bill.due_date)}</Written>} />}
         {bill.fbr_invoice_no && (
           <KeyValueRow k="billcheck.fbr" v={<Written>{bill.fbr_invoice_no}</Written>} />
         )}
       </div>
+      {bill.installments.length > 0 && (
+        <Section title={installments}>
+          <div className="card px-4 py-2">
+            {bill.installments.map(({ due_date, amount, paid }) => (
+              <KeyValueRow
+                key={due_date}
+                k={{ en: formatDate(due_date) }}
+                v={
+                  <Facts>
+                    <Written>{rupees(amount)}</Written>
+                    {paid > 0 && (
+                      <span className="text-sm text-muted">
+                        {pick('billcheck.paid')} <Written>{rupees(paid)}</Written>
+                      </span>
+                    )}
+                  </Facts>
+                }
+              />
+            ))}
+          </div>
+        </Section>
+      )}
       {shop.phone && (
         <a
           href={`tel:${shop.phone}`}

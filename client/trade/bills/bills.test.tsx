@@ -185,6 +185,8 @@ test('all bills opened for returns ask for those, and a return opens its bill', 
   expect(screen.getByTestId('address').textContent).toBe('/sales/1')
 })
 
+const currency = { symbol: 'Rs.', position: 'before', decimals: 0 } as const
+
 test('the public check names phones alike once, with the ends of their IMEIs', async () => {
   localStorage.setItem('locale', 'en')
   const line = aRecord(PublicBill.shape.lines.element, {
@@ -197,7 +199,7 @@ test('the public check names phones alike once, with the ends of their IMEIs', a
   const ends = ['0019', '0027', '0035']
   const back = { ...phone, imei_last4: '0043', returned: true }
   const lines = [...ends.map((imei_last4) => ({ ...phone, imei_last4 })), back, line, line]
-  serve({ 'GET /public/bill/:token': aRecord(PublicBill, { lines }) })
+  serve({ 'GET /public/bill/:token': aRecord(PublicBill, { currency, lines }) })
   await open('/b/token')
   await screen.findByTestId('bill-sums')
   screen.getByText('3 × Rs. 40,000 · ••••0019, 0027, 0035')
@@ -207,11 +209,26 @@ test('the public check names phones alike once, with the ends of their IMEIs', a
   expect(screen.getAllByText('Cover')).toHaveLength(2)
 })
 
+test('the public check writes money as the paper does, and says by when the rest is to come', async () => {
+  const installments = [
+    { due_date: '2026-03-10', amount: 600.25, paid: 100 },
+    { due_date: '2026-04-10', amount: 600.25, paid: 0 },
+  ]
+  const bill = { total: 1200.5, paid: 100, due: 1100.5, due_date: '2026-04-10', installments }
+  serve({
+    'GET /public/bill/:token': aRecord(PublicBill, { ...bill, currency: { ...currency, symbol: 'AED' } }),
+  })
+  await open('/b/token')
+  const sums = (await screen.findByTestId('bill-sums')).textContent
+  expect(sums).toContain('TotalAED 1,200.50PaidAED 100Left to payAED 1,100.50Promised by10-04-2026')
+  expect(document.body.textContent).toContain('10-03-2026AED 600.25 · Paid AED 10010-04-2026AED 600.25')
+})
+
 test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {
   localStorage.setItem('locale', 'en')
   const shop = { name: 'Hall Road', name_ur: null, city: null, phone: null, locale: 'ur' }
   const requests = serve({
-    'GET /public/bill/:token': aRecord(PublicBill, { shop, subtotal: 900, total: 900, paid: 900 }),
+    'GET /public/bill/:token': aRecord(PublicBill, { shop, currency, subtotal: 900, total: 900, paid: 900 }),
   })
   await open('/b/token')
   expect((await screen.findByTestId('bill-sums')).textContent).toBe('SubtotalRs. 900TotalRs. 900PaidRs. 900')

@@ -1,11 +1,11 @@
 import type { DocumentFormat, DocumentLanguage } from '../../../contract/documents.ts'
 import type { OtherGoods } from '../../../contract/goods-words.ts'
 import type { Paisa } from '../../../contract/money.ts'
+import { moneyText } from '../../../contract/money-text.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { Transaction } from '../database/database.ts'
 import { type Asker, mayManage } from '../http/requests.ts'
 import { readShopSettings } from '../shop-settings.ts'
-import { moneyText } from './format.ts'
 
 /** A text in both languages of documents. */
 export type Words = Record<DocumentLanguage, string>

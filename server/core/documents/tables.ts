@@ -1,6 +1,7 @@
+import { amountText } from '../../../contract/money-text.ts'
 import type { Work } from '../turns.ts'
 import { type Cell, isEmpty, isNumber, type Kind, keepColumns, type Line, type Table } from './content.ts'
-import { amountText, dayText, momentText, numberText } from './format.ts'
+import { dayText, momentText, numberText } from './format.ts'
 import { Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 

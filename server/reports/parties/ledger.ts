@@ -1,5 +1,6 @@
 import { inLots } from '../../../contract/lots.ts'
-import type { Paisa } from '../../../contract/money.ts'
+import { type Paisa, toPaisa } from '../../../contract/money.ts'
+import { amountText } from '../../../contract/money-text.ts'
 import type { OpeningBalanceItem } from '../../../contract/parties.ts'
 import { type KhataRow, listKhata, readKhata } from '../../books/khata.ts'
 import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
@@ -46,7 +47,7 @@ function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, stri
   })
 }
 
-const grouped = (rupees: number | string) => Number(rupees).toLocaleString('en-US')
+const grouped = (rupees: number | string) => amountText(toPaisa(Number(rupees)), { decimals: 0 })
 
 /** Figures first: after an Urdu name on an English page they would run into it. */
 const sayLine = (qty: number | string, rate: number | string | null, name: string) =>

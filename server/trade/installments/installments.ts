@@ -65,7 +65,8 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
   if (!asked) throw new Refusal('owes_nothing', { name: plan.party_name })
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
   const voice = await readVoice(tx, asker.shop)
-  const body = voice.words.letter(plan.party_name, sayPlan(voice, plan, asked))
+  const name = voice.nameOf({ name: plan.party_name, name_ur: plan.party_name_ur })
+  const body = voice.words.letter(name, sayPlan(voice, plan, asked))
   return writeMessage(tx, asker.shop, {
     topic: 'installment_reminder',
     about: id,

@@ -16,6 +16,7 @@ interface StoredPlan extends PlanWithDebt {
   invoice_no: string
   party_id: string
   party_name: string
+  party_name_ur: Text
   party_phone: Text
   party_known_by: Text
   item: string
@@ -52,7 +53,7 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
   const plans = await listLong<StoredPlan>(
     tx,
     sql`
-    select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, phone as party_phone, ${partyKnownBy} as party_known_by,
+    select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, name_ur as party_name_ur, phone as party_phone, ${partyKnownBy} as party_known_by,
       ${goodsLeftOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
       greatest(0, coalesce(${paidLaterPaisa} - debt.amount_paisa, 0)) + coalesce((
         select sum(refund_paisa) from bill_return back

@@ -1,4 +1,4 @@
-import type { Day } from '../../../contract/days.ts'
+import { addDays, type Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import type { PaymentDetails } from '../../../contract/payments.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
@@ -69,6 +69,8 @@ export interface IssuedLine {
   tax_paisa: Paisa
   net_total_paisa: Paisa
   warranty_days: number
+  /** Null without a warranty: what came back has none any more. */
+  warranty_until: Day | null
   warranty_terms: string | null
   is_returned: boolean
   unit: { category: DeviceCategory; imei1: string; imei2: string | null; cpu: string | null } | null
@@ -119,13 +121,20 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
     select from device_event sold
     where sold.shop_id = line.shop_id and document_id = sale_id and sold.device_id = line.device_id and type = 'sold' and from_status = 'faulty'
   ))`
-  const lines = await tx.list<IssuedLine>(sql`
+  const lines = await tx.list<Omit<IssuedLine, 'warranty_until'>>(sql`
     select label, qty, unit_price_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa, net_total_paisa, warranty_days,
       warranty_terms, return_id is not null as is_returned, accessories, ${isFaulty} as is_faulty, lock_type,
       (select json_build_object('category', category, 'imei1', imei1, 'imei2', imei2, 'cpu', specs ->> 'cpu')
         from device where shop_id = line.shop_id and id = device_id) as unit
     from sale_line line where shop_id = ${shop} and sale_id = ${id} order by position`)
-  return { ...bill, lines, refund: listRefund(bill.returned_paisa, back) }
+  return {
+    ...bill,
+    lines: lines.map((line) => ({
+      ...line,
+      warranty_until: line.is_returned || !line.warranty_days ? null : addDays(bill.day, line.warranty_days),
+    })),
+    refund: listRefund(bill.returned_paisa, back),
+  }
 }
 
 interface Back {

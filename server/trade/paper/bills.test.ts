@@ -167,6 +167,28 @@ test('what a return left on the khata stays told when it has paid the next bill'
   expect(await checkOf(next.id)).toMatchObject({ paid: 1000, due: 500 })
 })
 
+test('the page behind the code says how the bill was paid, and by when the rest is to come', async () => {
+  const { owner } = await startShop()
+  const party_id = (await addParty(owner)).id
+  const promised = await sell(owner, { party_id, misc: [cable], paid: 100, due_date: '2099-02-01' })
+  expect(await checkOf(promised.id)).toMatchObject({ paid: 100, paid_in: [], due_date: '2099-02-01' })
+  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 300 }))
+  const ways = (await checkOf(promised.id)).paid_in.map(({ name, amount }) => [name.en, amount])
+  expect(ways).toEqual([
+    ['Paid with the bill', 100],
+    ['Paid later', 300],
+  ])
+  const installments = { months: 3, first_due: '2099-02-01' }
+  const devices = [unitAt(await enterPhone(owner), 45_000)]
+  const plan = await sell(owner, { party_id, devices, paid: 15_000, installments })
+  await saved(owner.post(`/installments/${plan.installment_plan_id}/collect`, { amount: 12_500 }))
+  expect((await checkOf(plan.id)).installments).toEqual([
+    { due_date: '2099-02-01', amount: 10_000, paid: 10_000 },
+    { due_date: '2099-03-01', amount: 10_000, paid: 2500 },
+    { due_date: '2099-04-01', amount: 10_000, paid: 0 },
+  ])
+})
+
 test("the code on a corrected bill's paper leads to the bill as it is now, with the terms of its goods", async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner, { warranty_days: 90, warranty_terms: 'Bring the box.' })

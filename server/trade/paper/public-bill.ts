@@ -1,11 +1,12 @@
-import { toRupees } from '../../../contract/money.ts'
+import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import type { Database, Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { anonymous, type RequestTo, subject, type Visitor } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { countAttempt } from '../../users/attempts.ts'
-import { readIssuedBill } from './bill.ts'
+import { readPlan } from '../installments/plans.ts'
+import { type IssuedBill, readIssuedBill, type Sum } from './bill.ts'
 import { findSaleOfLink } from './codes.ts'
 
 /** Where a bill's QR code leads. */
@@ -30,15 +31,19 @@ const states = {
 
 async function readPublicBill(
   tx: Transaction,
-  _: Visitor,
+  { day }: Visitor,
   { token }: RequestTo<'GET /public/bill/:token'>,
 ): Promise<PublicBill> {
   const sale = await findSaleOfLink(tx, token)
   if (!sale) throw new Refusal('not_found')
-  const { name, name_ur, city, phone, default_locale: locale } = await readShopSettings(tx, sale.shop_id)
+  const settings = await readShopSettings(tx, sale.shop_id)
+  const { name, name_ur, city, phone, default_locale: locale, currency } = settings
   const bill = await readIssuedBill(tx, sale.shop_id, sale.id)
+  const plan = bill.plan_id && (await readPlan(tx, { shop: sale.shop_id, day }, bill.plan_id))
+  const ways = listWays(bill)
   return {
     shop: { name, name_ur, city, phone, locale },
+    currency,
     no: bill.no,
     corrects: bill.corrects,
     date: bill.day,
@@ -49,9 +54,9 @@ async function readPublicBill(
       unit_price: toRupees(price),
       line_total: toRupees(qty * price),
       imei_last4: unit?.imei1.slice(-4) ?? null,
-      // What is back in the shop has none any more.
-      warranty_days: (!is_returned && line.warranty_days) || null,
-      warranty_terms: (!is_returned && line.warranty_days && line.warranty_terms) || null,
+      warranty_days: line.warranty_until ? line.warranty_days : null,
+      warranty_until: line.warranty_until,
+      warranty_terms: line.warranty_until ? line.warranty_terms : null,
       returned: is_returned,
     })),
     subtotal: toRupees(bill.subtotal_paisa),
@@ -59,9 +64,33 @@ async function readPublicBill(
     tax: toRupees(bill.tax_paisa),
     total: toRupees(bill.total_paisa),
     returned: toRupees(bill.returned_paisa),
-    refund: bill.refund.map(({ name, paisa }) => ({ name, amount: toRupees(paisa) })),
-    paid: toRupees(bill.at_counter_paisa + bill.set_off_paisa + bill.later_paisa),
+    refund: bill.refund.map(inRupees),
+    paid: toRupees(sumOf(ways, ({ paisa }) => paisa)),
+    paid_in: ways.some(({ paisa }) => paisa !== bill.at_counter_paisa) ? ways.map(inRupees) : [],
     due: toRupees(bill.due_paisa),
+    due_date: bill.due_paisa ? bill.due_date : null,
+    installments: plan
+      ? plan.dues.map(({ due_date, amount_paisa, paid_paisa }) => ({
+          due_date,
+          amount: toRupees(amount_paisa),
+          paid: toRupees(paid_paisa),
+        }))
+      : [],
     fbr_invoice_no: bill.fbr?.no ?? null,
   }
 }
+
+const inRupees = ({ name, paisa }: Sum) => ({ name, amount: toRupees(paisa) })
+
+const listWays = ({ set_off_paisa, at_counter_paisa, later_paisa }: IssuedBill): Sum[] =>
+  [
+    {
+      name: { en: 'Given in exchange', roman: 'Exchange mein diya', ur: 'ایکسچینج میں دیا' },
+      paisa: set_off_paisa,
+    },
+    {
+      name: { en: 'Paid with the bill', roman: 'Bill ke sath ada', ur: 'بل کے ساتھ ادا' },
+      paisa: at_counter_paisa,
+    },
+    { name: { en: 'Paid later', roman: 'Baad mein ada', ur: 'بعد میں ادا' }, paisa: later_paisa },
+  ].filter(({ paisa }) => paisa)

@@ -1,7 +1,7 @@
-import { addDays, type Day } from '../../../contract/days.ts'
 import { inLots } from '../../../contract/lots.ts'
 import type { Paisa } from '../../../contract/money.ts'
-import { amountText, dayText } from '../../core/documents/format.ts'
+import { amountText } from '../../../contract/money-text.ts'
+import { dayText } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
 import type { Paper, Words } from '../../core/documents/paper.ts'
 import { boxItemWords } from '../../stock/unit-words.ts'
@@ -11,7 +11,7 @@ import type { IssuedBill, IssuedLine } from './bill.ts'
  * The goods of a bill, each with what was promised about it, and phones alike as one lot with their numbers. A roll gives the
  * name a line of its own.
  */
-export function writeLines(paper: Paper, { lines, day }: IssuedBill): Html {
+export function writeLines(paper: Paper, { lines }: IssuedBill): Html {
   const { say, settings } = paper
   const hasPaisa = lines.some((line) => line.unit_price_paisa % 100)
   const amount = (paisa: Paisa) => ltr(amountText(paisa, hasPaisa ? { decimals: 2 } : settings.currency))
@@ -22,7 +22,7 @@ export function writeLines(paper: Paper, { lines, day }: IssuedBill): Html {
     const line = lot[0]!
     const qty = lot.length * line.qty
     const numbers = lot.length > 1 ? lot.map(({ unit }) => [unit!.imei1, unit!.imei2]) : []
-    const remarks = [...(numbers.length ? [] : listNumbers(line)), ...listRemarks(paper, line, day)]
+    const remarks = [...(numbers.length ? [] : listNumbers(line)), ...listRemarks(paper, line)]
     const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${remarks.map((remark) => remark && html`<small>${remark}</small>`)}`
     const sums = html`<td class="end">${qty}</td><td class="end">${amount(line.unit_price_paisa)}</td><td class="end"><b>${amount(qty * line.unit_price_paisa)}</b></td>`
     const above = numbers.length > 0 && 'above'
@@ -67,23 +67,23 @@ const listNumbers = ({ unit }: IssuedLine) => [
   unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
 ]
 
-function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
+function listRemarks({ say, lang }: Paper, line: IssuedLine) {
   const { unit, warranty_days: days, warranty_terms: terms, lock_type: lock } = line
   const { given = [], pending = [] } = line.accessories ?? {}
   const comma = lang === 'ur' ? '، ' : ', '
   const strong = (words: Words) => html`<b>${say(words)}</b>`
   // What was promised about it went back with it.
   if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), strong({ en: 'Returned', ur: 'واپس ہو گیا' })]
-  const until = ltr(dayText(addDays(soldOn, days)))
+  const until = line.warranty_until && ltr(dayText(line.warranty_until))
   const owed = pending.map(
     ({ kind, promised_at: by }, at) =>
       html`${at > 0 && comma}${say(boxItemWords[kind])}${by && html` (${ltr(dayText(by))})`}`,
   )
   return [
     unit?.cpu && ltr(unit.cpu),
-    days > 0 &&
+    until &&
       (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),
-    days > 0 && terms && html`<bdi>${terms}</bdi>`,
+    until && terms && html`<bdi>${terms}</bdi>`,
     given.length > 0 &&
       `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItemWords[kind])).join(comma)}`,
     owed.length > 0 && html`${say({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owed}`,

@@ -110,7 +110,7 @@ const Heading = ({ purchase }: Props) => (
     {purchase.sent_by_name && <KeyValueRow k="counter.sentBy" v={purchase.sent_by_name} />}
     {purchase.edited_by_name && <KeyValueRow k="counter.editedBy" v={purchase.edited_by_name} />}
     {purchase.payment && (
-      <KeyValueRow k="counter.howPaid" help="common.method" v={paymentSummary(purchase.payment)} />
+      <KeyValueRow k="counter.paidHowBuy" help="common.method" v={paymentSummary(purchase.payment)} />
     )}
     {purchase.supplier_invoice_no && (
       <KeyValueRow k="purchase.supplierInvoice" v={purchase.supplier_invoice_no} />

@@ -1,0 +1,16 @@
+import { type Paisa, toRupees, withSign } from './money.ts'
+import type { CurrencySettings } from './users/users.ts'
+
+const exact = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
+const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+
+/** 45,000, as the shop's papers write amounts: two decimals always, or only where there are paisa. */
+export const amountText = (paisa: Paisa, { decimals }: Pick<CurrencySettings, 'decimals'>): string =>
+  withSign(paisa < 0, (decimals === 2 || paisa % 100 ? exact : short).format(toRupees(Math.abs(paisa))))
+
+/** Rs. 45,000. */
+export function moneyText(paisa: Paisa, currency: CurrencySettings): string {
+  const number = amountText(Math.abs(paisa), currency)
+  const text = currency.position === 'after' ? `${number} ${currency.symbol}` : `${currency.symbol} ${number}`
+  return withSign(paisa < 0, text)
+}
