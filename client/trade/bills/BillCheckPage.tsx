@@ -142,24 +142,22 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
       </div>
       {bill.installments.length > 0 && (
         <Section title={installments}>
-          <div className="card px-4 py-2">
+          <CardList>
             {bill.installments.map(({ due_date, amount, paid }) => (
-              <KeyValueRow
+              <ListRow
                 key={due_date}
-                k={{ en: formatDate(due_date) }}
-                v={
-                  <Facts>
-                    <Written>{rupees(amount)}</Written>
-                    {paid > 0 && (
-                      <span className="text-sm text-muted">
-                        {pick('billcheck.paid')} <Written>{rupees(paid)}</Written>
-                      </span>
-                    )}
-                  </Facts>
+                title={<Written>{formatDate(due_date)}</Written>}
+                sub={
+                  paid > 0 && (
+                    <>
+                      {pick('billcheck.paid')} <Written>{rupees(paid)}</Written>
+                    </>
+                  )
                 }
+                right={<Written>{rupees(amount)}</Written>}
               />
             ))}
-          </div>
+          </CardList>
         </Section>
       )}
       {shop.phone && (

@@ -221,7 +221,7 @@ test('the public check writes money as the paper does, and says by when the rest
   await open('/b/token')
   const sums = (await screen.findByTestId('bill-sums')).textContent
   expect(sums).toContain('TotalAED 1,200.50PaidAED 100Left to payAED 1,100.50Promised by10-04-2026')
-  expect(document.body.textContent).toContain('10-03-2026AED 600.25 · Paid AED 10010-04-2026AED 600.25')
+  expect(document.body.textContent).toContain('10-03-2026Paid AED 100AED 600.2510-04-2026AED 600.25')
 })
 
 test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {
