@@ -136,6 +136,8 @@ export const PublicRepairStatus = record({
   bill: money,
   paid: money,
   left: money,
+  /** What he has paid above the bill and not had back. */
+  owed: money,
   warranty_days: z.number().nullable(),
   /** Once it is given back: the first day and the last. */
   warranty: record({ from: date, until: date }).nullable(),

@@ -28,6 +28,8 @@ export const entryWords: Record<EntryType, Words> = {
 
 const memos: KeptWords = [
   [/^Installment of (\S+)$/, '$1 ki qist', 'بل $1 کی قسط'],
+  [/^Change of (\S+)$/, '$1 ki bachi hui raqam', 'بل $1 کی بچی ہوئی رقم'],
+  [/^Above (\S+)$/, '$1 se zyada raqam', 'بل $1 سے زائد رقم'],
   [/^Edited, replaced by (\S+)$/, 'Durust kiya gaya, naya indraaj $1', 'درست کیا گیا، نیا اندراج $1'],
   [/^Moved from Walk-in to (.+)$/, 'Aam gahak se $1 ke naam', 'عام گاہک سے $1 کے نام'],
   [/^Moved from (.+) to (.+)$/, '$1 se $2 ke naam', '$1 سے $2 کے نام'],

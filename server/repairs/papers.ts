@@ -42,7 +42,7 @@ const bringSlip = {
 }
 
 function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publicUrl: string | undefined) {
-  const { final, bill, paid, left } = billOf(job)
+  const { final, bill, paid, left, owed } = billOf(job)
   const warranty = warrantyOf(job)
   const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
   const money = (en: string, ur: string, rupees: Rupees, more = {}) =>
@@ -82,7 +82,7 @@ function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publ
       job.status === 'delivered' ? money('Paid', 'ادا شدہ', paid) : money('Advance', 'ایڈوانس', job.paid),
       job.status !== 'delivered' && money('From your khata', 'آپ کے کھاتے سے', paid - job.paid),
       job.party_id !== null && money('Left to pay', 'باقی رقم', left, { strong: true }),
-      money('Owed to the customer', 'گاہک کو دینے ہیں', job.credit, { strong: true }),
+      money('Owed to the customer', 'گاہک کو دینے ہیں', owed, { strong: true }),
     ]),
     html`<div style="text-align:center;margin:4mm 0">${barcode(codeOfJob(job))}</div>`,
     job.party_id &&

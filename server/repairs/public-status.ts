@@ -59,16 +59,18 @@ async function readPublicStatus(
 
 /** What the customer is asked for, and how much of it is open. A job that ended without a repair costs nothing. */
 export function billOf(job: WholeJob) {
-  const isClosed = stageOf(job.status) === 'given' || job.unfixed
+  const isGiven = stageOf(job.status) === 'given'
+  const final = isGiven || job.unfixed || job.total > 0
   const bill = job.status === 'cancelled' ? 0 : amountOfJob(job)
   const open = Math.max(0, toPaisa(bill) - toPaisa(job.paid))
   // What he has on his khata pays it, as it will once the job is closed.
   const ahead = Math.min(open, Math.max(0, toPaisa(job.khata)))
   return {
-    final: isClosed || job.total > 0,
+    final,
     bill,
     paid: toRupees(toPaisa(job.paid) + ahead),
     left: toRupees(open - ahead),
+    owed: isGiven ? job.credit : final ? Math.max(0, toRupees(toPaisa(job.paid) - toPaisa(bill))) : 0,
   }
 }
 

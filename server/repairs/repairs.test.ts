@@ -558,7 +558,8 @@ test('a phone that could not be fixed waits for its owner, who is told to fetch 
   expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
     { id: job.id, status: 'in_progress', unfixed: true, overdue: false, promised_at: null },
   ])
-  const { steps } = await job.seen()
+  const { steps, ...seen } = await job.seen()
+  expect(seen).toMatchObject({ bill: 0, paid: 400, owed: 400 })
   expect(steps.map(({ status }: RepairJob) => status)).toEqual(['received', 'diagnosed', 'in_progress'])
   const told = [{ body: expect.stringContaining('could not be repaired') }]
   expect(await messages()).toMatchObject(told)

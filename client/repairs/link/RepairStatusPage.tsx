@@ -35,6 +35,12 @@ const couldNotFix = {
   ur: 'ٹھیک نہیں ہو سکا۔ آپ اسے لے جا سکتے ہیں۔',
 }
 
+const owesYou = {
+  en: 'The shop owes you',
+  roman: 'Dukaan ne aap ko dene hain',
+  ur: 'دکان نے آپ کو دینے ہیں',
+}
+
 function Progress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
@@ -88,6 +94,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         {repair.left > 0 && (
           <KeyValueRow k="rstatus.left" v={<b className="text-xl">{money(repair.left)}</b>} />
         )}
+        {repair.owed > 0 && <KeyValueRow k={owesYou} v={<b className="text-xl">{money(repair.owed)}</b>} />}
         {status === 'delivered' && Boolean(warranty_days) && (
           <Text
             text={{ en: fill(pick('rstatus.warranty'), { n: warranty_days! }) }}
