@@ -66,7 +66,11 @@ function proveBill(page: string, check: PublicBill) {
     said.returned,
     said.due,
   ])
-  expect(sumOf(check.refund, ({ amount }) => toPaisa(amount))).toBe(said.returned)
+  const parts = (of: { amount: number }[]) => sumOf(of, ({ amount }) => toPaisa(amount))
+  expect(parts(check.refund)).toBe(said.returned)
+  if (check.paid_in.length) expect(parts(check.paid_in), check.no).toBe(paid)
+  if (check.installments.length)
+    expect(parts(check.installments) - sumOf(check.installments, (due) => toPaisa(due.paid))).toBe(said.due)
 }
 
 function proveReceipt(page: string) {
