@@ -130,12 +130,21 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         {tax > 0 && isOnTop && <KeyValueRow k="billcheck.tax" v={<Written>{rupees(tax)}</Written>} />}
         <KeyValueRow k="billcheck.total" v={<Written large>{rupees(bill.total)}</Written>} />
         {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" v={<Written>{rupees(tax)}</Written>} />}
-        {returned > 0 && <KeyValueRow k="billcheck.returned" v={<Written>−{rupees(returned)}</Written>} />}
-        {listParts(bill.refund)}
-        <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
-        {listParts(bill.paid_in)}
-        {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}
-        {bill.due_date && <KeyValueRow k={promisedBy} v={<Written>{formatDate(bill.due_date)}</Written>} />}
+        {/* As on its paper: the money of a cancelled bill went back with it. */}
+        {state !== 'void' && (
+          <>
+            {returned > 0 && (
+              <KeyValueRow k="billcheck.returned" v={<Written>−{rupees(returned)}</Written>} />
+            )}
+            {listParts(bill.refund)}
+            <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
+            {listParts(bill.paid_in)}
+            {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}
+            {bill.due_date && (
+              <KeyValueRow k={promisedBy} v={<Written>{formatDate(bill.due_date)}</Written>} />
+            )}
+          </>
+        )}
         {bill.fbr_invoice_no && (
           <KeyValueRow k="billcheck.fbr" v={<Written>{bill.fbr_invoice_no}</Written>} />
         )}

@@ -224,6 +224,14 @@ test('the public check writes money as the paper does, and says by when the rest
   expect(document.body.textContent).toContain('10-03-2026Paid AED 100AED 600.2510-04-2026AED 600.25')
 })
 
+test('the public check of a cancelled bill claims no money that went back with it', async () => {
+  serve({
+    'GET /public/bill/:token': aRecord(PublicBill, { currency, state: 'void', total: 900, paid: 900 }),
+  })
+  await open('/b/token')
+  expect((await screen.findByTestId('bill-sums')).textContent).toBe('SubtotalRs. 0TotalRs. 900')
+})
+
 test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {
   localStorage.setItem('locale', 'en')
   const shop = { name: 'Hall Road', name_ur: null, city: null, phone: null, locale: 'ur' }

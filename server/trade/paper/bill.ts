@@ -69,7 +69,7 @@ export interface IssuedLine {
   tax_paisa: Paisa
   net_total_paisa: Paisa
   warranty_days: number
-  /** Null without a warranty: what came back has none any more. */
+  /** Null without a warranty: what came back has none any more, nor has a deleted bill. */
   warranty_until: Day | null
   warranty_terms: string | null
   is_returned: boolean
@@ -100,7 +100,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         )
         select coalesce(json_agg(no order by age desc), '[]') from earlier join sale old on old.shop_id = ${shop} and old.id = earlier.id
       ) as corrects,
-      (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null) as plan_id,
+      (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null and sale.voided_at is null) as plan_id,
       (select json_build_object('no', fbr_invoice_no, 'is_test', env = 'sandbox') from fbr_submission
         where shop_id = sale.shop_id and sale_id = sale.id and (corrected_at is null or fbr_invoice_no is not null)) as fbr,
       (select json_build_object('name', name, 'name_ur', name_ur, 'phone', phone, 'cnic', cnic, 'address', address, 'city', city)
@@ -131,7 +131,10 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
     ...bill,
     lines: lines.map((line) => ({
       ...line,
-      warranty_until: line.is_returned || !line.warranty_days ? null : addDays(bill.day, line.warranty_days),
+      warranty_until:
+        bill.status === 'void' || line.is_returned || !line.warranty_days
+          ? null
+          : addDays(bill.day, line.warranty_days),
     })),
     refund: listRefund(bill.returned_paisa, back),
   }
