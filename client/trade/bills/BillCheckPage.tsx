@@ -9,7 +9,6 @@ import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   CardList,
-  Facts,
   KeyValueRow,
   ListRow,
   Section,
@@ -108,11 +107,10 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                     {line.imei_last4 && ` · ••••${lot.map((one) => one.imei_last4).join(', ')}`}
                   </span>
                   {line.warranty_until && (
-                    <span className="block">
-                      <Facts>
-                        {fill(pick('billcheck.warranty'), { n: line.warranty_days! })}
-                        {fill(pick(until), { day: formatDate(line.warranty_until) })}
-                      </Facts>
+                    <span dir="auto" className="block">
+                      {fill(pick('billcheck.warranty'), { n: line.warranty_days! })}
+                      {' · '}
+                      {fill(pick(until), { day: formatDate(line.warranty_until) })}
                     </span>
                   )}
                   {line.returned && <b className="block">{pick('billcheck.state.returned')}</b>}
