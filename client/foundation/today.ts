@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import type { Day } from '../../contract/days.ts'
+import { type Day, eveningOf } from '../../contract/days.ts'
 import { localDate } from './format/dates.ts'
 
 /*
@@ -17,11 +17,13 @@ export function onWaking(listener: () => void): () => void {
   return () => done.abort()
 }
 
+/** At midnight, and when the night ends that the drawer counts to the evening before. */
 export function onNewDay(listener: () => void): () => void {
-  let day = localDate()
+  const now = () => `${localDate()} ${eveningOf(new Date())}`
+  let day = now()
   const heed = () => {
-    if (day === localDate()) return
-    day = localDate()
+    if (day === now()) return
+    day = now()
     listener()
   }
   // One timer until midnight would stand still while the machine sleeps.

@@ -3,6 +3,7 @@ import { useRef, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../contract/parties.ts'
 import type { Direction } from '../../contract/payments.ts'
+import { useReader } from '../foundation/connection/entries.ts'
 import { refreshed } from '../foundation/connection/queries.ts'
 import { usePartyQuery, usePartyStatementQuery } from '../foundation/connection/reads.ts'
 import { apiRequest } from '../foundation/connection/requests.ts'
@@ -97,9 +98,10 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
   const [sheet, setSheet] = useState(params.get('edit') === '1' ? 'edit' : undefined)
   const close = () => setSheet(undefined)
 
+  const reader = useReader()
   const remove = async () => {
     await apiRequest('DELETE', `/api/v1/parties/${party.id}`)
-    navigate('/parties', { replace: true })
+    if (reader.isOpen) navigate('/parties', { replace: true })
     await refreshed()
   }
   return (

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { isUnitKind } from '../../../contract/accessories/values.ts'
+import { useReader } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import {
@@ -45,6 +46,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   )
   const close = () => setSheet(undefined)
   const remove = useDeleteItem()
+  const reader = useReader()
   const mayTakeOut = mayChange && item.qty > 0
   const name = itemTitle(item, pick)
   return (
@@ -126,7 +128,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
         warn="accessory"
         onConfirm={async () => {
           await remove(item.id)
-          navigate('/accessories', { replace: true })
+          if (reader.isOpen) navigate('/accessories', { replace: true })
         }}
       />
     </>

@@ -5,6 +5,7 @@ import { BottomSheet, CardList, IconButton, ListRow } from '../kit/index.ts'
 import { speak } from '../text/spoken.ts'
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { isUndecided } from './entries.ts'
 import { forgetLateNews, type LateNews, pageOf, useLateNews } from './lateNews.ts'
 import { useSession } from './session.ts'
 
@@ -21,6 +22,7 @@ export function LateNewsBar() {
   function wordsOf({ label, error }: LateNews) {
     const why = error && (ur ? error.messageUr : error.messageEn)
     if (!label) return fill(pick('offline.refusedChange'), { why: why! })
+    if (isUndecided(error)) return `${label}: ${why}`
     return why
       ? fill(pick('offline.refusedLate'), { what: label, why })
       : fill(pick('offline.savedLate'), { what: label })
@@ -37,9 +39,10 @@ export function LateNewsBar() {
     return () => clearTimeout(timer)
   }, [news, text, isRefused])
 
-  function open({ path, saved, shopId }: LateNews) {
+  function open({ path, saved, error, shopId }: LateNews) {
     // A record of another branch is found there alone.
-    const page = saved && shopId === useSession.getState().activeShopId && pageOf(path, saved)
+    const isThere = (saved || isUndecided(error)) && shopId === useSession.getState().activeShopId
+    const page = isThere && pageOf(path, saved ?? {})
     setOpen(false)
     forgetLateNews()
     if (page) navigate(page)

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import { forgetLateNews, type LateNews, type SavedRecord, tellLate } from './lateNews.ts'
+import { forgetLateNews, type LateNews, nameOfNew, type SavedRecord, tellLate } from './lateNews.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 import { findUnanswered, forgetUnanswered, keepUnanswered } from './unanswered.ts'
@@ -69,7 +69,7 @@ export function useReader(): Reader {
 
 interface Ways<Answer> {
   reader?: Reader
-  /** Names it to the user where all its forms are closed by the time of the answer. */
+  /** Names it to the user where all its forms are closed by the time of the answer. A new entry has a name anyway. */
   label?: string
   /** What else can become of a write that failed, such as a place in the waiting list. */
   orElse?: (error: unknown, key: string) => Promise<Answer>
@@ -81,6 +81,9 @@ interface UnderWay {
 }
 /** By key: who comes back to his form, or fills it in anew, waits for the same answer. */
 const underWay = new Map<string, UnderWay>()
+
+/** Known at the tap itself. The form is drawn as locked a moment later, on a slow phone after the next scan. */
+export const isBeingSent = ({ key }: Entry) => underWay.has(key)
 
 /** Who left his form while it was being saved, and comes back, waits there for the answer. */
 export function useRejoined(entry: Entry, send: () => void) {
@@ -94,10 +97,10 @@ export function useRejoined(entry: Entry, send: () => void) {
 export async function sendEntry<Answer>(
   entry: Entry,
   write: Write,
-  { reader = { isOpen: true }, label, orElse }: Ways<Answer> = {},
+  { reader = { isOpen: true }, label = nameOfNew(write.method, write.path), orElse }: Ways<Answer> = {},
 ): Promise<Answer> {
   // Two drafts are two entries, whatever they hold: the next customer may buy the same cable. And a change of a record may be
-  // made again within minutes. So only a payment or an expense is known by what it holds.
+  // made again within minutes. So only a new entry without a draft is known by what it holds.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnanswered(content)) ?? entry.key
   // Also where it is the same: a draft that is being sent is no old one.

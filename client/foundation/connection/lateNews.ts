@@ -1,4 +1,6 @@
 import { create } from 'zustand'
+import type { TextKey } from '../../texts/index.ts'
+import { currentTranslator } from '../text/translator.ts'
 import type { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 import { forgetUnanswered } from './unanswered.ts'
@@ -29,7 +31,8 @@ export const tellLate = (one: LateNews) =>
 export function forgetLateNews() {
   const { news } = useLateNews.getState()
   if (!news.length) return
-  forgetUnanswered(...news.map(({ key }) => key))
+  // What had no answer is still the same entry when it is entered again.
+  forgetUnanswered(...news.filter(({ saved }) => saved).map(({ key }) => key))
   useLateNews.setState({ news: [] })
 }
 
@@ -38,12 +41,38 @@ useSession.subscribe(({ me }, before) => {
   if (before.me && me?.user.id !== before.me.user.id) forgetLateNews()
 })
 
+/** Of a new entry, by the address that it is sent to without its ids. What has no name here stands on its own page. */
+const names: Record<string, TextKey> = {
+  exchanges: 'exchange.title',
+  'returns/sale': 'sale.return',
+  'returns/purchase': 'pret.title',
+  repairs: 'counter.repair',
+  'repairs/deliver': 'counter.giveBackCustomer',
+  transfers: 'transfer.new',
+  'installments/collect': 'inst.collect',
+  'ledger/transfers': 'cash.transfers',
+  loans: 'loan.new',
+}
+const partsOf = (path: string) => path.replace(/^\/api\/v1\//, '').split('/')
+
+export function nameOfNew(method: string, path: string): string | undefined {
+  const parts = partsOf(path)
+  const key = method === 'POST' && names[parts.length === 3 ? `${parts[0]}/${parts[2]}` : parts.join('/')]
+  return key ? currentTranslator()(key) : undefined
+}
+
+const withOwnPages = ['sales', 'purchases', 'repairs', 'transfers', 'installments', 'accessories', 'parties']
 /** The page of a saved record, by the address that it was sent to. Some stand only in their list. */
 export function pageOf(path: string, { id }: SavedRecord): string | undefined {
-  const [, subject = ''] = /^\/api\/v1\/([\w-]+)/.exec(path) ?? []
-  if (id && ['sales', 'purchases', 'repairs', 'transfers', 'accessories', 'parties'].includes(subject))
-    return `/${subject}/${id}`
-  return { payments: '/payments', expenses: '/expenses', returns: '/returns', exchanges: '/invoices' }[
-    subject
-  ]
+  const [subject = '', own, action] = partsOf(path)
+  const record = id ?? (action && own)
+  if (withOwnPages.includes(subject)) return record ? `/${subject}/${record}` : `/${subject}`
+  return {
+    payments: '/payments',
+    expenses: '/expenses',
+    returns: '/returns',
+    exchanges: '/invoices',
+    ledger: '/more/cash',
+    loans: '/loans',
+  }[subject]
 }

@@ -96,7 +96,11 @@ export const useOutbox = create<Outbox>()((set, get) => {
       }
       return kept
     },
-    remove: (id) => void change((queue) => queue.filter((item) => item.id !== id)),
+    remove(id) {
+      change((queue) => queue.filter((item) => item.id !== id))
+      // It does not wait any more, and nothing may say so.
+      if (id === lastQueuedId) set({ lastQueuedAt: null })
+    },
     setError: (id, error, { errorUr, refusal } = {}) =>
       void change((queue) =>
         queue.map((item) => (item.id === id ? { ...item, error, errorUr, refusal } : item)),

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { BillKind } from '../../../contract/corrections.ts'
+import { useReader } from '../connection/entries.ts'
 import { queryString } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
@@ -79,12 +80,14 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   // Only returns are previewed, and theirs is the address that takes the token.
   const token = () => queryString({ preview_token: preview.data?.token }) as ''
   const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
+  const reader = useReader()
   const reason = typed.trim()
 
   const confirm = async () => {
     try {
       await remove.mutateAsync({ reason })
-      onClose()
+      // By now another sheet may be open.
+      if (reader.isOpen) onClose()
       onDone?.()
     } catch (error) {
       if (!isPreviewStale(error)) return

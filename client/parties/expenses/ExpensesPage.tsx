@@ -87,7 +87,7 @@ export function ExpensesPage() {
               }}
             />
           </div>
-          {closedDay && <DayClosed day={closedDay} />}
+          {closedDay && closedDay.date === drawer.data?.date && <DayClosed day={closedDay} />}
           {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
         </Column>
         <Column>
@@ -127,6 +127,7 @@ export function ExpensesPage() {
           onCount={setCounted}
           onClosed={(day) => {
             setClosedDay(day)
+            setCounted('')
             close()
           }}
           onClose={close}

@@ -60,6 +60,8 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     setSheet(next)
   }
   const close = () => setSheet(undefined)
+  /** Late answers leave the sheet alone that was opened since. */
+  const goOn = (next?: Sheet) => setSheet((now) => (now === sheet ? next : now))
 
   const adjust = () =>
     work.mutate(async () => {
@@ -69,7 +71,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const saveDate = (entry: LendingEntry, date: string) =>
     work.mutate(async () => {
       await apiPatch(`/api/v1/payments/${entry.id}/due-date`, { due_date: date || null })
-      close()
+      goOn()
     })
   const cancel = (
     { id, direction, amount }: LendingEntry,
@@ -79,7 +81,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   ) =>
     work.mutate(async () => {
       await postEntry(saving, `/api/v1/payments/${id}/void`, { reason })
-      setSheet(otherWay ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined)
+      goOn(otherWay ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined)
     })
 
   return (

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction, PaymentResult } from '../../../contract/payments.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -94,11 +95,12 @@ export function PaymentForm({
     },
   })
 
+  const waits = useOutbox(({ queue }) => queue.some(({ id }) => id === payment.data?.id))
   if (isQueued(payment.data))
     return (
       <DonePanel
-        tone="gold"
-        title="offline.savedHere"
+        tone={waits ? 'gold' : 'ok'}
+        title={waits ? 'offline.savedHere' : 'settings.saved'}
         figure={formatMoney(amount)}
         note={<NamedParty party={party} />}
       />

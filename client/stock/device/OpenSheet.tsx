@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import { retypeTargets } from '../../../contract/stock/lists.ts'
+import { useReader } from '../../foundation/connection/entries.ts'
 import { useAddDeviceEvent } from '../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
@@ -103,11 +104,12 @@ function OwnRetypeSheet({ d, onClose }: SheetProps) {
 
 function RemoveOldStock({ d, onClose }: SheetProps) {
   const navigate = useNavigate()
+  const reader = useReader()
   const remove = useShopMutation('POST', () => `/api/v1/devices/${d.id}/cancel-opening`)
   const confirm = async (reason: string) => {
     await remove.mutateAsync({ reason })
     // The unit has no page any more.
-    navigate('/stock', { replace: true })
+    if (reader.isOpen) navigate('/stock', { replace: true })
   }
   return (
     <ConfirmDelete

@@ -42,7 +42,7 @@ interface Props extends DraftProps {
   /** The last look is open: what is scanned over it joins the bill, and is looked at too. */
   isReviewing: boolean
   /** The bill is on its way to the server: what joined it now would be neither on it nor on the next. */
-  isLocked: boolean
+  isLocked: () => boolean
 }
 
 /** What a purchase counts instead of naming one by one: the shop's items, and a dealer's lines that are only typed. */
@@ -64,7 +64,7 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
   // As in a sale, what is scanned joins the bill. An open form or list has the scanner to itself, and a code that was scanned
   // before it opened waits until it is closed.
   useBarcodeScan(
-    (code) => (isLocked ? beep('error') : set(({ scanned }) => ({ scanned: [...scanned, code] }))),
+    (code) => (isLocked() ? beep('error') : set(({ scanned }) => ({ scanned: [...scanned, code] }))),
     { untyped: true, underSheet: isReviewing },
   )
   const [isLookingUp, setLookingUp] = useState(false)

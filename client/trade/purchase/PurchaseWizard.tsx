@@ -3,7 +3,7 @@ import { Pencil, ScanLine } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { type Entry, useReader, useRejoined } from '../../foundation/connection/entries.ts'
+import { type Entry, isBeingSent, useReader, useRejoined } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers, isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -211,7 +211,12 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
       <Column>
         {gone && <ChangedMeanwhile gone={gone} />}
         <DeviceLines {...form} />
-        <ItemLines {...form} opensWith={opensWith} isReviewing={isReviewing} isLocked={isBusy} />
+        <ItemLines
+          {...form}
+          opensWith={opensWith}
+          isReviewing={isReviewing}
+          isLocked={() => isBusy || isBeingSent(entry)}
+        />
       </Column>
       {hasGoods && (
         <Column>
@@ -271,7 +276,7 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
             answer.lines.filter((line) => line.verification_status === 'pending' && !line.returned_at),
           )
           .catch(() => {})
-      onSaved(answer)
+      if (reader.isOpen) onSaved(answer)
     },
   })
   useRejoined(entry, save.mutate)

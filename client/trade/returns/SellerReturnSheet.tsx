@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
+import { useReader } from '../../foundation/connection/entries.ts'
 import { useCashAccountsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -66,6 +67,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const [received, setReceived] = useState<string | null>(null)
   const [tapped, setTapped] = useState<string>()
   const [checking, setChecking] = useState<PurchaseReturnRequest>()
+  const reader = useReader()
   const write = useShopMutation('POST', () => '/api/v1/returns/purchase')
   const preview = useLoadChangePreview({
     enabled: Boolean(checking),
@@ -86,7 +88,9 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   if (checking) {
     const reason = [currentTranslator()(`pret.why.${why}`), note.trim()].filter(Boolean).join(' — ')
     const save = (preview_token?: string) =>
-      write.mutateAsync({ ...checking, reason, reason_code: reasonCodes[why], preview_token }).then(onClose)
+      write
+        .mutateAsync({ ...checking, reason, reason_code: reasonCodes[why], preview_token })
+        .then(() => reader.isOpen && onClose())
     return (
       <CheckBeforeSaving
         onlyWhenPossible

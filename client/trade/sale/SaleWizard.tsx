@@ -2,7 +2,7 @@ import { Pencil } from 'lucide-react'
 import { useLayoutEffect, useState } from 'react'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
-import { useRejoined } from '../../foundation/connection/entries.ts'
+import { isBeingSent, useRejoined } from '../../foundation/connection/entries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { DeleteBlockers, isPreviewStale } from '../../foundation/corrections/index.ts'
 import { useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
@@ -82,7 +82,7 @@ function Counter() {
   const scans = useCartScans(cart, {
     listens: !saved,
     underSheet: sheet === 'unit' || sheet === 'confirm',
-    isLocked: sending.isPending || loading !== undefined,
+    isLocked: () => isBeingSent(entry) || sending.isPending || loading !== undefined,
     sellsPastZero,
   })
 

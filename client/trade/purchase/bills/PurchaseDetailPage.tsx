@@ -180,8 +180,9 @@ function ReturnToSeller({ purchase }: Props) {
   const [params] = useSearchParams()
   const stillHere = purchase.lines.filter((line) => !line.returned_at)
   const [lineIds, setLineIds] = useState(() => {
-    const unit = params.get('return')
-    return unit ? stillHere.filter((line) => line.device_id === unit).map((line) => line.id) : undefined
+    const wanted = stillHere.filter((line) => line.device_id && line.device_id === params.get('return'))
+    // It may be gone by now: without a line of its own the sheet would tick all others.
+    return wanted.length ? wanted.map((line) => line.id) : undefined
   })
   return (
     <>

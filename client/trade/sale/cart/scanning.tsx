@@ -33,7 +33,7 @@ interface Options {
   /** The open sheet is one of this bill's: what is scanned joins the bill, and closes it. */
   underSheet: boolean
   /** The bill is on its way to the server: what joined it now would be neither on it nor on the next. */
-  isLocked: boolean
+  isLocked: () => boolean
   sellsPastZero: boolean
 }
 
@@ -42,7 +42,7 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
   const [missed, setMissed] = useState<MissedScan>()
 
   async function take(code: string) {
-    if (isLocked) return beep('error')
+    if (isLocked()) return beep('error')
     const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
     const scanned = useOutbox.getState().online
       ? await cart
