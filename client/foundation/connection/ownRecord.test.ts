@@ -3,6 +3,7 @@ import { Me } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { serve, signIn } from '../../testing/server.ts'
 import { keepOwnRecordFresh } from './ownRecord.ts'
+import { queryCache } from './queryCache.ts'
 import { useSession } from './session.ts'
 
 test('who was made a manager has his new screens when he opens his phone', async () => {
@@ -13,7 +14,10 @@ test('who was made a manager has his new screens when he opens his phone', async
   serve(answers)
   keepOwnRecordFresh()
   await vi.waitFor(() => expect(useSession.getState().me).not.toBe(me))
+  queryCache.setQueryData(['shop', '/api/v1/devices'], [{ id: 'a15' }])
   answers['GET /me'] = answer('manager')
   document.dispatchEvent(new Event('visibilitychange'))
   await vi.waitFor(() => expect(useSession.getState().me?.user.role).toBe('manager'))
+  // They hold what his old role could see.
+  expect(queryCache.getQueryData(['shop', '/api/v1/devices'])).toBeUndefined()
 })

@@ -155,10 +155,13 @@ queryCache.getQueryCache().subscribe((event) => {
   }, wait)
 })
 
-// The next user of this page must not see what only the last one may: the owner's cost and profit, say.
+// The next user of this page must not see what only the last one may: the owner's cost and profit, say. Nor may the same one,
+// once his role has changed: he goes on with the screen that he has open.
 useSession.subscribe((now, before) => {
-  if (now.me?.user.id === before.me?.user.id) return
-  queryCache.clear()
+  const [user, last] = [now.me?.user, before.me?.user]
+  if (user?.id !== last?.id) queryCache.clear()
+  else if (user?.role !== last?.role) void queryCache.resetQueries()
+  else return
   clearTimeout(nextSave)
   nextSave = undefined
   removeRecord(savedAnswers)
