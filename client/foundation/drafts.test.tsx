@@ -3,6 +3,8 @@ import { useState } from 'react'
 import { type InitialEntry, MemoryRouter, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { afterEach, expect, test, vi } from 'vitest'
 import { signIn } from '../testing/server.ts'
+import { forgetLateNews, tellLate } from './connection/lateNews.ts'
+import { ApiError } from './connection/requests.ts'
 import { useSession } from './connection/session.ts'
 import * as drafts from './drafts.ts'
 import { useWizardStep } from './wizardStep.ts'
@@ -103,6 +105,22 @@ test('an entry keeps its key for as long as its draft lives, and no longer', () 
   openTab([tab.entry()])
   expect(field().value).toBe('empty')
   expect(entry.key).not.toBe(key)
+})
+
+test.each([
+  { became: 'was saved', news: { saved: { no: 'EX-7' } }, opensWith: 'empty' },
+  { became: 'had no answer', news: { error: new ApiError(0, 'offline', '', '') }, opensWith: 'one phone' },
+])('whose entry $became after he had left finds in its form: $opensWith', ({ news, opensWith }) => {
+  const tab = openTab(['/', '/sale/new'])
+  fill('one phone')
+  const { key } = entry
+  // It was sent under this one.
+  entry.key = key
+  tab.go(-1)
+  tellLate({ key, label: 'Exchange', path: '/api/v1/exchanges', shopId: 'shop', ...news })
+  tab.go(1)
+  expect(field().value).toBe(opensWith)
+  forgetLateNews()
 })
 
 test('a late answer ends its own entry, not the one that stands in the form by then', () => {

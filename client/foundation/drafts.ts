@@ -162,7 +162,7 @@ useSession.subscribe(({ me, activeShopId }, before) => {
 function forgetOthers() {
   const sent = new Set([
     ...useOutbox.getState().queue.map(({ id }) => id),
-    ...useLateNews.getState().news.map(({ key }) => key),
+    ...useLateNews.getState().news.flatMap(({ key, saved }) => (saved ? [key] : [])),
   ])
   const over: string[] = []
   forget((key) => {

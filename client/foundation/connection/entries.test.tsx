@@ -3,6 +3,8 @@ import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-li
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/expenses.ts'
+import { type SaleReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
+import { aRecord } from '../../testing/blank.ts'
 import { Address } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
@@ -152,6 +154,38 @@ test.each([
   expect(screen.queryByText(words)).toBeNull()
 })
 
+test('a return, which can’t wait on the device, is told as well, and one without an answer counts once when it is typed anew', async () => {
+  const answers = [refusal(502), aRecord(SavedReturn, { no: 'SR-7' })]
+  const requests = serve({ 'POST /returns/sale': () => answers.shift()! })
+  const back: SaleReturnRequest = {
+    invoice_id: 'sale',
+    line_ids: ['a15'],
+    settlement: 'refund',
+    preview_token: null,
+  }
+  async function takeBack() {
+    const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/returns/sale'), {
+      wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+    })
+    const sent = result.current.mutateAsync(back).catch(() => {})
+    unmount()
+    await act(() => sent)
+  }
+  render(
+    <MemoryRouter>
+      <LateNewsBar />
+      <Address />
+    </MemoryRouter>,
+  )
+  await takeBack()
+  screen.getByText(/^Return items: /)
+  fireEvent.click(screen.getByLabelText('Close'))
+  await takeBack()
+  expect(keyOf(requests[1]!)).toBe(keyOf(requests[0]!))
+  fireEvent.click(screen.getByText(/^Saved: Return items/))
+  screen.getByText('/returns')
+})
+
 test('what was told after its page was gone is another entry when it is entered again', async () => {
   const requests = serve({}, () => refusal(502))
   await openForm().save(tea(500))
@@ -162,7 +196,7 @@ test('what was told after its page was gone is another entry when it is entered 
   expect(keyOf(requests[1]!)).not.toBe(key)
 })
 
-test('a change of a record may be made again: only a new payment or expense is known by what it holds', async () => {
+test('a change of a record may be made again: only a new entry is known by what it holds', async () => {
   const requests = serve({}, () => refusal(502))
   const lost = openForm({})
   await lost.save(tea(500))

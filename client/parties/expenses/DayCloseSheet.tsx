@@ -77,10 +77,7 @@ export function DayCloseSheet({
               <KeyValueRow key={text} k={text} help={text} v={<MoneyAmount value={amount} tone="ink" />} />
             ))}
             {kept.since_midnight !== 0 && (
-              <KeyValueRow
-                k={words.sinceMidnight}
-                v={<MoneyAmount value={kept.since_midnight} tone="ink" />}
-              />
+              <KeyValueRow k={sinceMidnight} v={<MoneyAmount value={kept.since_midnight} tone="ink" />} />
             )}
             <div className="border-t border-line">
               <KeyValueRow
@@ -141,10 +138,14 @@ export function DayCloseSheet({
   )
 }
 
+export const sinceMidnight = {
+  en: 'Since midnight',
+  roman: 'Raat 12 baje ke baad',
+  ur: 'رات 12 بجے کے بعد',
+}
 const closedBy = { en: 'Closed by', roman: 'Kis ne band kiya', ur: 'کس نے بند کیا' }
 
 const words = {
-  sinceMidnight: { en: 'Since midnight', roman: 'Raat 12 baje ke baad', ur: 'رات 12 بجے کے بعد' },
   cameIn: {
     en: '{{n}} came into the drawer since you looked. Count it in, and close again.',
     roman: 'Aap ke dekhne ke baad gallay mein {{n}} aaye. Inhein bhi ginein, aur dobara band karein.',

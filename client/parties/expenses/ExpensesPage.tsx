@@ -26,7 +26,7 @@ import { rangeQuery } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
+import { DayClosed, DayCloseSheet, sinceMidnight } from './DayCloseSheet.tsx'
 import { CancelExpense, ExpenseDetails } from './ExpenseDetails.tsx'
 import { ExpenseForm, type ExpenseFormValues, emptyForm, formOf } from './ExpenseForm.tsx'
 
@@ -193,6 +193,8 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
 
 /** Has its place from the start: when the figures come, no expense moves under the thumb. */
 function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
+  const { pick } = useUiLanguage()
+  const later = drawer?.since_midnight
   return (
     <Figures columns={2}>
       <Figure label="expense.inToday" help="expense.in" value={drawer && formatMoney(drawer.cash_in)} />
@@ -202,6 +204,7 @@ function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
         label="expense.expected"
         help="expense.expected"
         value={drawer && formatMoney(drawer.expected)}
+        note={later ? `${pick(sinceMidnight)}: ${formatMoney(later)}` : undefined}
       />
     </Figures>
   )

@@ -168,3 +168,20 @@ test.each([
   expect(sheet.getByText(side).textContent).toBe(`${formatMoney(Math.abs(difference))} ${side}`)
   expect(sheet.queryByLabelText('Counted cash')).toBeNull()
 })
+
+test('that the day is closed is said until the next one has begun', async () => {
+  const drawerOf = (date: string) => aRecord(DayClosePreview, { date, expected: 500 })
+  answers['GET /expenses/day-close/preview'] = drawerOf('2025-05-03')
+  answers['POST /expenses/day-close'] = aRecord(DayClose, { date: '2025-05-03', counted: 500 })
+  await openScreen(<ExpensesPage />, 'salesman')
+  await press('Close the day')
+  fill('Counted cash', '500')
+  await press('Close the day')
+  screen.getByText('The day is closed')
+
+  answers['GET /expenses/day-close/preview'] = drawerOf('2025-05-04')
+  await press('Close the day')
+  // Nor is the old count the new one.
+  expect(field('Counted cash').value).toBe('')
+  expect(screen.queryByText('The day is closed')).toBeNull()
+})

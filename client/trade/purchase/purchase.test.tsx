@@ -493,6 +493,17 @@ describe('the bill', () => {
     screen.getByText(/Delete the exchange and enter it anew/)
   })
 
+  test.each([
+    { unit: 'is here', returned_at: null, sheets: 1 },
+    { unit: 'has gone back', returned_at: '2026-01-02T10:00:00.000Z', sheets: 0 },
+  ])('asked to return a phone that $unit opens $sheets sheets, and never for the others', async (asked) => {
+    const lineOf = (id: string) => aRecord(Purchase.shape.lines.element, { id, device_id: id })
+    const lines = [{ ...lineOf('a15'), returned_at: asked.returned_at }, lineOf('a06')]
+    serve({ 'GET /purchases/:id': { ...bill, lines } })
+    await open('/purchases/bill?return=a15')
+    expect(screen.queryAllByRole('dialog')).toHaveLength(asked.sheets)
+  })
+
   test('a seller that can’t be corrected now is told with what stands in the way', async () => {
     serve({
       'GET /purchases/:id': bill,
