@@ -178,11 +178,11 @@ test('a return, which can’t wait on the device, is told as well, and one witho
     </MemoryRouter>,
   )
   await takeBack()
-  screen.getByText(/^Return items: /)
+  screen.getByText(/^Return: /)
   fireEvent.click(screen.getByLabelText('Close'))
   await takeBack()
   expect(keyOf(requests[1]!)).toBe(keyOf(requests[0]!))
-  fireEvent.click(screen.getByText(/^Saved: Return items/))
+  fireEvent.click(screen.getByText(/^Saved: Return/))
   screen.getByText('/returns')
 })
 

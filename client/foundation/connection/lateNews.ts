@@ -44,14 +44,14 @@ useSession.subscribe(({ me }, before) => {
 /** Of a new entry, by the address that it is sent to without its ids. What has no name here stands on its own page. */
 const names: Record<string, TextKey> = {
   exchanges: 'exchange.title',
-  'returns/sale': 'sale.return',
-  'returns/purchase': 'pret.title',
+  'returns/sale': 'counter.returnJob',
+  'returns/purchase': 'pret.button',
   repairs: 'counter.repair',
-  'repairs/deliver': 'counter.giveBackCustomer',
-  transfers: 'transfer.new',
-  'installments/collect': 'inst.collect',
+  'repairs/deliver': 'counter.repair',
+  transfers: 'transfer.title',
+  'installments/collect': 'inst.title',
   'ledger/transfers': 'cash.transfers',
-  loans: 'loan.new',
+  loans: 'loan.title',
 }
 const partsOf = (path: string) => path.replace(/^\/api\/v1\//, '').split('/')
 
