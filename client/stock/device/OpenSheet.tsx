@@ -2,12 +2,12 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import { retypeTargets } from '../../../contract/stock/lists.ts'
-import { useReader } from '../../foundation/connection/entries.ts'
 import { useAddDeviceEvent } from '../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
+import { waitHere } from '../../foundation/scan/index.ts'
 import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
@@ -104,12 +104,12 @@ function OwnRetypeSheet({ d, onClose }: SheetProps) {
 
 function RemoveOldStock({ d, onClose }: SheetProps) {
   const navigate = useNavigate()
-  const reader = useReader()
   const remove = useShopMutation('POST', () => `/api/v1/devices/${d.id}/cancel-opening`)
   const confirm = async (reason: string) => {
+    const isHere = waitHere()
     await remove.mutateAsync({ reason })
     // The unit has no page any more.
-    if (reader.isOpen) navigate('/stock', { replace: true })
+    if (isHere()) navigate('/stock', { replace: true })
   }
   return (
     <ConfirmDelete
