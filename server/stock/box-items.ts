@@ -109,11 +109,20 @@ export const listThingsInBox = (tx: Transaction, shop: string, units: string[]) 
     join device on device.shop_id = thing.shop_id and device.id = device_id and device.round = thing.round
     where thing.shop_id = ${shop} and device_id = any(${units}::uuid[]) and came_with and not given_at_sale`)
 
+const givenToBuyer = sql`coalesce(jsonb_agg(distinct kind) filter (where given_at_sale), '[]')`
+const owedToBuyer = sql`coalesce(
+  jsonb_agg(distinct jsonb_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]')`
+
+/** The same of one `sale_line line`, while its buyer has the unit: see `HandedOver`. */
+export const handedOverOfLine = sql`(
+  select jsonb_build_object('given', ${givenToBuyer}, 'pending', ${owedToBuyer}) from device_accessory box
+  where box.shop_id = line.shop_id and box.device_id = line.device_id and box.round = line.round
+)`
+
 /** What the buyers of these units have got of their boxes by now, and what they are still owed. */
 export const listHandedOver = (tx: Transaction, shop: string, units: string[]) =>
   tx.list<HandedOver & { id: string }>(sql`
-    select device_id as id, coalesce(json_agg(kind) filter (where given_at_sale), '[]') as given,
-      coalesce(json_agg(json_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]') as pending
+    select device_id as id, ${givenToBuyer} as given, ${owedToBuyer} as pending
     from device_accessory box where ${ofPresentRound(shop, units)} group by device_id`)
 
 const ofPresentRound = (

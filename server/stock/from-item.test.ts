@@ -33,10 +33,11 @@ test('a charger that the seller owes and the buyer was promised is delivered to 
   const phone = await enterPhone(owner, {
     accessories: [{ kind: 'charger', came_with: false, pending_from: 'vendor', expected_at: '2020-01-01' }],
   })
-  await sell(owner, {
+  const sold = await sell(owner, {
     party_id: (await addParty(owner)).id,
     devices: [{ ...unitAt(phone, 45_000), accessories_pending: [{ kind: 'charger' }] }],
   })
+  const bill = async () => (await owner.get(`/sales/${sold.id}`)).body
   const pending = async () => (await owner.get('/accessories/pending')).body
   const owed = await pending()
   expect(owed).toMatchObject([
@@ -46,6 +47,9 @@ test('a charger that the seller owes and the buyer was promised is delivered to 
   const deliver = (body: object) => owner.post(`/accessories/pending/${owed[0].item_id}/deliver`, body)
   await deliver({ pending_from: 'shop' })
   expect(await pending()).toMatchObject([{ pending_from: 'vendor' }])
+  const now = await bill()
+  expect(now.lines).toMatchObject([{ accessories_given: ['charger'], accessories_pending: [] }])
+  expect(now.bill_token, 'an edit that began before would owe it again').not.toBe(sold.bill_token)
   await deliver({})
   expect(await pending()).toEqual([])
   expect((await deliver({})).code).toBe('not_pending')

@@ -1,6 +1,7 @@
 import { noSql, rawSql, sql } from '../core/database/database.ts'
 import { type Period, within } from '../core/periods.ts'
 import { tokenInSql } from '../core/seen.ts'
+import { handedOverOfLine } from '../stock/box-items.ts'
 
 /* What every list and report must say alike of a row of `sale` or `purchase`, joined to its debt by `withDebt`. */
 
@@ -16,14 +17,19 @@ export const withDebt = (bill: Bill, period?: Period) =>
   sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id
     ${period ? sql`and ${within(period, 'debt.day')}` : noSql}`
 
+const owedBox = { sale: 'owed_to_buyer', purchase: 'owed_by_seller' }
+
 /**
- * The state that an edit of the bill has seen: who it is on, what was corrected, what came back. A payment or a print is no change
- * of it. An edited purchase takes its units in anew, so what is known of them counts, too.
+ * The state that an edit of the bill has seen: who it is on, what was corrected, what came back, what is owed of the boxes. A payment
+ * or a print is no change of it. An edited purchase takes its units in anew, so what is known of them counts, too.
  */
 export const billToken = (bill: Bill) =>
   tokenInSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
     (select count(*) from journal_entry where shop_id = ${rawSql(bill)}.shop_id and document_id = ${rawSql(bill)}.id),
-    (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id)
+    (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id),
+    (select count(*) from ${rawSql(bill)}_line line join device_accessory thing
+      on thing.shop_id = line.shop_id and thing.device_id = line.device_id and thing.round = line.round
+      where line.shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id and ${rawSql(owedBox[bill])})
     ${
       bill === 'purchase'
         ? sql`, (
@@ -32,6 +38,12 @@ export const billToken = (bill: Bill) =>
         )`
         : noSql
     })`)
+
+/**
+ * What went with the unit of a `sale_line line`, and what is still promised. The line itself keeps what was agreed: that is told
+ * once the unit is back.
+ */
+export const boxOfLine = sql`case when line.device_id is null or line.return_id is not null or line.is_void then line.accessories else ${handedOverOfLine} end`
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 

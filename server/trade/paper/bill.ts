@@ -7,7 +7,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
-import { duePaisa, paidLaterPaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import { boxOfLine, duePaisa, paidLaterPaisa, saleStatus, withDebt } from '../bill-sql.ts'
 
 /** A sale as those outside the shop get it: the customer, his QR code, the tax authority. No cost is in it. */
 export interface IssuedBill {
@@ -123,7 +123,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
   ))`
   const lines = await tx.list<Omit<IssuedLine, 'warranty_until'>>(sql`
     select label, qty, unit_price_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa, net_total_paisa, warranty_days,
-      warranty_terms, return_id is not null as is_returned, accessories, ${isFaulty} as is_faulty, lock_type,
+      warranty_terms, return_id is not null as is_returned, ${boxOfLine} as accessories, ${isFaulty} as is_faulty, lock_type,
       (select json_build_object('category', category, 'imei1', imei1, 'imei2', imei2, 'cpu', specs ->> 'cpu')
         from device where shop_id = line.shop_id and id = device_id) as unit
     from sale_line line where shop_id = ${shop} and sale_id = ${id} order by position`)

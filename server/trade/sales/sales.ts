@@ -15,6 +15,7 @@ import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
 import {
   billToken,
+  boxOfLine,
   duePaisa,
   paidForRestPaisa,
   paidPaisa,
@@ -141,8 +142,8 @@ export async function readSale(tx: Transaction, shop: string, id: string): Promi
           'qty', qty, 'unit_price', rupees(unit_price_paisa), 'line_total', rupees(qty * unit_price_paisa),
           'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive, 'discount', rupees(line.discount_paisa), 'net_total', rupees(net_total_paisa),
           'profit', rupees(qty * unit_price_paisa - line.cost_paisa - case when tax_inclusive then line.tax_paisa else 0 end),
-          'warranty_days', warranty_days, 'accessories_given', coalesce(accessories -> 'given', '[]'),
-          'accessories_pending', coalesce(accessories -> 'pending', '[]'), 'returned_at', ${returnedAt}
+          'warranty_days', warranty_days, 'accessories_given', coalesce(${boxOfLine} -> 'given', '[]'),
+          'accessories_pending', coalesce(${boxOfLine} -> 'pending', '[]'), 'returned_at', ${returnedAt}
         ) order by position) ${ofItsLines}
       ) as lines
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
