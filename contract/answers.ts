@@ -9,6 +9,9 @@ import type { Rupees } from './money.ts'
 /** A record with these fields and no others. */
 export const record = z.strictObject
 
+/** Of an edited record: the one that took its place. */
+export const successor = record({ id: z.string(), no: z.string() }).nullable()
+
 /** Rupees, with at most two decimals. */
 export const money: z.ZodType<Rupees, Rupees> = z
   .number()

@@ -54,6 +54,8 @@ export const Expense = record({
   account_name: z.string(),
   /** Who entered it. */
   user_name: z.string(),
+  /** Sent back with a correction. */
+  expense_token: z.string(),
 })
 export type Expense = z.output<typeof Expense>
 
@@ -71,6 +73,7 @@ export const ExpenseCorrection = ExpenseRequest.extend({
   party_id: id.nullish(),
   staff_user_id: id.nullish(),
   notes: optionalText(1000),
+  expense_token: seenToken,
 })
 export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
@@ -113,10 +116,12 @@ export const DayCloseRequest = z.object({ counted: rupees, drawer_token: seenTok
 
 export const expensesApi = {
   'GET /expenses': {
-    query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }).refine(
-      inOrder,
-      'period',
-    ),
+    query: LongListQuery.extend({
+      /** One expense alone. */
+      id: id.optional(),
+      date_from: day.optional(),
+      date_to: day.optional(),
+    }).refine(inOrder, 'period'),
     answer: z.array(Expense),
   },
   'POST /expenses': { body: ExpenseRequest, answer: Expense },

@@ -15,6 +15,8 @@ export const seenIn = {
   'POST /returns/purchase': 'preview_token',
   'POST /returns/:id/replace': 'preview_token',
   'POST /returns/:id/void': 'preview_token',
+  'PUT /expenses/:id': 'expense_token',
+  'PUT /payments/:id': 'payment_token',
   'POST /expenses/day-close': 'drawer_token',
   'POST /bulk/import/:kind': 'import_token',
 } as const satisfies Partial<Record<keyof Api, string>>

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, moment, money, record } from './answers.ts'
+import { date, file, moment, money, record, successor } from './answers.ts'
 import { entryTypes } from './books.ts'
 import { DeleteCheck, VoidRequest } from './corrections.ts'
 import { PageQuery } from './documents.ts'
@@ -12,6 +12,7 @@ import {
   pastDay,
   reason,
   rupeesAboveZero,
+  seenToken,
   text,
 } from './fields.ts'
 import { NotificationMessage } from './settings/messages.ts'
@@ -92,6 +93,7 @@ export const PaymentCorrection = z.object({
   notes: optionalText(1000),
   due_date: day.nullish(),
   reason,
+  payment_token: seenToken,
 })
 export type PaymentCorrection = z.input<typeof PaymentCorrection>
 
@@ -113,6 +115,10 @@ export const Payment = record({
   purpose: z.literal('lending').nullable(),
   notes: z.string().nullable(),
   due_date: date.nullable(),
+  /** Of an edited one: what took its place. */
+  replaced_by: successor,
+  /** Sent back with a correction. */
+  payment_token: z.string(),
 })
 export type Payment = z.output<typeof Payment>
 
@@ -128,6 +134,7 @@ export const LendingEntry = record({
   /** What has neither come back nor been set against a bill. */
   open: money,
   due_date: date.nullable(),
+  payment_token: z.string(),
 })
 export type LendingEntry = z.output<typeof LendingEntry>
 

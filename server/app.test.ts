@@ -53,7 +53,6 @@ const named = Object.values({
     PATCH /expenses/categories/:id PATCH /payments/:id/due-date PATCH /returns/:id PUT /attendance/:user_id/:day
     PUT /me/password PUT /me/pin`,
   'only one person has the form': 'PUT /fbr/settings PUT /notifications/settings',
-  'the old entry is crossed out, and can be replaced once': 'PUT /expenses/:id PUT /payments/:id',
 }).flatMap((list) => list.trim().split(/\s+(?=P)/))
 
 test('whoever changes a saved record has seen it as it is, or names what he changes', () => {

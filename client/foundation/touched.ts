@@ -17,6 +17,19 @@ export const laidOver = <Fields extends object>(typed: Fields, before: Fields, n
   ...touched(typed, before),
 })
 
+/** Where another record has taken the old one's place, its rows have new keys: each gets that of the row that it was. */
+export function keyedAs<Row extends { key: string }>(
+  now: Row[],
+  before: Row[],
+  likeness: (row: Row) => string,
+) {
+  const left = before.filter(({ key }) => !now.some((row) => row.key === key))
+  return now.map((row) => {
+    const at = left.findIndex((old) => likeness(old) === likeness(row))
+    return at < 0 ? row : { ...row, key: left.splice(at, 1)[0]!.key }
+  })
+}
+
 /** The same row by row. What was taken away, here or there, stays away. */
 export function rowsLaidOver<Row extends object>(
   typed: Row[],

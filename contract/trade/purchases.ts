@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { packUnits } from '../accessories/values.ts'
-import { date, file, moment, money, openTo, record, secret } from '../answers.ts'
+import { date, file, moment, money, openTo, record, secret, successor } from '../answers.ts'
 import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import { day, earliestDay, id, LongListQuery, optionalText, pieces, rupees, text } from '../fields.ts'
@@ -114,7 +114,7 @@ export const Purchase = openTo(
     due_date: date.nullable(),
     void_reason: word,
     /** The bill that took its place when it was edited. */
-    replaced_by: word,
+    replaced_by: successor,
   }),
   (purchase, user) => purchase.created_by === user,
 )

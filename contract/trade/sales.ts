@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, moment, money, record, secret } from '../answers.ts'
+import { date, moment, money, record, secret, successor } from '../answers.ts'
 import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import {
   day,
@@ -148,8 +148,8 @@ export const Sale = SaleRow.extend({
   khata_adjust: money,
   installment_plan_id: word,
   void_reason: word,
-  /** Of an edited bill: the number of the one that took its place. */
-  replaced_by: word,
+  /** Of an edited bill: the one that took its place. */
+  replaced_by: successor,
   profit: secret(money.nullable()),
 })
 export type Sale = z.output<typeof Sale>

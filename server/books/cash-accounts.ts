@@ -5,7 +5,7 @@ import { type Day, startOfDay } from '../../contract/days.ts'
 import { noExpenses } from '../../contract/expenses.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
-import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Period, within } from '../core/periods.ts'
 
@@ -57,16 +57,25 @@ const selectAccounts = sql`
     account_no
   from cash_account`
 
+/** A voided payment can bring money back into an account that was deleted: then it is here again. */
+const isHere = sql`(hidden_at is null or balance_paisa <> 0)`
+
 export const listAccounts = (tx: Transaction, shop: string) =>
   tx.list<CashAccount>(sql`
     ${selectAccounts}
-    -- A voided payment can bring money back into an account that was deleted: then it is here again.
-    where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0)
+    where shop_id = ${shop} and ${isHere}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
 
-/** An account that a request names, also a deleted one. */
-export async function readAccount(tx: Transaction, shop: string, id: string): Promise<CashAccount> {
-  const account = await tx.find<CashAccount>(sql`${selectAccounts} where shop_id = ${shop} and id = ${id}`)
+/** Also a deleted one. */
+export const readAccount = (tx: Transaction, shop: string, id: string) => readWhere(tx, shop, id, sql`true`)
+
+/** An account that money is to move through: no deleted one. */
+export const readOpenAccount = (tx: Transaction, shop: string, id: string) => readWhere(tx, shop, id, isHere)
+
+async function readWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
+  const account = await tx.find<CashAccount>(
+    sql`${selectAccounts} where shop_id = ${shop} and id = ${id} and ${condition}`,
+  )
   if (!account) throw new Refusal('not_found')
   return account
 }

@@ -13,6 +13,12 @@ export const tokenOf = (...state: unknown[]) =>
 /** The same of what the database holds: any `json_build_array(…)`. */
 export const tokenInSql = (state: Sql) => sql`md5(${state}::text)`
 
+/** Of an edited record it says which one took its place: that one can be loaded, and the answer to the edit may have been lost. */
+export function refuseGone({ successor, is_void }: { successor: string | null; is_void: boolean }) {
+  if (successor) throw new Refusal('already_replaced', { no: successor })
+  if (is_void) throw new Refusal('already_voided')
+}
+
 export function refuseUnseen(seen: string | null | undefined, now: string) {
   if (seen && seen !== now) throw new Refusal('preview_stale')
 }

@@ -32,6 +32,14 @@ test('money moves between accounts and back, and an account goes only when it is
   for (const { id } of [wallet, unused])
     expect((await owner.delete(`/ledger/accounts/${id}`)).status).toBe(204)
   expect((await owner.get('/ledger/accounts')).body).toHaveLength(2)
+  const [{ id: category_id }] = (await owner.get('/expenses/categories')).body
+  const tea = (await owner.post('/expenses', { category_id, amount: 50 })).body
+  for (const refused of [
+    await owner.post('/ledger/transfers', { from_account_id: bank.id, to_account_id: wallet.id, amount: 1 }),
+    await owner.post('/ledger/transfers', { from_account_id: wallet.id, to_account_id: bank.id, amount: 1 }),
+    await owner.put(`/expenses/${tea.id}`, { category_id, amount: 50, cash_account_id: wallet.id }),
+  ])
+    expect(refused.code).toBe('not_found')
 
   // The undone move brings the money back into the deleted account, and the account with it.
   expect((await owner.post(`/ledger/groups/${move.id}/reverse`, { reason: 'wrong bank' })).status).toBe(204)
@@ -122,6 +130,10 @@ test('an expense is corrected in its place, and a category in use can not be del
     user_name: 'salesman',
   })
   expect((await owner.get('/ledger/accounts')).body[0].balance).toBe(-1_000.5)
+  const late = { category_id: bills.id, amount: 900, expense_token: expense.expense_token }
+  expect((await owner.put(`/expenses/${expense.id}`, late)).code).toBe('preview_stale')
+  const { expense_token } = corrected
+  expect((await owner.put(`/expenses/${expense.id}`, { ...change, expense_token })).status).toBe(200)
   expect((await owner.post('/expenses', { category_id: rent.id, amount: 0 })).code).toBe('validation')
 
   const { database } = await testApp()

@@ -1,6 +1,12 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { listAccounts, listTransfers, readAccount, readLiveTransfer } from '../books/cash-accounts.ts'
+import {
+  listAccounts,
+  listTransfers,
+  readAccount,
+  readLiveTransfer,
+  readOpenAccount,
+} from '../books/cash-accounts.ts'
 import { bookingDay } from '../books/days.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -111,8 +117,8 @@ async function deleteAccount(
 
 async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'POST /ledger/transfers'>) {
   if (request.from_account_id === request.to_account_id) throw new Refusal('same_account')
-  const from = await readAccount(tx, asker.shop, request.from_account_id)
-  const to = await readAccount(tx, asker.shop, request.to_account_id)
+  const from = await readOpenAccount(tx, asker.shop, request.from_account_id)
+  const to = await readOpenAccount(tx, asker.shop, request.to_account_id)
   const amount = toPaisa(request.amount)
   const document = { id: crypto.randomUUID(), no: await nextNumber(tx, asker.shop, 'transfer', 'TRF') }
   await post(tx, asker, { type: 'transfer', document, memo: request.note }, [

@@ -1,7 +1,7 @@
 import type { Day } from '../../contract/days.ts'
 import { type Expense, isNoExpense } from '../../contract/expenses.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { accountFor, readAccount } from '../books/cash-accounts.ts'
+import { accountFor, readOpenAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
 import { type Account, type Corrected, credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -14,6 +14,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { listInParts, nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
+import { refuseUnseen, tokenInSql } from '../core/seen.ts'
 import { readCategory } from './expense-categories.ts'
 
 /**
@@ -24,10 +25,12 @@ export const expenses = subject((on) => {
   on.get(
     '/expenses',
     { who: shopStaff },
-    async (tx, asker, { before, date_from = '-infinity', date_to = 'infinity' }) =>
+    async (tx, asker, { before, id, date_from = '-infinity', date_to = 'infinity' }) =>
       selectExpenses(
         tx,
-        sql`day between ${date_from} and ${date_to} and ${await nextRows(tx, asker.shop, 'expense', before)}`,
+        id
+          ? sql`expense.shop_id = ${asker.shop} and expense.id = ${id}`
+          : sql`day between ${date_from} and ${date_to} and ${await nextRows(tx, asker.shop, 'expense', before)}`,
       ),
   )
   on.post('/expenses', { who: shopStaff, once: true, late: true }, addExpense)
@@ -92,12 +95,15 @@ const accountOf = (categoryKey: string): Account =>
 async function correctExpense(
   tx: Transaction,
   asker: Asker,
-  { id, ...changes }: RequestTo<'PUT /expenses/:id'>,
+  { id, expense_token, ...changes }: RequestTo<'PUT /expenses/:id'>,
 ) {
   const before = await readLiveExpense(tx, asker.shop, id)
   const was = await readExpense(tx, asker.shop, id)
+  refuseUnseen(expense_token, was.expense_token)
   const category = await readCategory(tx, asker.shop, changes.category_id)
-  const account = await readAccount(tx, asker.shop, changes.cash_account_id ?? before.cash_account_id)
+  const wanted = changes.cash_account_id ?? before.cash_account_id
+  // It may stay in the account that paid it, also once that is deleted.
+  if (wanted !== before.cash_account_id) await readOpenAccount(tx, asker.shop, wanted)
   if (changes.party_id) await readKhata(tx, asker.shop, changes.party_id)
   if (changes.staff_user_id) await refuseStranger(tx, asker, changes.staff_user_id)
   const amount = toPaisa(changes.amount)
@@ -110,7 +116,7 @@ async function correctExpense(
   })
   await tx.run(sql`
     update expense set category_id = ${category.id}, amount_paisa = ${amount}, day = ${day},
-      description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${account.id},
+      description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${wanted},
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
   await bookExpense(tx, asker, id, books)
@@ -191,6 +197,10 @@ async function readExpense(tx: Transaction, shop: string, id: string): Promise<E
   return expense
 }
 
+const expenseToken =
+  tokenInSql(sql`json_build_array(category_id, amount_paisa, day, description, expense.notes, cash_account_id,
+  staff_user_id, party_id)`)
+
 const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.name`) =>
   listLong<Expense>(
     tx,
@@ -198,7 +208,7 @@ const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.n
     select expense.id, no, category_id, category.key as category_key, category.name as category_name,
       category.name_ur as category_name_ur, rupees(amount_paisa) as amount, day as date, description, expense.notes,
       staff_user_id, staff.name as staff_name, party_id, party.name as party_name, cash_account_id,
-      ${accountName} as account_name, app_user.name as user_name,
+      ${accountName} as account_name, app_user.name as user_name, ${expenseToken} as expense_token,
       case when voided_at is null then 'posted' else 'voided' end as status
     from expense
     join expense_category category on category.id = category_id

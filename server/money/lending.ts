@@ -7,6 +7,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { lastSent, takeBackUntrue } from '../core/messages.ts'
+import { tokenInSql } from '../core/seen.ts'
 import { allocate, isBill, paisaIn } from './allocations.ts'
 import { planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
@@ -28,7 +29,7 @@ async function readLending(
   const settling = await matchFreeMoney(tx, asker.shop, party)
   const entries = await tx.list<LendingEntry>(sql`
     select id, no, day as date, notes, direction, rupees(amount_paisa) as amount, rupees(open_paisa) as open, due_date,
-      case when voided_at is null then 'posted' else 'voided' end as status
+      case when voided_at is null then 'posted' else 'voided' end as status, ${paymentToken} as payment_token
     from payment where shop_id = ${asker.shop} and party_id = ${party} and is_lending
     order by day desc, at desc, no desc`)
   const due = findDue(entries, asker.day, balance_paisa > 0)
@@ -45,6 +46,9 @@ async function readLending(
     entries,
   }
 }
+
+/** All that can change of a payment without another taking its place. */
+export const paymentToken = tokenInSql(sql`json_build_array(payment.due_date)`)
 
 /** What was given and taken in all, and what the party still owes of it: below 0 the shop owes it. */
 export const sumLending = (tx: Transaction, shop: string, party: string) =>

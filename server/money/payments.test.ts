@@ -109,7 +109,13 @@ test('a corrected payment takes the place of the old one; a deleted one leaves i
     date: change.date,
     notes: 'counted again',
   })
-  expect((await owner.put(`/payments/${first.id}`, change)).code).toBe('already_voided')
+  expect((await owner.put(`/payments/${first.id}`, change)).body.error).toMatchObject({
+    code: 'already_replaced',
+    message_en: expect.stringContaining(corrected.no),
+  })
+  expect((await owner.get(`/payments?id=${first.id}`)).body).toMatchObject([
+    { status: 'voided', replaced_by: { id: corrected.id, no: corrected.no } },
+  ])
   expect((await owner.get(`/parties/${id}`)).body.balance).toBe(1_000)
 
   const salesman = await shop.hire('salesman')
@@ -218,7 +224,10 @@ test('a return date holds while something is open, and only who owes is reminded
   await lend(300, { due_date: addDays(today, 9) })
   const entry = await lend(600)
   const due_date = addDays(today, 2)
+  const [{ payment_token }] = (await owner.get(`/payments?id=${entry.id}`)).body
   expect((await owner.patch(`/payments/${entry.id}/due-date`, { due_date })).status).toBe(204)
+  const correction = { amount: 700, reason: 'miscounted', payment_token }
+  expect((await owner.put(`/payments/${entry.id}`, correction)).code).toBe('preview_stale')
   const { body: message } = await owner.post(`/payments/lending/${id}/remind`, {})
   expect(message).toMatchObject({ status: 'queued', link: expect.stringContaining('https://wa.me/92') })
   expect(message.body, 'the 300 have a later day').toContain('Rs. 600 ')

@@ -11,6 +11,7 @@ import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '
 import { nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { readPeriod, within } from '../core/periods.ts'
+import { refuseGone, refuseUnseen } from '../core/seen.ts'
 import { partyKnownBy } from '../parties/parties.ts'
 import {
   type Allocation,
@@ -23,6 +24,7 @@ import {
   release,
   type Wish,
 } from './allocations.ts'
+import { paymentToken } from './lending.ts'
 import { dropReceiptMessage, writeReceiptMessage } from './letters.ts'
 import { recount } from './recount.ts'
 
@@ -178,9 +180,10 @@ async function savePayment(
 async function correctPayment(
   tx: Transaction,
   asker: Asker,
-  { id, ...correction }: RequestTo<'PUT /payments/:id'>,
+  { id, payment_token, ...correction }: RequestTo<'PUT /payments/:id'>,
 ) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
+  refuseUnseen(payment_token, payment.payment_token)
   const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
   const before = await listAllocations(tx, asker.shop, id)
   const day = correction.date ?? payment.day
@@ -254,14 +257,17 @@ async function checkDelete(
   return { ok: true, blockers: [] }
 }
 
-type StoredPayment = PaymentRecord & { id: string; party_id: string; user_id: string; voided_at: Date | null }
+type StoredPayment = PaymentRecord & { id: string; party_id: string; user_id: string; payment_token: string }
 
 async function readLivePayment(tx: Transaction, shop: string, id: string) {
-  const payment = await tx.find<StoredPayment>(sql`
-    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, user_id, voided_at
+  const found = await tx.find<StoredPayment & { is_void: boolean; successor: string | null }>(sql`
+    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, user_id,
+      ${paymentToken} as payment_token, voided_at is not null as is_void,
+      (select no from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id) as successor
     from payment where shop_id = ${shop} and id = ${id}`)
-  if (!payment) throw new Refusal('not_found')
-  if (payment.voided_at) throw new Refusal('already_voided')
+  if (!found) throw new Refusal('not_found')
+  const { is_void, successor, ...payment } = found
+  refuseGone({ is_void, successor })
   return { party: await readKhata(tx, shop, payment.party_id), payment }
 }
 
@@ -299,7 +305,10 @@ const selectPayments = (tx: Transaction, which: Sql) =>
     sql`
     select payment.id, no, party_id, party.name as party_name, ${partyKnownBy} as party_known_by, day as date, method,
       case when voided_at is null then 'posted' else 'voided' end as status, direction,
-      rupees(amount_paisa) as amount, case when is_lending then 'lending' end as purpose, payment.notes, due_date
+      rupees(amount_paisa) as amount, case when is_lending then 'lending' end as purpose, payment.notes, due_date,
+      ${paymentToken} as payment_token, case when voided_at is not null then (
+        select json_build_object('id', id, 'no', no) from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id
+      ) end as replaced_by
     from payment join party on party.shop_id = payment.shop_id and party.id = party_id
     where ${which}`,
   )

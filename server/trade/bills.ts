@@ -8,6 +8,7 @@ import { type Corrected, type Reversal, reverse } from '../books/ledger.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { refuseGone } from '../core/seen.ts'
 import { closeDebt, listPaymentBlockers } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { dropBillMessages } from './bill-messages.ts'
@@ -77,7 +78,6 @@ export interface LiveBill {
   user_id: string
 }
 
-/** Refuses a deleted one. Of an edited one it says which bill took its place: the answer to the edit may have been lost. */
 export async function readLiveBill(
   tx: Transaction,
   shop: string,
@@ -90,8 +90,7 @@ export async function readLiveBill(
     from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}`)
   if (!found) throw new Refusal('not_found')
   const { is_void, successor, ...bill } = found
-  if (successor) throw new Refusal('already_replaced', { no: successor })
-  if (is_void) throw new Refusal('already_voided')
+  refuseGone({ is_void, successor })
   return bill
 }
 

@@ -66,6 +66,10 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
 
 export const isPreviewStale = (error: unknown) => error instanceof ApiError && error.code === 'preview_stale'
 
+/** Also once another's edit has taken the record's place. */
+export const isChangedSince = (error: unknown) =>
+  isPreviewStale(error) || (error instanceof ApiError && error.code === 'already_replaced')
+
 interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> {
   /** Opened from the bill's own page, where nobody wonders which bill is meant. */
   onItsPage?: boolean

@@ -1,10 +1,13 @@
 import { useState } from 'react'
 import type { Payment } from '../../../contract/payments.ts'
+import { apiGet } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
 import { AmountField, BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../kit/index.ts'
+import { laidOver } from '../touched.ts'
+import { isChangedSince } from './BillActions.tsx'
 
-type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date'> &
+type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_token'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
 
 interface Props {
@@ -17,16 +20,23 @@ interface Props {
 export const PaymentEditSheet = ({ p, ...rest }: Props) =>
   p ? <EditSheet key={p.id} p={p} {...rest} /> : null
 
-function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
-  const [amount, setAmount] = useState(String(Number(p.amount)))
-  const [date, setDate] = useState(p.date)
-  const [notes, setNotes] = useState(p.notes ?? '')
-  const [dueDate, setDueDate] = useState(p.due_date ?? '')
-  const [typedReason, setReason] = useState('')
-  const reason = typedReason.trim()
-  const isLending = p.purpose === 'lending'
+const fieldsOf = ({ amount, date, notes, due_date }: EditedPayment) => ({
+  amount: String(Number(amount)),
+  date: date as string,
+  notes: notes ?? '',
+  dueDate: due_date ?? '',
+})
 
-  const correct = useShopMutation('PUT', () => `/api/v1/payments/${p.id}`)
+function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
+  const [payment, setPayment] = useState(p)
+  const [typed, setTyped] = useState(() => fieldsOf(p))
+  const [typedReason, setReason] = useState('')
+  const { amount, date, notes, dueDate } = typed
+  const change = (fields: Partial<typeof typed>) => setTyped({ ...typed, ...fields })
+  const reason = typedReason.trim()
+  const isLending = payment.purpose === 'lending'
+
+  const correct = useShopMutation('PUT', () => `/api/v1/payments/${payment.id}`)
   const save = () => {
     const corrected = {
       amount: Number(amount),
@@ -34,16 +44,24 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
       notes,
       ...(isLending && dueDate && { due_date: dueDate }),
       reason,
+      payment_token: payment.payment_token,
     }
     correct.mutate(corrected, {
       onSuccess() {
         onClose()
         onDone?.()
       },
+      onError: (error) => isChangedSince(error) && void readAnew(),
     })
   }
+  /** What was typed stays, on the payment as it is now. */
+  async function readAnew() {
+    const now = await readLatest(payment.id)
+    setTyped(laidOver(typed, fieldsOf(payment), fieldsOf(now)))
+    setPayment(now)
+  }
   return (
-    <BottomSheet open onClose={onClose} title={{ en: p.no }}>
+    <BottomSheet open onClose={onClose} title={{ en: payment.no }}>
       <Form testid="payment-edit" onSubmit={save}>
         <Text text="pedit.hint" size="sm" tone="muted" />
         <AmountField
@@ -51,11 +69,13 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
           help="common.amount"
           data-testid="pedit-amount"
           value={amount}
-          onChange={setAmount}
+          onChange={(amount) => change({ amount })}
         />
-        <DateField label="common.date" max={localDate()} value={date} onChange={setDate} />
-        {isLending && <DateField label="lending.dueDate" value={dueDate} onChange={setDueDate} />}
-        <TextField label="common.notes" value={notes} onChange={setNotes} />
+        <DateField label="common.date" max={localDate()} value={date} onChange={(date) => change({ date })} />
+        {isLending && (
+          <DateField label="lending.dueDate" value={dueDate} onChange={(dueDate) => change({ dueDate })} />
+        )}
+        <TextField label="common.notes" value={notes} onChange={(notes) => change({ notes })} />
         <TextField
           label="common.reason"
           minLength={3}
@@ -71,4 +91,9 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
       </Form>
     </BottomSheet>
   )
+}
+
+async function readLatest(id: string): Promise<Payment> {
+  const [payment] = await apiGet(`/api/v1/payments?id=${id}`)
+  return payment!.replaced_by ? readLatest(payment!.replaced_by.id) : payment!
 }

@@ -2,8 +2,10 @@ import { screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
+import { Payment } from '../../../contract/payments.ts'
+import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
 import { currentTranslator } from '../text/translator.ts'
 import {
   BillActions,
@@ -233,13 +235,23 @@ test('a preview tells what happens to stock, cash and khata, and the books only 
   expect(screen.getByTestId('pv-journal').textContent).toBe('Khata900Cost of goods sold700')
 })
 
+const lent = {
+  id: '7',
+  no: 'PAY-7',
+  amount: 500,
+  date: '2025-05-03',
+  due_date: '2025-05-30',
+  payment_token: 'seen',
+  purpose: 'lending' as const,
+}
+
 test.each([
   { purpose: 'lending' as const, due: '', body: {} },
   { purpose: 'lending' as const, due: '2025-06-01', body: { due_date: '2025-06-01' } },
   { purpose: null, due: undefined, body: {} },
 ])('a corrected payment sends what belongs to it: $purpose, $due', async ({ purpose, due, body }) => {
   const requests = serve()
-  const p = { id: '7', no: 'PAY-7', amount: 500, date: '2025-05-03', due_date: '2025-05-30', purpose }
+  const p = { ...lent, purpose }
   const onClose = vi.fn()
   await show(<PaymentEditSheet p={p} onClose={onClose} />)
   const save = screen.getByTestId('pedit-save')
@@ -255,7 +267,36 @@ test.each([
     date: '2025-05-03',
     notes: '',
     reason: 'typed wrong',
+    payment_token: 'seen',
     ...body,
   })
   expect(onClose).toHaveBeenCalledOnce()
+})
+
+test('a payment that another has corrected meanwhile is corrected as it is now', async () => {
+  const next = aRecord(Payment, {
+    ...lent,
+    id: '8',
+    no: 'PAY-8',
+    due_date: '2025-06-09',
+    payment_token: 'newer',
+  })
+  const answers: Answers = {
+    'PUT /payments/:id': ({ params }) =>
+      params.id === '7' ? refusal(409, 'already_replaced') : aRecord(Payment, {}),
+    'GET /payments': ({ query }) => [
+      query.id === '8' ? next : { ...next, id: '7', replaced_by: { id: '8', no: 'PAY-8' } },
+    ],
+  }
+  const requests = serve(answers)
+  await show(<PaymentEditSheet p={lent} onClose={() => {}} />)
+  type(screen.getByTestId('pedit-reason'), 'typed wrong')
+  type(screen.getByTestId('pedit-amount'), '678')
+  await tap(screen.getByTestId('pedit-save'))
+  await screen.findByText('PAY-8')
+  await tap(screen.getByTestId('pedit-save'))
+  expect(requests.at(-1)).toMatchObject({
+    path: '/api/v1/payments/8',
+    body: { amount: 678, due_date: '2025-06-09', reason: 'typed wrong', payment_token: 'newer' },
+  })
 })

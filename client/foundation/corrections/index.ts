@@ -1,4 +1,4 @@
-export { BillActions, DeleteBillSheet, isPreviewStale } from './BillActions.tsx'
+export { BillActions, DeleteBillSheet, isChangedSince, isPreviewStale } from './BillActions.tsx'
 export { voidRoutes } from './billKinds.ts'
 export { ChangePreviewPanel, useLoadChangePreview } from './ChangePreviewPanel.tsx'
 export { ConfirmDelete } from './ConfirmDelete.tsx'

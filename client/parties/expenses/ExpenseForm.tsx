@@ -1,7 +1,10 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/expenses.ts'
+import { useReader } from '../../foundation/connection/entries.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -39,12 +42,15 @@ interface Props {
   values: ExpenseFormValues
   onChange: (values: ExpenseFormValues) => void
   onClose: () => void
+  /** Another has corrected it meanwhile: this is how it stands now. */
+  onChanged: (now: Expense) => void
   /** Also when it waits on the device for the connection. */
   onSaved: () => void
 }
 
-export function ExpenseForm({ edited, categories, values, onChange, onClose, onSaved }: Props) {
+export function ExpenseForm({ edited, categories, values, onChange, onClose, onChanged, onSaved }: Props) {
   const { pick } = useUiLanguage()
+  const reader = useReader()
   const [categoriesOpen, setCategoriesOpen] = useState(false)
   const add = useShopMutation('POST', () => '/api/v1/expenses', {
     queue: {
@@ -64,12 +70,17 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
       amount: Number(values.amount),
       ...(values.description && { description: values.description }),
     }
-    const { cash_account_id, date, party_id, staff_user_id, notes } = edited ?? {}
-    const saving = edited
-      ? correct.mutateAsync({ ...expense, cash_account_id, date, party_id, staff_user_id, notes })
-      : add.mutateAsync(expense)
     // A failure stands above the button.
-    saving.then(onSaved, () => {})
+    if (!edited) return add.mutateAsync(expense).then(onSaved, () => {})
+    const { cash_account_id, date, party_id, staff_user_id, notes, expense_token } = edited
+    const rest = { cash_account_id, date, party_id, staff_user_id, notes, expense_token }
+    correct
+      .mutateAsync({ ...expense, ...rest })
+      .then(onSaved, (error) => isPreviewStale(error) && void readAnew(edited.id))
+  }
+  async function readAnew(id: string) {
+    const [now] = await apiGet(`/api/v1/expenses?id=${id}`)
+    if (now && reader.isOpen) onChanged(now)
   }
   return (
     <BottomSheet open onClose={onClose} title={edited ? 'crud.editExpense' : 'expense.new'}>

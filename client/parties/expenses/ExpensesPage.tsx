@@ -24,6 +24,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { rangeQuery } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { laidOver } from '../../foundation/touched.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DayClosed, DayCloseSheet, sinceMidnight } from './DayCloseSheet.tsx'
@@ -102,6 +103,10 @@ export function ExpensesPage() {
           values={form}
           onChange={setForm}
           onClose={close}
+          onChanged={(now) => {
+            setForm(laidOver(form, formOf(sheet.edited!), formOf(now)))
+            setSheet({ name: 'form', edited: now })
+          }}
           onSaved={() => {
             // On a slow connection the user may have gone on to the next one: that stays as he typed it.
             setForm((current) =>

@@ -5,7 +5,7 @@ import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, noAnswer, serve } from '../../testing/server.ts'
+import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { ExpensesPage } from './ExpensesPage.tsx'
 
 const tea: ExpenseCategory = {
@@ -36,6 +36,7 @@ const expense: Expense = {
   cash_account_id: 'drawer',
   account_name: 'Galla',
   user_name: 'Bilal',
+  expense_token: 'seen',
 }
 
 let categories: ExpenseCategory[]
@@ -89,8 +90,27 @@ test('a corrected expense goes back whole, with what has changed', async () => {
     party_id: null,
     staff_user_id: null,
     notes: 'for the auditor',
+    expense_token: 'seen',
   })
   expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('a correction undoes none that another has made meanwhile', async () => {
+  await openScreen(<ExpensesPage />)
+  await tap(screen.getByTestId('bill-edit'))
+  fill('Details', 'biscuits and cake')
+  answers['PUT /expenses/:id'] = refusal(409, 'preview_stale')
+  answers['GET /expenses'] = [{ ...expense, amount: 530, notes: 'asked the baker', expense_token: 'newer' }]
+  await press('Save')
+  expect([field('Amount').value, field('Details').value]).toEqual(['530', 'biscuits and cake'])
+  delete answers['PUT /expenses/:id']
+  await press('Save')
+  expect(written()[1]!.body).toMatchObject({
+    amount: 530,
+    description: 'biscuits and cake',
+    notes: 'asked the baker',
+    expense_token: 'newer',
+  })
 })
 
 test('without a connection an expense waits on the device, and the form is ready for the next', async () => {

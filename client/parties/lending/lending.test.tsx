@@ -19,6 +19,7 @@ const entry = (id: string, changes: Partial<LendingEntry> = {}): LendingEntry =>
   status: 'posted',
   open: 5000,
   due_date: null,
+  payment_token: 'seen',
   ...changes,
 })
 const nothing: LendingSummary = {

@@ -19,6 +19,8 @@ const payment: Payment = {
   purpose: 'lending',
   notes: null,
   due_date: null,
+  replaced_by: null,
+  payment_token: 'seen',
 }
 const payments: Payment[] = [payment, { ...payment, id: '2', no: 'PAY-2', status: 'voided' }]
 

@@ -12,7 +12,6 @@ import {
   Columns,
   KeyValueRow,
   LoadPage,
-  Notice,
   PageHeader,
   WithHelp,
 } from '../../foundation/kit/index.ts'
@@ -21,10 +20,10 @@ import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
 import { ExchangeActions } from '../exchange/ExchangeActions.tsx'
 import { FbrBillStrip } from './FbrBillStrip.tsx'
 import { PrintBill } from './PrintBill.tsx'
-import { replacedBy } from './replacedBy.ts'
 import { SaleLines, SaleSums } from './SaleLines.tsx'
 import { ChangeCustomerSheet, QuickReturnSheet } from './SaleSheets.tsx'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
+import { VoidedNotice } from './VoidedNotice.tsx'
 
 type Sheet = 'customer' | 'return' | 'delete'
 
@@ -56,11 +55,7 @@ function SaleBill({ sale }: { sale: Sale }) {
     <div className="mx-auto max-w-5xl space-y-3">
       <PageHeader title={{ en: no }} help="sale.detail" right={<SaleStatusBadge status={status} />} />
       <FbrBillStrip saleId={id} isVoid={status === 'void'} />
-      {status === 'void' && (
-        <Notice tone="payable" title={sale.replaced_by ? replacedBy(sale.replaced_by) : 'sale.status.void'}>
-          <bdi>{sale.void_reason}</bdi>
-        </Notice>
-      )}
+      {status === 'void' && <VoidedNotice bill={sale} page="sales" />}
       <Columns split="wide-narrow">
         <Column>
           <CustomerCard sale={sale} onChange={mayMove ? () => setSheet('customer') : undefined} />

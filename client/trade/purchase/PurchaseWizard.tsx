@@ -6,7 +6,7 @@ import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { type Entry, isBeingSent, useReader, useRejoined } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { DeleteBlockers, isPreviewStale } from '../../foundation/corrections/index.ts'
+import { DeleteBlockers, isChangedSince } from '../../foundation/corrections/index.ts'
 import { useClearDrafts, useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -28,6 +28,7 @@ import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts
 import { StillWanted } from '../../stock/form/Details.tsx'
 import { isImei, lineOfCode } from '../../stock/form/line.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
+import { useEditedAddress } from '../editedAddress.ts'
 import { DeviceLines } from './DeviceLines.tsx'
 import { DoneStep, useSkipChecks } from './DoneStep.tsx'
 import { type DraftProps, usePurchaseDraft } from './draft.ts'
@@ -143,7 +144,7 @@ function useAddress() {
 function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
   const load = useMutation({ mutationFn: loadPurchase })
-  const isMissing = id !== null && draft.replaces?.id !== id
+  const [isMissing] = useState(id !== null && draft.replaces?.id !== id)
   const start = () =>
     load.mutate(id!, {
       onSuccess(loaded) {
@@ -189,13 +190,15 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
   const [isReviewing, setReviewing] = useState(false)
   const [gone, setGone] = useState<string[]>()
   const save = useSave(form, entry, onSaved)
+  const setEditedAddress = useEditedAddress()
   async function confirm() {
     try {
       await save.mutateAsync()
     } catch (error) {
-      const now = isPreviewStale(error) && (await reloadEdited(draft))
+      const now = isChangedSince(error) && (await reloadEdited(draft))
       if (!now) return
       form.set(now.draft)
+      setEditedAddress(now.draft.replaces!.id)
       setGone(now.gone)
       save.reset()
       setReviewing(false)

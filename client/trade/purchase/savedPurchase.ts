@@ -2,7 +2,7 @@ import { type Rupees, sumOf, toPaisa, toRupees } from '../../../contract/money.t
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { laidOver, rowsLaidOver } from '../../foundation/touched.ts'
+import { keyedAs, laidOver, rowsLaidOver } from '../../foundation/touched.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { type DeviceFormLine, deviceLineOf } from '../../stock/form/line.ts'
 import { readBillUnits } from '../billUnits.ts'
@@ -15,6 +15,8 @@ import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } fr
  */
 export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   const bill = await apiGet(`/api/v1/purchases/${id}`)
+  // Another's edit has taken its place.
+  if (bill.replaced_by) return loadPurchase(bill.replaced_by.id)
   if (bill.status === 'voided' || bill.kind === 'trade_in') return null
   const lines = bill.lines.filter((line) => !line.returned_at)
   const readUnit = await readBillUnits(id)
@@ -66,6 +68,7 @@ export async function reloadEdited(
   const { id, loaded } = draft.replaces!
   const now = await loadPurchase(id)
   if (!now) return null
+  now.misc = keyedAs(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
   const unitOf = ({ unit_id, key }: DeviceFormLine) => unit_id ?? key
   const isGone = (line: DeviceFormLine) => !now.devices.some((one) => unitOf(one) === unitOf(line))
   return {

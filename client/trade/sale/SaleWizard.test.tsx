@@ -483,38 +483,52 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   ])
 })
 
-test('a bill that another has changed meanwhile is not overwritten: it comes as it is now, with what was typed', async () => {
-  const answers: Answers = {
-    'GET /sales/:id': savedSale,
-    'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
-    'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
-    'GET /parties/:id': aParty(),
-    'POST /sales/:id/replace': refusal(409, 'preview_stale'),
-  }
-  const requests = serve(answers)
-  await open('?replace=old')
-  await screen.findByText(/^Editing bill INV-000007/)
-  type(screen.getByLabelText('Reason'), 'Wrong price')
-  answers['GET /sales/:id'] = {
-    ...savedSale,
-    bill_token: 'newer',
-    lines: savedSale.lines.map((line) =>
-      line.device_id ? { ...line, returned_at: '2026-12-28T10:00:00.000Z' } : line,
-    ),
-  }
-  await tap(button('Complete sale'))
-  await tap(button('Confirm and make the bill'))
-  await screen.findByText(/^No longer on it:/)
-  delete answers['POST /sales/:id/replace']
-  await tap(button('Complete sale'))
-  const [, second] = sent(requests, 'POST /sales/:id/replace')
-  expect(second!.body).toMatchObject({
-    bill_token: 'newer',
-    reason: 'Wrong price',
-    devices: [],
-    misc: [{ qty: 2 }],
-  })
-})
+test.each([
+  { how: 'changed', code: 'preview_stale' as const, next: 'old' },
+  { how: 'edited', code: 'already_replaced' as const, next: 'new' },
+])(
+  'a bill that another has $how meanwhile is not overwritten: it comes as it is now, with what was typed',
+  async ({ code, next }) => {
+    const answers: Answers = {
+      'GET /sales/:id': savedSale,
+      'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
+      'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
+      'GET /parties/:id': aParty(),
+      'POST /sales/:id/replace': refusal(409, code),
+    }
+    const requests = serve(answers)
+    await open('?replace=old')
+    await screen.findByText(/^Editing bill INV-000007/)
+    type(screen.getByLabelText('Reason'), 'Wrong price')
+    type(screen.getAllByLabelText('Unit price').at(-1)!, '480')
+    const now = {
+      ...savedSale,
+      id: next,
+      bill_token: 'newer',
+      lines: savedSale.lines.map((line) => ({
+        ...line,
+        // An edited bill has lines of its own.
+        id: next + line.id,
+        returned_at: line.device_id ? '2026-12-28T10:00:00.000Z' : line.returned_at,
+      })),
+    }
+    answers['GET /sales/:id'] = ({ params }) =>
+      params.id === next
+        ? now
+        : { ...savedSale, status: 'void', replaced_by: { id: 'new', no: 'INV-000008' } }
+    await tap(button('Complete sale'))
+    await tap(button('Confirm and make the bill'))
+    await screen.findByText(/^No longer on it: (?!.*Cable)/)
+    screen.getByText(new RegExp(`replace=${next}`))
+    delete answers['POST /sales/:id/replace']
+    await tap(button('Complete sale'))
+    const [, second] = sent(requests, 'POST /sales/:id/replace')
+    expect(second).toMatchObject({
+      params: { id: next },
+      body: { bill_token: 'newer', reason: 'Wrong price', devices: [], misc: [{ qty: 2, unit_price: 480 }] },
+    })
+  },
+)
 
 const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const
 const abroad = {

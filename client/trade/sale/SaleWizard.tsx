@@ -4,7 +4,7 @@ import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { isBeingSent, useRejoined } from '../../foundation/connection/entries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { DeleteBlockers, isPreviewStale } from '../../foundation/corrections/index.ts'
+import { DeleteBlockers, isChangedSince } from '../../foundation/corrections/index.ts'
 import { useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import {
   Alert,
@@ -22,6 +22,7 @@ import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
+import { useEditedAddress } from '../editedAddress.ts'
 import { BillForm } from './BillForm.tsx'
 import { hasLines, newBill, useBill } from './bill.ts'
 import { CartLines } from './cart/CartLines.tsx'
@@ -71,6 +72,7 @@ function Counter() {
 
   const loading = useOpening(bill, change, () => wizard.go(howMuch))
   const edit = bill.replaces
+  const setEditedAddress = useEditedAddress()
   const sending = useSaleSending(bill, shop, entry)
   const search = useStockSearch()
   const cart = useCart(bill, change, sellsPastZero, () => {
@@ -106,7 +108,7 @@ function Counter() {
       // A bill of items goes without the sheet, but the owner's PIN has its place there.
       (error) => {
         if (wantsApproval(error)) setSheet('confirm')
-        if (isPreviewStale(error)) void showChanged()
+        if (isChangedSince(error)) void showChanged()
       },
     )
   }
@@ -114,6 +116,7 @@ function Counter() {
   async function showChanged() {
     const now = await reloadEdited(bill)
     change(now.bill)
+    setEditedAddress(now.bill.replaces!.id)
     setNotice({ changed: now.gone })
     sending.forgetError()
     closeSheet()

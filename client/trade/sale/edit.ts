@@ -2,7 +2,7 @@ import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SaleLine } from '../../../contract/trade/sales.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { laidOver, rowsLaidOver } from '../../foundation/touched.ts'
+import { keyedAs, laidOver, rowsLaidOver } from '../../foundation/touched.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
@@ -14,6 +14,8 @@ import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleL
  */
 export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
+  // Another's edit has taken its place.
+  if (sale.replaced_by) return loadSaleForEdit(sale.replaced_by.id)
   const live = sale.lines.filter((line) => !line.returned_at)
   const readUnit = await readBillUnits(id)
   const loadUnitLine = async (line: SaleLine) => unitLineOf(line, await readUnit(line.device_id!))
@@ -49,6 +51,7 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
 export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {
   const { id, loaded } = bill.replaces!
   const now = await loadSaleForEdit(id)
+  now.misc = keyedAs(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
   const unitOf = ({ device }: CartLine) => device.id
   const keyOf = ({ key }: CartItemLine) => key
   const isGone = ({ id }: { id: string }) => !now.lines.some(({ device }) => device.id === id)

@@ -75,7 +75,7 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   })
   expect((await owner.get(`/purchases/${old.id}`)).body).toMatchObject({
     status: 'voided',
-    replaced_by: edited.no,
+    replaced_by: { id: edited.id, no: edited.no },
   })
   expect((await send(key)).body.id).toBe(edited.id)
   expect((await send(crypto.randomUUID())).code).toBe('already_replaced')

@@ -79,7 +79,7 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
       rupees(${paidPaisa('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('purchase')}) as paid_for_rest, payment, reference,
       supplier_invoice_no, debt.due_date, void_reason,
-      (select no from purchase next where next.shop_id = purchase.shop_id and next.replaces_id = purchase.id) as replaced_by, (
+      (select json_build_object('id', id, 'no', no) from purchase next where next.shop_id = purchase.shop_id and next.replaces_id = purchase.id) as replaced_by, (
         select json_agg(json_build_object(
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id,
           'device_label', case when device_id is not null then label end, 'description', case when device_id is null then label end,

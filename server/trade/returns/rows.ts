@@ -2,12 +2,13 @@ import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { ReturnKind, SavedReturn } from '../../../contract/trade/returns.ts'
-import { accountFor, readAccount } from '../../books/cash-accounts.ts'
+import { accountFor, readOpenAccount } from '../../books/cash-accounts.ts'
 import type { Corrected } from '../../books/ledger.ts'
 import { logActivity, madeBy } from '../../core/activity.ts'
 import { joinSql, listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { refuseGone } from '../../core/seen.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
@@ -73,7 +74,9 @@ export function refuseWhileBlocked(bill: LiveBill, blockers: DeleteBlocker[]) {
 /** The account that a refund moves: the one named, else the drawer. None when there is no refund. */
 export async function accountOfRefund(tx: Transaction, asker: Asker, refund: Paisa, named?: string | null) {
   if (!refund) return null
-  return named ? (await readAccount(tx, asker.shop, named)).id : accountFor(tx, asker.shop, asker.day, null)
+  return named
+    ? (await readOpenAccount(tx, asker.shop, named)).id
+    : accountFor(tx, asker.shop, asker.day, null)
 }
 
 interface NewReturn {
@@ -170,7 +173,6 @@ export interface LiveReturn {
 /** Taken back just before, for the return that takes its place. */
 export type ReplacedReturn = LiveReturn & { books: Corrected }
 
-/** Refuses an undone one. Of a corrected one it says which took its place: the answer to the correction may have been lost. */
 export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {
   const found = await tx.find<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
     select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, to_khata_paisa, user_id,
@@ -179,7 +181,6 @@ export async function readLiveReturn(tx: Transaction, shop: string, id: string):
     from bill_return back where shop_id = ${shop} and id = ${id}`)
   if (!found) throw new Refusal('not_found')
   const { is_void, successor, ...live } = found
-  if (successor) throw new Refusal('already_replaced', { no: successor })
-  if (is_void) throw new Refusal('already_voided')
+  refuseGone({ is_void, successor })
   return live
 }

@@ -14,14 +14,13 @@ import {
   ListRow,
   LoadState,
   MoneyAmount,
-  Notice,
   PageHeader,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { sumRupees } from '../../../parties/payments/billTargets.ts'
 import { paymentSummary } from '../../../parties/payments/paymentSummary.ts'
-import { replacedBy } from '../../bills/replacedBy.ts'
+import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { ExchangeActions } from '../../exchange/ExchangeActions.tsx'
 import { LotRows } from '../../LotRows.tsx'
 import { SellerReturnSheet } from '../../returns/SellerReturnSheet.tsx'
@@ -44,14 +43,7 @@ export function PurchaseDetailPage() {
       ) : (
         <Columns split="wide-narrow">
           <Column>
-            {purchase.status === 'voided' && (
-              <Notice
-                tone="payable"
-                title={purchase.replaced_by ? replacedBy(purchase.replaced_by) : 'sale.status.void'}
-              >
-                <bdi>{purchase.void_reason}</bdi>
-              </Notice>
-            )}
+            {purchase.status === 'voided' && <VoidedNotice bill={purchase} page="purchases" />}
             <Heading purchase={purchase} />
             <LotRows
               lines={purchase.lines}

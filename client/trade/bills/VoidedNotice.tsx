@@ -1,0 +1,34 @@
+import { useNavigate } from 'react-router'
+import type { Sale } from '../../../contract/trade/sales.ts'
+import { Button, Notice } from '../../foundation/kit/index.ts'
+
+const replacedBy = (no: string) => ({
+  en: `Edited, replaced by ${no}`,
+  roman: `Edit hua, is ki jagah ${no}`,
+  ur: `ترمیم ہوئی، اس کی جگہ ${no}`,
+})
+
+interface Props {
+  bill: Pick<Sale, 'replaced_by' | 'void_reason'>
+  page: 'sales' | 'purchases'
+}
+
+/** Over a deleted bill: why, and the way to the one that took its place. */
+export function VoidedNotice({ bill: { replaced_by: next, void_reason }, page }: Props) {
+  const navigate = useNavigate()
+  return (
+    <Notice tone="payable" title={next ? replacedBy(next.no) : 'sale.status.void'}>
+      <bdi className="block">{void_reason}</bdi>
+      {next && (
+        <Button
+          type="button"
+          size="sm"
+          variant="secondary"
+          className="mt-2"
+          text="delchk.open"
+          onClick={() => navigate(`/${page}/${next.id}`)}
+        />
+      )}
+    </Notice>
+  )
+}
