@@ -211,6 +211,8 @@ test.each([
 test.each([
   { valuation: 'avg', cost: 1500, sold: [5], left: { qty: 5, avg_cost: 150 } },
   { valuation: 'avg', cost: 450, sold: [3, 2], left: { qty: 5, avg_cost: 150 } },
+  { valuation: 'avg', cost: 200, sold: [3, 2], left: { qty: 5, avg_cost: 150 } },
+  { valuation: 'avg', cost: 20, sold: [3, 2], left: { qty: 5, avg_cost: 150 } },
   { valuation: 'avg', cost: 1500, sold: [7, 3], left: { qty: 0, avg_cost: 150 } },
   { valuation: 'fifo', cost: 1500, sold: [5, 4], left: { qty: 1, avg_cost: 150 } },
 ])(
@@ -257,6 +259,28 @@ test('a price that follows the cost does so whatever changes it, and not when pi
   await saved(owner.post(`/sales/${id}/void`, { reason: 'Typed wrong' }))
   await look()
   expect(prices).toEqual([280, 280, 280, 260])
+})
+
+test('a deleted purchase leaves costs and profit as if it had never been, whatever was bought, sold and returned since', async () => {
+  async function live(mistake: boolean) {
+    const { id, owner } = await startShop()
+    const cable = await enterItem(owner)
+    const buyPieces = (qty: number, cost: number) =>
+      buy(owner, { misc: [piecesOf(cable, qty, cost)], paid: 0 })
+    const sellPieces = (qty: number) => sell(owner, { misc: [piecesOf(cable, qty, 3000)] })
+    const first = await sellPieces(2)
+    await buyPieces(7, 180)
+    const typed = mistake && (await buyPieces(10, 400))
+    await sellPieces(4)
+    await buyPieces(5, 95)
+    await sellPieces(2)
+    const back = { invoice_id: first.id, line_ids: [first.lines[0]!.id], settlement: 'refund' }
+    await saved(owner.post('/returns/sale', back))
+    if (typed) await saved(owner.post(`/purchases/${typed.id}/void`, { reason: 'Typed twice' }))
+    await checkBooks(id)
+    return { ledger: await readLedger(id), cost: (await owner.get(`/accessories/${cable.id}`)).body.avg_cost }
+  }
+  expect(await live(true)).toEqual(await live(false))
 })
 
 test('the history tells bills and price changes, newest first', async () => {

@@ -95,11 +95,36 @@ export function putBack(
 }
 
 /**
+ * What the pieces there would be worth at their average, had some others never come in between. `moves` are those since then: pieces
+ * that left without a value cost what they would have cost.
+ */
+export function valueWithout({ qty, value }: Pick<Holding, 'qty' | 'value'>, moves: Moved[]): Paisa {
+  let [left, worth] = [qty, value]
+  for (const move of moves) {
+    worth += move.value ?? -partOf(worth, -move.qty, left)
+    left += move.qty
+  }
+  return worth
+}
+
+export interface Moved {
+  qty: number
+  value: Paisa | null
+}
+
+/**
  * The pieces that came with these takings leave again at the `value` they were booked at, and with it what the item `lost`
  * when they came: out of their own batches as far as those still hold them. `difference` is what the rest must lose for its
- * value to be sound, as when none is left.
+ * value to be sound, as when none is left, or when its value without them is known.
  */
-export function takeBack(holding: Holding, value: Paisa, lost: Paisa, came: Taking[], valuation: Valuation) {
+export function takeBack(
+  holding: Holding,
+  value: Paisa,
+  lost: Paisa,
+  came: Taking[],
+  valuation: Valuation,
+  without?: Paisa,
+) {
   const booked = holding.value - value
   const wanted = sumOf(came, (taking) => taking.qty)
   const takings = came.flatMap((taking) => {
@@ -118,7 +143,7 @@ export function takeBack(holding: Holding, value: Paisa, lost: Paisa, came: Taki
 
   const qty = holding.qty - wanted
   const ofBatches = sumOf(holding.batches, (batch) => batch.value)
-  const ofRest = booked + lost
+  const ofRest = without ?? booked + lost
   if (qty < 0) settle(holding, qty, Math.min(0, holding.value) - partOf(value, missing, wanted))
   else settle(holding, qty, qty > 0 && (valuation === 'avg' || !elsewhere) && ofRest > 0 ? ofRest : ofBatches)
   return { takings, difference: booked - holding.value }

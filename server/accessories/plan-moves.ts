@@ -11,12 +11,14 @@ import {
   type Batch,
   type Holding,
   levelBatches,
+  type Moved,
   putBack,
   putIn,
   type Taking,
   takeBack,
   takeOut,
   type Valuation,
+  valueWithout,
 } from './costing.ts'
 import { heldPieces, itemLabel, reservedPieces, type Taken } from './item-sql.ts'
 
@@ -31,6 +33,8 @@ export interface ItemCause {
   /** Pieces that are kept for the customer of a sale are his to take. */
   party?: string | null
   note?: string | null
+  /** What is undone was a mistake, and nothing takes its place: pieces sold since cost what they would have cost without it. */
+  neverWas?: boolean
   /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
   onlyOnHand?: true
 }
@@ -80,7 +84,7 @@ interface PlannedMove extends MovedItem {
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
-  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand'>,
+  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'neverWas'>,
   moves: ItemMove[],
 ): Promise<MovePlan> {
   if (!moves.length) return { moved: [], items: new Map(), before: new Map(), undone: [] }
@@ -89,6 +93,7 @@ export async function planMoves(
     tx,
     asker.shop,
     moves.flatMap((move) => ('undo' in move ? move.undo : [])),
+    valuation === 'avg' && cause.neverWas,
   )
   const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
   const items = await readHoldings(tx, asker.shop, moves.map(itemOf), buyerOf(cause), [...undone.values()])
@@ -152,7 +157,7 @@ function takeOutAgain(item: Item, old: Movement, rules: Rules) {
   if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta)
     throw new Refusal('pieces_gone', { item: item.label })
   refuseShortage(item, old.qty_delta, { ...rules, mayPassZero: rules.mayPassZero && !old.opened_batch })
-  return takeBack(item, old.value_paisa, old.difference, old.takings, rules.valuation)
+  return takeBack(item, old.value_paisa, old.difference, old.takings, rules.valuation, old.without)
 }
 
 function bringBack(item: Item, old: Movement) {
@@ -197,9 +202,11 @@ interface Movement extends MovedItem, Found {
   difference: Paisa
   reservations: Taken[] | null
   opened_batch: boolean
+  /** What the others would be worth had these pieces never come, where some have been sold since. */
+  without?: Paisa
 }
 
-async function readMovements(tx: Transaction, shop: string, ids: string[]) {
+async function readMovements(tx: Transaction, shop: string, ids: string[], neverWere = false) {
   if (!ids.length) return new Map<string, Movement>()
   const found = await tx.list<Movement>(sql`
     select id, item_id as item, qty_delta, value_paisa, takings, difference_paisa as difference, reservations,
@@ -207,6 +214,9 @@ async function readMovements(tx: Transaction, shop: string, ids: string[]) {
     from item_movement movement where shop_id = ${shop} and id = any(${ids}::uuid[]) and not ${isUndone}`)
   if (found.length < ids.length) throw new Refusal('already_voided')
   const movements = new Map(found.map((movement) => [movement.id, movement]))
+  if (neverWere)
+    for (const { id, before, since } of await listSince(tx, shop, ids))
+      movements.get(id)!.without = valueWithout(before, since)
   const taken = found.filter(({ qty_delta }) => qty_delta < 0).map(({ item }) => item)
   for (const { id, difference, sold } of await listCorrectedCosts(tx, shop, taken)) {
     const pieces = sold.map(({ qty }) => qty)
@@ -219,6 +229,25 @@ async function readMovements(tx: Transaction, shop: string, ids: string[]) {
   }
   return movements
 }
+
+/**
+ * What has moved since these pieces came, and how their item stood before them. What was undone since then has never been, nor
+ * has what is undone with them.
+ */
+const listSince = (tx: Transaction, shop: string, ids: string[]) =>
+  tx.list<{ id: string; before: { qty: number; value: Paisa }; since: Moved[] }>(sql`
+    select came.id, json_build_object(
+        'qty', came.qty_after - came.qty_delta, 'value', came.average_before_paisa * (came.qty_after - came.qty_delta)
+      ) as before, json_agg(json_build_object(
+        'qty', movement.qty_delta, 'value', case when movement.qty_delta > 0 or movement.undoes_id is not null then movement.value_paisa - movement.difference_paisa end
+      ) order by movement.seq) as since
+    from item_movement came
+    join item_movement movement on movement.shop_id = came.shop_id and movement.item_id = came.item_id and movement.seq > came.seq
+    left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
+    where came.shop_id = ${shop} and came.id = any(${ids}::uuid[]) and came.qty_delta > 0 and came.undoes_id is null
+      and came.average_before_paisa is not null and came.qty_after >= came.qty_delta
+      and movement.id <> all(${ids}::uuid[]) and not ${isUndone} and coalesce(undone.seq < came.seq, true)
+    group by came.shop_id, came.id having bool_or(movement.qty_delta < 0 and movement.undoes_id is null)`)
 
 /**
  * What was booked as a difference when a purchase was taken back is the cost of the pieces that were sold meanwhile: each
