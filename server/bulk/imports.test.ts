@@ -386,6 +386,13 @@ test('an import that is cut off says which rows are in, and the same file brings
   expect(told(check)).toEqual(like(/^skip.*In already/, /^skip.*In already/, /^ok/, /^ok/))
 
   await database.transaction((tx) => tx.script('drop trigger fails on expense'))
+  const lastMoved = (moment: string) =>
+    database.transaction((tx) =>
+      tx.script(`update bulk_import set run = gen_random_uuid(), moved_at = ${moment} where not is_whole`),
+    )
+  await lastMoved('now()')
+  expect((await send(shop, 'import/expenses', file)).code, 'another server is at it').toBe('in_progress')
+  await lastMoved("now() - interval '2 minutes'")
   const done = await send(shop, 'import/expenses', file, {}, key)
   expect(done.body).toMatchObject({ created: { expenses: 4 }, counts: { ok: 4, skip: 0 } })
   expect((await send(shop, 'import/expenses', file, {}, key)).body).toEqual(done.body)

@@ -38,17 +38,19 @@ export const imports = subject((on) => {
   on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
   on.get('/bulk/imports', { who: ownerOrManager }, async (tx, asker) => {
     const all = await tx.list<BulkImportRecord & { is_under_way: boolean }>(sql`
-      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_whole as is_cut_off, not is_whole and run is not null and moved_at > now() - interval '1 minute' as is_under_way,
+      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_whole as is_cut_off, ${isUnderWay} as is_under_way,
         moment(taken_back_at) as taken_back_at, exists (
           select from bulk_import_record record
           where record.shop_id = bulk_import.shop_id and import_id = bulk_import.id and record.kind <> 'known_party'
         ) as can_take_back
       from bulk_import join app_user on app_user.id = user_id
       where shop_id = ${asker.shop} order by bulk_import.at desc`)
-    // Also on another server.
     return all.flatMap(({ is_under_way, ...one }) => (is_under_way ? [] : [one]))
   })
 })
+
+/** On whichever server. One that has died gives no sign for a minute. */
+const isUnderWay = sql`not is_whole and run is not null and moved_at > now() - interval '1 minute'`
 
 /**
  * The check, and then the same again to keep: whatever can be wrong with the sheet is told before a row is in. What is left
@@ -101,8 +103,10 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
 async function beginRun(tx: Transaction, asker: Asker, request: Request, { earlier, import_token }: Earlier) {
   const run = randomUUID()
   const name = fileNameOf(request)
-  // Somebody may have brought the same file in meanwhile, or be at it on another server: his rows aren't in this plan.
-  refuseUnseen(import_token, (await findEarlier(tx, asker, request)).import_token)
+  const now = await findEarlier(tx, asker, request)
+  // Somebody may have brought the same file in meanwhile: his rows aren't in this plan.
+  refuseUnseen(import_token, now.import_token)
+  if (now.earlier?.is_under_way) throw new Refusal('in_progress')
   if (earlier)
     await tx.run(
       sql`update bulk_import set run = ${run} where shop_id = ${asker.shop} and id = ${earlier.id} and not is_whole`,
@@ -120,11 +124,12 @@ interface CutOff {
   id: string
   rows_in: number[]
   created: BulkImportResult['created']
+  is_under_way: boolean
 }
 
 /** What the shop has of the same file. */
 interface Earlier {
-  /** An import of it that was cut off. */
+  /** An import of it that was cut off, or is not at its end. */
   earlier: CutOff | undefined
   already_imported_at: string | null
   import_token: string
@@ -140,7 +145,7 @@ async function findEarlier(
     sql`select moment(max(at)) as at from bulk_import where ${which} and is_whole and taken_back_at is null`,
   )
   const earlier = await tx.find<CutOff>(
-    sql`select id, rows_in, created from bulk_import where ${which} and not is_whole`,
+    sql`select id, rows_in, created, ${isUnderWay} as is_under_way from bulk_import where ${which} and not is_whole`,
   )
   return { earlier, already_imported_at: at, import_token: tokenOf(at, earlier?.rows_in) }
 }
@@ -171,8 +176,8 @@ async function readRows(
   for (const row of rows)
     if (areIn.has(row.place))
       row.skip(
-        'In already: an import of this file was cut off after it.',
-        'یہ پہلے سے محفوظ ہے: اس فائل کا امپورٹ اس کے بعد رک گیا تھا۔',
+        'In already: an import of this file has not come to its end.',
+        'یہ پہلے سے محفوظ ہے: اس فائل کا ایک امپورٹ پورا نہیں ہوا۔',
       )
   const sound = rows.filter((row) => row.isSound)
   const planning = {
