@@ -234,10 +234,13 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     )
     insert into item_movement (shop_id, id, item_id, reason, day, at, qty_delta, qty_after, value_paisa, takings,
       document_type, document_id, document_no, party_id, note, user_id, undoes_id, difference_paisa, reservations,
-      average_before_paisa, price_before_paisa)
+      average_before_paisa, price_before_paisa, came_seq)
     select ${shop}::uuid, id, item, ${cause.reason}::text, ${day}::date, ${at}::timestamptz, qty_delta, qty_after, value_paisa, takings,
       ${cause.document.type}::text, ${cause.document.id}::uuid, ${cause.document.no ?? null}::text, ${cause.party ?? null}::uuid,
-      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations, average_before, price_before
+      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations, average_before, price_before, (
+        select min(coalesce(came_seq, seq)) from item_movement first
+        where first.shop_id = ${shop} and document_id = ${cause.replaces ?? null} and item_id = item and first.qty_delta > 0 and undoes_id is null
+      )
     from ${rows('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, takings jsonb, undoes uuid,
       difference bigint, reservations jsonb, average_before bigint, price_before bigint)`)
 }

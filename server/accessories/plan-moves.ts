@@ -33,6 +33,8 @@ export interface ItemCause {
   /** Pieces that are kept for the customer of a sale are his to take. */
   party?: string | null
   note?: string | null
+  /** The bill whose place this one takes: its pieces have been there since then. */
+  replaces?: string | undefined
   /** What is undone was a mistake, and nothing takes its place: pieces sold since cost what they would have cost without it. */
   neverWas?: boolean
   /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
@@ -236,18 +238,19 @@ async function readMovements(tx: Transaction, shop: string, ids: string[], never
  */
 const listSince = (tx: Transaction, shop: string, ids: string[]) =>
   tx.list<{ id: string; before: { qty: number; value: Paisa }; since: Moved[] }>(sql`
-    select came.id, json_build_object(
+    select gone.id, json_build_object(
         'qty', came.qty_after - came.qty_delta, 'value', came.average_before_paisa * (came.qty_after - came.qty_delta)
       ) as before, json_agg(json_build_object(
         'qty', movement.qty_delta, 'value', case when movement.qty_delta > 0 or movement.undoes_id is not null then movement.value_paisa - movement.difference_paisa end
       ) order by movement.seq) as since
-    from item_movement came
+    from item_movement gone
+    join item_movement came on came.shop_id = gone.shop_id and came.item_id = gone.item_id and came.seq = coalesce(gone.came_seq, gone.seq)
     join item_movement movement on movement.shop_id = came.shop_id and movement.item_id = came.item_id and movement.seq > came.seq
     left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-    where came.shop_id = ${shop} and came.id = any(${ids}::uuid[]) and came.qty_delta > 0 and came.undoes_id is null
+    where gone.shop_id = ${shop} and gone.id = any(${ids}::uuid[]) and gone.qty_delta > 0 and gone.undoes_id is null
       and came.average_before_paisa is not null and came.qty_after >= came.qty_delta
       and movement.id <> all(${ids}::uuid[]) and not ${isUndone} and coalesce(undone.seq < came.seq, true)
-    group by came.shop_id, came.id having bool_or(movement.qty_delta < 0 and movement.undoes_id is null)`)
+    group by gone.shop_id, gone.id, came.shop_id, came.id having bool_or(movement.qty_delta < 0 and movement.undoes_id is null)`)
 
 /**
  * What was booked as a difference when a purchase was taken back is the cost of the pieces that were sold meanwhile: each
@@ -260,7 +263,7 @@ const listCorrectedCosts = (tx: Transaction, shop: string, items: string[]) =>
     from item_movement gone
     join item_movement bought on bought.shop_id = gone.shop_id and bought.id = gone.undoes_id and bought.undoes_id is null
     join item_movement movement on movement.shop_id = gone.shop_id and movement.item_id = gone.item_id
-      and movement.seq between bought.seq and gone.seq and movement.qty_delta < 0 and movement.undoes_id is null
+      and movement.seq between coalesce(bought.came_seq, bought.seq) and gone.seq and movement.qty_delta < 0 and movement.undoes_id is null
     where gone.shop_id = ${shop} and gone.item_id = any(${items}::uuid[]) and gone.qty_delta < 0 and gone.difference_paisa <> 0
       and not exists (select from item_movement again where again.shop_id = gone.shop_id and again.undoes_id = gone.id)
       and not exists (

@@ -136,7 +136,7 @@ async function takeGoodsIn(
   const moved = await moveItems(
     tx,
     asker,
-    { reason: 'purchase', document, day, party },
+    { reason: 'purchase', document, day, party, replaces: replaces?.id },
     counted.map((line) => ({
       item: line.accessory_id!,
       in: line.pieces,
