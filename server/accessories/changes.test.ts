@@ -261,8 +261,8 @@ test('a price that follows the cost does so whatever changes it, and not when pi
   expect(prices).toEqual([280, 280, 280, 260])
 })
 
-test('a deleted purchase leaves costs and profit as if it had never been, whatever was bought, sold and returned since', async () => {
-  async function live(mistake?: 'typed' | 'edited') {
+test('an edited purchase leaves costs and profit as if it had been typed so, a deleted one as if it had never been, whatever was sold since', async () => {
+  async function live(cost?: number, edited?: number, isDeleted?: boolean) {
     const { id, owner } = await startShop()
     const cable = await enterItem(owner)
     const buyPieces = (qty: number, cost: number) =>
@@ -270,24 +270,25 @@ test('a deleted purchase leaves costs and profit as if it had never been, whatev
     const sellPieces = (qty: number) => sell(owner, { misc: [piecesOf(cable, qty, 3000)] })
     const first = await sellPieces(2)
     await buyPieces(7, 180)
-    let typed = mistake && (await buyPieces(10, 400))
+    let typed = cost && (await buyPieces(10, cost))
     await sellPieces(4)
     await buyPieces(5, 95)
     await sellPieces(2)
     const back = { invoice_id: first.id, line_ids: [first.lines[0]!.id], settlement: 'refund' }
     await saved(owner.post('/returns/sale', back))
-    if (typed && mistake === 'edited') {
+    if (typed && edited) {
       const { kind, party_id } = typed
-      const bill = { kind, party_id, misc: [piecesOf(cable, 10, 390)], paid: 0, reason: 'Typed wrong' }
+      const bill = { kind, party_id, misc: [piecesOf(cable, 10, edited)], paid: 0, reason: 'Typed wrong' }
       typed = await saved<typeof typed>(owner.post(`/purchases/${typed.id}/replace`, bill))
     }
-    if (typed) await saved(owner.post(`/purchases/${typed.id}/void`, { reason: 'Typed twice' }))
+    if (typed && isDeleted) await saved(owner.post(`/purchases/${typed.id}/void`, { reason: 'Typed twice' }))
     await checkBooks(id)
     return { ledger: await readLedger(id), cost: (await owner.get(`/accessories/${cable.id}`)).body.avg_cost }
   }
   const never = await live()
-  expect(await live('typed')).toEqual(never)
-  expect(await live('edited')).toEqual(never)
+  expect(await live(400, undefined, true)).toEqual(never)
+  expect(await live(400, 390, true)).toEqual(never)
+  expect(await live(1500, 150)).toEqual(await live(150))
 })
 
 test('the history tells bills and price changes, newest first', async () => {

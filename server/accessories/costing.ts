@@ -94,11 +94,22 @@ export function putBack(
   return booked - holding.value
 }
 
+/** How an item stood, and what has moved since. Pieces that leave without a value cost what they do at the average. */
+export interface Past {
+  qty: number
+  value: Paisa
+  since: Pieces[]
+}
+type Pieces = { qty: number; value: Paisa | null }
+
 /**
- * What the pieces there would be worth at their average, had some others never come in between. `moves` are those since then: pieces
- * that left without a value cost what they would have cost.
+ * How much more the pieces there are worth today because these came at the end of that past, before all that has moved since. It is
+ * not their own value: what has left took a part of their cost along.
  */
-export function valueWithout({ qty, value }: Pick<Holding, 'qty' | 'value'>, moves: Moved[]): Paisa {
+export const shareLeft = (past: Past, came: Pieces): Paisa =>
+  worthAfter(past, [came, ...past.since]) - worthAfter(past, past.since)
+
+function worthAfter({ qty, value }: Past, moves: Pieces[]): Paisa {
   let [left, worth] = [qty, value]
   for (const move of moves) {
     worth += move.value ?? -partOf(worth, -move.qty, left)
@@ -107,24 +118,15 @@ export function valueWithout({ qty, value }: Pick<Holding, 'qty' | 'value'>, mov
   return worth
 }
 
-export interface Moved {
-  qty: number
-  value: Paisa | null
-}
+/** Takes off what the pieces there are worth too much. */
+export const lower = (holding: Holding, by: Paisa) => settle(holding, holding.qty, holding.value - by)
 
 /**
  * The pieces that came with these takings leave again at the `value` they were booked at, and with it what the item `lost`
  * when they came: out of their own batches as far as those still hold them. `difference` is what the rest must lose for its
- * value to be sound, as when none is left, or when its value without them is known.
+ * value to be sound, as when none is left.
  */
-export function takeBack(
-  holding: Holding,
-  value: Paisa,
-  lost: Paisa,
-  came: Taking[],
-  valuation: Valuation,
-  without?: Paisa,
-) {
+export function takeBack(holding: Holding, value: Paisa, lost: Paisa, came: Taking[], valuation: Valuation) {
   const booked = holding.value - value
   const wanted = sumOf(came, (taking) => taking.qty)
   const takings = came.flatMap((taking) => {
@@ -143,7 +145,7 @@ export function takeBack(
 
   const qty = holding.qty - wanted
   const ofBatches = sumOf(holding.batches, (batch) => batch.value)
-  const ofRest = without ?? booked + lost
+  const ofRest = booked + lost
   if (qty < 0) settle(holding, qty, Math.min(0, holding.value) - partOf(value, missing, wanted))
   else settle(holding, qty, qty > 0 && (valuation === 'avg' || !elsewhere) && ofRest > 0 ? ofRest : ofBatches)
   return { takings, difference: booked - holding.value }

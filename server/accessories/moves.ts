@@ -157,7 +157,6 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
     day: dayOfUndoing(last.day),
     party: last.party,
     note: why.reason,
-    neverWas: why.cause === 'void',
   }
   await moveItems(
     tx,

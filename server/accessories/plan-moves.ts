@@ -3,7 +3,7 @@ import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { EntryType } from '../../contract/books.ts'
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, spread } from '../../contract/money.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
@@ -11,14 +11,15 @@ import {
   type Batch,
   type Holding,
   levelBatches,
-  type Moved,
+  lower,
+  type Past,
   putBack,
   putIn,
+  shareLeft,
   type Taking,
   takeBack,
   takeOut,
   type Valuation,
-  valueWithout,
 } from './costing.ts'
 import { heldPieces, itemLabel, reservedPieces, type Taken } from './item-sql.ts'
 
@@ -35,8 +36,6 @@ export interface ItemCause {
   note?: string | null
   /** The bill whose place this one takes: its pieces have been there since then. */
   replaces?: string | undefined
-  /** What is undone was a mistake, and nothing takes its place: pieces sold since cost what they would have cost without it. */
-  neverWas?: boolean
   /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
   onlyOnHand?: true
 }
@@ -86,7 +85,7 @@ interface PlannedMove extends MovedItem {
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
-  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'neverWas'>,
+  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'replaces'>,
   moves: ItemMove[],
 ): Promise<MovePlan> {
   if (!moves.length) return { moved: [], items: new Map(), before: new Map(), undone: [] }
@@ -95,11 +94,14 @@ export async function planMoves(
     tx,
     asker.shop,
     moves.flatMap((move) => ('undo' in move ? move.undo : [])),
-    valuation === 'avg' && cause.neverWas,
+    // What a seller takes back was there: the rest has its cost.
+    valuation === 'avg' && cause.reason === 'void',
   )
   const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
   const items = await readHoldings(tx, asker.shop, moves.map(itemOf), buyerOf(cause), [...undone.values()])
   const before = structuredClone(items)
+  const pasts =
+    valuation === 'avg' && cause.replaces ? await listPastsOfBill(tx, asker.shop, cause.replaces) : undefined
   const rules: Rules = {
     valuation,
     // A part that is in a customer's phone was there, whatever the books say: the next purchase tells what it cost.
@@ -113,7 +115,7 @@ export async function planMoves(
     if (valuation === 'fifo') levelBatches(item)
     const applied =
       'in' in move
-        ? bringIn(item, move)
+        ? bringIn(item, move, pasts?.get(item.id))
         : 'out' in move
           ? takeAway(item, move.out, rules)
           : undo(item, undone.get(move.undo)!, rules)
@@ -135,9 +137,19 @@ interface Rules {
 }
 type Applied = Omit<PlannedMove, 'id' | 'item' | 'qty_after' | 'average_before'>
 
-function bringIn(item: Item, { in: qty, value_paisa, ...batch }: Extract<ItemMove, { in: number }>): Applied {
+/** With a `past` they take the place of others: pieces sold since cost what they would have cost with these. */
+function bringIn(
+  item: Item,
+  { in: qty, value_paisa, ...batch }: Extract<ItemMove, { in: number }>,
+  past?: Past,
+): Applied {
   const takings = [openBatch(item, batch, qty, value_paisa)]
-  return { qty_delta: qty, value_paisa, takings, difference: putIn(item, value_paisa, takings) }
+  const difference = putIn(item, value_paisa, takings)
+  const came = { qty, value: value_paisa }
+  const gone = past ? value_paisa - shareLeft(past, came) : 0
+  lower(item, gone)
+  past?.since.unshift(came)
+  return { qty_delta: qty, value_paisa, takings, difference: difference + gone }
 }
 
 function takeAway(item: Item, qty: number, rules: Rules): Applied {
@@ -159,7 +171,7 @@ function takeOutAgain(item: Item, old: Movement, rules: Rules) {
   if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta)
     throw new Refusal('pieces_gone', { item: item.label })
   refuseShortage(item, old.qty_delta, { ...rules, mayPassZero: rules.mayPassZero && !old.opened_batch })
-  return takeBack(item, old.value_paisa, old.difference, old.takings, rules.valuation, old.without)
+  return takeBack(item, old.value_paisa, old.difference, old.takings, rules.valuation)
 }
 
 function bringBack(item: Item, old: Movement) {
@@ -204,8 +216,6 @@ interface Movement extends MovedItem, Found {
   difference: Paisa
   reservations: Taken[] | null
   opened_batch: boolean
-  /** What the others would be worth had these pieces never come, where some have been sold since. */
-  without?: Paisa
 }
 
 async function readMovements(tx: Transaction, shop: string, ids: string[], neverWere = false) {
@@ -216,9 +226,6 @@ async function readMovements(tx: Transaction, shop: string, ids: string[], never
     from item_movement movement where shop_id = ${shop} and id = any(${ids}::uuid[]) and not ${isUndone}`)
   if (found.length < ids.length) throw new Refusal('already_voided')
   const movements = new Map(found.map((movement) => [movement.id, movement]))
-  if (neverWere)
-    for (const { id, before, since } of await listSince(tx, shop, ids))
-      movements.get(id)!.without = valueWithout(before, since)
   const taken = found.filter(({ qty_delta }) => qty_delta < 0).map(({ item }) => item)
   for (const { id, difference, sold } of await listCorrectedCosts(tx, shop, taken)) {
     const pieces = sold.map(({ qty }) => qty)
@@ -229,50 +236,81 @@ async function readMovements(tx: Transaction, shop: string, ids: string[], never
       if (rest && sale.is_back) rest.difference -= parts[at]!
     }
   }
+  if (neverWere)
+    for (const { id, past } of await listPasts(
+      tx,
+      shop,
+      sql`
+        select id, item_id, coalesce(came_seq, seq) as came_seq from item_movement
+        where shop_id = ${shop} and id = any(${ids}::uuid[]) and qty_delta > 0 and undoes_id is null`,
+      ids,
+    )) {
+      const came = movements.get(id)!
+      came.difference = came.value_paisa - shareLeft(past, { qty: came.qty_delta, value: came.value_paisa })
+    }
   return movements
 }
 
-/**
- * What has moved since these pieces came, and how their item stood before them. What was undone since then has never been, nor
- * has what is undone with them.
- */
-const listSince = (tx: Transaction, shop: string, ids: string[]) =>
-  tx.list<{ id: string; before: { qty: number; value: Paisa }; since: Moved[] }>(sql`
-    select gone.id, json_build_object(
-        'qty', came.qty_after - came.qty_delta, 'value', came.average_before_paisa * (came.qty_after - came.qty_delta)
-      ) as before, json_agg(json_build_object(
-        'qty', movement.qty_delta, 'value', case when movement.qty_delta > 0 or movement.undoes_id is not null then movement.value_paisa - movement.difference_paisa end
-      ) order by movement.seq) as since
-    from item_movement gone
-    join item_movement came on came.shop_id = gone.shop_id and came.item_id = gone.item_id and came.seq = coalesce(gone.came_seq, gone.seq)
-    join item_movement movement on movement.shop_id = came.shop_id and movement.item_id = came.item_id and movement.seq > came.seq
-    left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-    where gone.shop_id = ${shop} and gone.id = any(${ids}::uuid[]) and gone.qty_delta > 0 and gone.undoes_id is null
-      and came.average_before_paisa is not null and came.qty_after >= came.qty_delta
-      and movement.id <> all(${ids}::uuid[]) and not ${isUndone} and coalesce(undone.seq < came.seq, true)
-    group by gone.shop_id, gone.id, came.shop_id, came.id having bool_or(movement.qty_delta < 0 and movement.undoes_id is null)`)
+/** The pasts of the items on a purchase that is being edited, without it: by item. */
+async function listPastsOfBill(tx: Transaction, shop: string, bill: string) {
+  const pasts = await listPasts(
+    tx,
+    shop,
+    sql`
+      select item_id as id, item_id, min(coalesce(came_seq, seq)) as came_seq from item_movement
+      where shop_id = ${shop} and document_id = ${bill} and qty_delta > 0 and undoes_id is null group by item_id`,
+  )
+  return new Map(pasts.map(({ id, past }) => [id, past]))
+}
 
 /**
- * What was booked as a difference when a purchase was taken back is the cost of the pieces that were sold meanwhile: each
- * sale has its part of it, and that goes when its pieces come back.
+ * How items stood before certain pieces came, and what has moved since. What was undone since then has never been, nor have those
+ * that are undone now.
+ */
+const listPasts = (tx: Transaction, shop: string, came: Sql, undoing: string[] = []) =>
+  tx.list<{ id: string; past: Past }>(sql`
+    select came.id, json_build_object('qty', stood.qty, 'value', stood.value, 'since', since.moves) as past
+    from (${came}) came
+    cross join lateral (
+      select coalesce(sum(qty_delta), 0) as qty, coalesce(sum(value_paisa - difference_paisa), 0) as value from item_movement earlier
+      where earlier.shop_id = ${shop} and earlier.item_id = came.item_id and earlier.seq < came.came_seq
+    ) stood
+    cross join lateral (
+      select coalesce(json_agg(json_build_object('qty', movement.qty_delta, 'value', case
+          when movement.undoes_id is not null then movement.value_paisa - movement.difference_paisa
+          when movement.qty_delta > 0 then movement.value_paisa
+        end) order by movement.seq), '[]') as moves
+      from item_movement movement
+      left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
+      where movement.shop_id = ${shop} and movement.item_id = came.item_id and movement.seq > came.came_seq
+        and movement.id <> all(${undoing}::uuid[]) and not ${isUndone} and coalesce(undone.seq < came.came_seq, true)
+    ) since
+    where stood.qty >= 0`)
+
+/**
+ * What was booked as a difference when a purchase was taken back, or edited, is the cost of the pieces that were sold meanwhile:
+ * each sale has its part of it, and that goes when its pieces come back.
  */
 const listCorrectedCosts = (tx: Transaction, shop: string, items: string[]) =>
   tx.list<{ id: string; difference: Paisa; sold: { id: string; qty: number; is_back: boolean }[] }>(sql`
-    select gone.id, gone.difference_paisa as difference,
+    select changed.id, changed.difference_paisa as difference,
       json_agg(json_build_object('id', movement.id, 'qty', -movement.qty_delta, 'is_back', ${isUndone}) order by movement.seq) as sold
-    from item_movement gone
-    join item_movement bought on bought.shop_id = gone.shop_id and bought.id = gone.undoes_id and bought.undoes_id is null
-    join item_movement movement on movement.shop_id = gone.shop_id and movement.item_id = gone.item_id
-      and movement.seq between coalesce(bought.came_seq, bought.seq) and gone.seq and movement.qty_delta < 0 and movement.undoes_id is null
-    where gone.shop_id = ${shop} and gone.item_id = any(${items}::uuid[]) and gone.qty_delta < 0 and gone.difference_paisa <> 0
-      and not exists (select from item_movement again where again.shop_id = gone.shop_id and again.undoes_id = gone.id)
+    from item_movement changed
+    join item_movement bought on bought.shop_id = changed.shop_id and bought.id = coalesce(changed.undoes_id, changed.id)
+      and bought.undoes_id is null and bought.qty_delta > 0
+    join item_movement movement on movement.shop_id = changed.shop_id and movement.item_id = changed.item_id
+      and movement.seq between coalesce(bought.came_seq, bought.seq) and changed.seq and movement.qty_delta < 0 and movement.undoes_id is null
+    where changed.shop_id = ${shop} and changed.item_id = any(${items}::uuid[]) and changed.difference_paisa <> 0
+      and (changed.id = bought.id or not exists (
+        select from item_movement again where again.shop_id = changed.shop_id and again.undoes_id = changed.id
+      ))
       and not exists (
-        select from item_movement back where back.shop_id = gone.shop_id and back.undoes_id = movement.id and back.seq < gone.seq
+        select from item_movement back where back.shop_id = changed.shop_id and back.undoes_id = movement.id and back.seq < changed.seq
           and not exists (
-            select from item_movement again where again.shop_id = gone.shop_id and again.undoes_id = back.id and again.seq < gone.seq
+            select from item_movement again where again.shop_id = changed.shop_id and again.undoes_id = back.id and again.seq < changed.seq
           )
       )
-    group by gone.shop_id, gone.id`)
+    group by changed.shop_id, changed.id`)
 
 interface Item extends Holding {
   id: string
