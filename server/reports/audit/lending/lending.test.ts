@@ -39,6 +39,10 @@ test('len-den on a past day is what it was on that day, whatever came back, was 
   await live('2025-03-05', async () => {
     await buy(owner, { party_id: zain.id, devices: [await phoneLine(20_000)], paid: 0 })
     await saved(owner.post(`/payments/settle/${zain.id}`, {}))
+    const typed = await pay(umar, 'out', 900)
+    const earlier = { amount: 900, date: '2025-03-01', reason: 'Given before' }
+    const moved = await saved<{ id: string }>(owner.put(`/payments/${typed.id}`, earlier))
+    await saved(owner.post(`/payments/${moved.id}/void`, { reason: 'Never given' }))
   })
   for (const [day, open] of stood) expect([day, (await read(`as_of=${day}`)).as_of]).toEqual([day, open])
 
@@ -53,7 +57,7 @@ test('len-den on a past day is what it was on that day, whatever came back, was 
       previous_lent: 10_000,
       borrowed: 5_000,
       adjusted_on_bills: 20_000,
-      voided: 1,
+      voided: 2,
     },
     by_method: [{ method: 'cash', lent: 30_000, borrowed: 5_000 }],
     due: [

@@ -4,7 +4,6 @@ import type { OpenLending } from '../../../../contract/reports/audit-lending.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { followFreeMoney, type Open } from '../../../money/free-money.ts'
 import { readFreeMoney } from '../../../money/recount.ts'
-import { startOfNextDay } from '../../figures/periods.ts'
 
 /** Over rows of `payment`: above 0 the party owes the shop. */
 export const openPaisa = sql`sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint`
@@ -15,11 +14,14 @@ export const openPaisa = sql`sum(case direction when 'out' then open_paisa else 
  */
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
   const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
-  // What stood then and is gone now: entries that were deleted later, and parts that went against later bills.
+  // What stood then and is gone now: entries whose undoing counts later, and parts that went against later bills.
   const gone = await tx.list<Open & { party_id: string; when: string }>(sql`
     select id || ' then' as id, party_id, 'loan' as kind, direction, paisa, day || ' ' || moment(at) as when from (
       select *, amount_paisa as paisa from payment
-      where ${upToThen} and voided_at >= ${startOfNextDay(day)} and not ${wasEdited}
+      where ${upToThen} and voided_at is not null and exists (
+        select from journal_entry undoing
+        where undoing.shop_id = payment.shop_id and undoing.document_id = payment.id and reverses_id is not null and undoing.day > ${day}
+      )
       union all
       select *, (
         select sum(allocation.amount_paisa) from allocation join debt using (shop_id, document_id)
