@@ -137,6 +137,11 @@ export async function listMovedUnits(
       from device_event later
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
         and later.from_status <> later.to_status
+        -- Of a purchase that is deleted, the way to a branch and back stays in the history.
+        and not exists (
+          select from device_event began
+          where began.shop_id = later.shop_id and began.device_id = later.device_id and began.seq = later.round and began.reversed
+        )
         and not (later.from_status = any(${shelfStatuses}) and later.to_status = any(${shelfStatuses}))
         and not (later.type in ('transferred_out', 'transferred_in') and later.round = event.round
           and (later.type = 'transferred_out' or later.amount_paisa = (later.before ->> 'cost_paisa')::bigint)

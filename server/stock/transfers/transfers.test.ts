@@ -242,6 +242,12 @@ test('what was done before a phone went to a branch and back can be undone in tu
   await undo(sent)
   await saved(owner.post(`/repairs/${repair.id}/reopen`, { reason }))
   await saved(owner.post(`/repairs/${repair.id}/cancel`, { reason }))
+
+  const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  const again = await buy(owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
+  await undo(await sendTo(owner, branch.id, phone.id))
+  await saved(owner.post(`/purchases/${again.id}/void`, { reason }))
+  await saved(owner.post(`/sales/${sale.id}/void`, { reason }))
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
   await checkBooks(shop.id)
 })
