@@ -94,8 +94,8 @@ export async function planMoves(
     tx,
     asker.shop,
     moves.flatMap((move) => ('undo' in move ? move.undo : [])),
-    // What a seller takes back was there: the rest has its cost.
-    valuation === 'avg' && cause.reason === 'void',
+    // What a seller takes back was there. All else is undone because it never should have been.
+    valuation === 'avg' && cause.reason !== 'return',
   )
   const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
   const items = await readHoldings(tx, asker.shop, moves.map(itemOf), buyerOf(cause), [...undone.values()])
