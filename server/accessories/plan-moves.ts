@@ -146,10 +146,10 @@ function bringIn(
   const takings = [openBatch(item, batch, qty, value_paisa)]
   const difference = putIn(item, value_paisa, takings)
   const came = { qty, value: value_paisa }
-  const gone = past ? value_paisa - shareLeft(past, came) : 0
-  lower(item, gone)
+  const takenAlong = past ? value_paisa - shareLeft(past, came) : 0
+  lower(item, takenAlong)
   past?.since.unshift(came)
-  return { qty_delta: qty, value_paisa, takings, difference: difference + gone }
+  return { qty_delta: qty, value_paisa, takings, difference: difference + takenAlong }
 }
 
 function takeAway(item: Item, qty: number, rules: Rules): Applied {

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { BillKind } from '../../../contract/corrections.ts'
 import { useReader } from '../connection/entries.ts'
-import { queryString } from '../connection/queries.ts'
+import { queryString, refreshShop } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { BottomSheet, Button, Form, SaveButton, Text, TextField } from '../kit/index.ts'
@@ -94,6 +94,8 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
       if (reader.isOpen) onClose()
       onDone?.()
     } catch (error) {
+      // The bill's page then leads to the one that took its place.
+      if (isChangedSince(error)) void refreshShop()
       if (!isPreviewStale(error)) return
       setChanged(true)
       preview.again()
