@@ -128,9 +128,10 @@ const otherNames = {
   cover: 'backcover case pouch کور',
   glass: 'protector sheesha گلاس شیشہ',
   earphones: 'handsfree handfree earbuds ہینڈفری',
+  handsfree: 'handfree ہینڈفری',
   battery: 'بیٹری',
   'power bank': 'powerbank پاوربینک',
-  memory: 'card memorycard میموریکارڈ',
+  memory: 'card memorycard sdcard میموریکارڈ',
   speaker: 'اسپیکر',
   'smart band': 'smartband سمارٹبینڈ',
   'car charger': 'carcharger کارچارجر',
@@ -138,6 +139,18 @@ const otherNames = {
   part: 'purza پرزہ',
   display: 'panel lcd screen',
   panel: 'display lcd screen',
+  'type c': 'ٹائپسی',
+  pro: 'پرو',
+  max: 'میکس',
+  'charging board': 'chargingjack chargingport chargingstrip',
+  black: 'kala kali',
+  white: 'safed',
+  blue: 'neela neeli',
+  green: 'hara hari',
+  red: 'lal',
+  // Of a unit's condition: packed, or used.
+  pack: 'new naya nayi sealed نیا نئی',
+  used: 'purana purani پرانا پرانی',
 }
 const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
   folded(names)
@@ -156,19 +169,29 @@ export interface GoodsWord {
   codes: string[]
 }
 
+/** Letters by their names, as Urdu writes them before a number: اے 56. Not کے and جی, which are words, too. */
+const letters = new Map(
+  'اے بی سی ڈی ای ایف - ایچ آئی جے - ایل ایم این او پی کیو آر ایس ٹی یو وی ڈبلیو ایکس وائی زیڈ'
+    .split(' ')
+    .map((name, i) => [name, 'abcdefghijklmnopqrstuvwxyz'[i]!]),
+)
+
+/** Typed text in small letters, with each number in one word: 1,000, 25 watts, and "hot 40 i", "a 26" with their letter. */
+export const joinNumbers = (typed: string) =>
+  foldDigits(typed.toLowerCase())
+    .replace(/(\d),(?=\d{3})/g, '$1')
+    .replace(/(\d)\s*watts?(?!\S)/g, '$1w')
+    .replace(/[\u0622-\u06d3]+(?=\s*\d)/g, (name) => letters.get(name) ?? name)
+    .replace(/(\d)\s+(?=[a-z](?!\S))/g, '$1')
+    .replace(/(^|\s)([a-z])\s+(?=\d+(?!\S))/g, '$1$2')
+
 /** Each has to be found, in any order. */
 export function goodsWords(typed: string): GoodsWord[] {
   // An IMEI or a mobile number is one word, however it is grouped.
   const [number = '', ...others] = searchWords(typed)
   if (!others.length && /^\d{7,16}$/.test(number)) return [goodsWord(number)]
   const words: string[] = []
-  const parts = foldDigits(typed.toLowerCase())
-    .replace(/(\d),(?=\d{3})/g, '$1')
-    .replace(/(\d)\s*watts?(?!\S)/g, '$1w')
-    // A single letter belongs to the number beside it: "hot 40 i", "a 26".
-    .replace(/(\d)\s+(?=[a-z](?!\S))/g, '$1')
-    .replace(/(^|\s)([a-z])\s+(?=\d+(?!\S))/g, '$1$2')
-    .split(/[\s/,،]+|\+(?=\d)/)
+  const parts = joinNumbers(typed).split(/[\s/,،]+|\+(?=\d)/)
   for (const part of parts.filter(folded)) {
     const pair = folded(words.at(-1) + part)
     if (words.length && thingsByName.some(({ name }) => name === pair)) words.push(words.pop() + part)
@@ -231,6 +254,13 @@ export function namedFirst<Row extends Findable>(rows: Row[], typed: string): Ro
   return [...rows.filter(isNamed), ...rows.filter((row) => !isNamed(row))]
 }
 
+/** Of names in another order, those that end with what was typed come first: "iphone 13" is no 13 Pro. */
+export function wholeFirst<Row extends Name>(rows: Row[], typed: string): Row[] {
+  const last = goodsWords(typed).at(-1)
+  const isWhole = ({ name }: Row) => !!last?.texts.some((text) => goodsText(name).endsWith(text))
+  return [...rows.filter(isWhole), ...rows.filter((row) => !isWhole(row))]
+}
+
 export interface Name {
   name: string
   name_ur?: string | null
@@ -262,7 +292,20 @@ const soundsOfGoods = (words: string) =>
     .replace(/([^ ]{3})[AI](?= |$)/g, '$1')
     .replace(/g/g, 'j')
     .replace(/C/g, 'k')
+    .replace(/x/g, 'ks')
     .split(' ')
+
+/** Finds the word that sounds like another, of several the one nearest in length. */
+export function soundsAlike(written: string[]): (word: string) => string | undefined {
+  // All at once: there are thousands.
+  const sounds = soundsOfGoods(written.join(' '))
+  return (word) => {
+    const [sound = ''] = soundsOfGoods(word)
+    const farness = (other: string) => Math.abs(other.length - word.length)
+    const alike = sound.length > 1 ? written.filter((_, i) => sounds[i] === sound) : []
+    return alike.sort((one, other) => farness(one) - farness(other))[0]
+  }
+}
 
 /**
  * What was typed, with names in place of the words that only sound so: "samsng" is Samsung, and کالا black. For when nothing was
@@ -275,21 +318,14 @@ export function asNamed(typed: string, names: Name[]): string | undefined {
     for (const word of folded(name).split(' ')) if (word && !/\d/.test(word)) known.set(word, word)
     if (name_ur) known.set(folded(name_ur).replaceAll(' ', ''), folded(name))
   }
-  // All at once: there are thousands.
-  const written = [...known.keys()]
-  const sounds = soundsOfGoods(written.join(' '))
-  function findName(word: string) {
-    const [sound = ''] = soundsOfGoods(word)
-    const farness = (other: string) => Math.abs(other.length - word.length)
-    const alike = sound.length > 1 ? written.filter((_, i) => sounds[i] === sound) : []
-    return known.get(word) ?? known.get(alike.sort((one, other) => farness(one) - farness(other))[0] ?? '')
-  }
+  const alike = soundsAlike([...known.keys()])
+  const findName = (word: string) => known.get(word) ?? known.get(alike(word) ?? '')
   const words = folded(typed).split(' ')
   const named: string[] = []
   while (words.length) {
     const [word = '', next] = words.splice(0, 2)
     // A name may be written in two words, as سام سنگ is.
-    const both = next && findName(word + next)
+    const both = next && !known.has(word) && findName(word + next)
     if (next && !both) words.unshift(next)
     named.push(both || (findName(word) ?? word))
   }

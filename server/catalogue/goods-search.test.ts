@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
-import { goodsText, searchGoods } from '../../contract/search.ts'
+import { goodsText, searchGoods, wholeFirst } from '../../contract/search.ts'
 import type { Device, DeviceDetails } from '../../contract/stock/devices.ts'
 import { sql } from '../core/database/database.ts'
 import { addParty, enterItem, enterPhone, findModel, saved } from '../testing/goods.ts'
@@ -62,9 +62,17 @@ test.each<[string, string[]]>([
   ['سام سنگ ۲۶', ['Galaxy A26']],
   ['آئی فون کالا', []],
   ['لیپ ٹاپ', ['EliteBook 840 G5']],
+  ['اے 26', ['Galaxy A26']],
+  ['آئی فون ۱۳ پرو میکس', ['iPhone 13 Pro Max']],
+  ['kala a26', ['Galaxy A26']],
+  // Its condition, in the trade's words.
+  ['new note 12', []],
+  ['purana note 12', ['Redmi Note 12']],
+  ['naya a26', ['Galaxy A26']],
   // By sound, where nothing is written so.
   ['samsng', ['Galaxy A26']],
   ['redmy 12', ['Redmi Note 12']],
+  ['گیلکسی', ['Galaxy A26']],
 ])('a search of the stock for "%s" finds %j, also without internet', async (typed, found) => {
   const { owner } = shop
   const listed = (units: Device[]) => units.map(({ model_name }) => model_name)
@@ -89,6 +97,19 @@ test.each<[string, string[]]>([
 ])('among items "%s" finds %j', async (typed, found) => {
   const { body } = await shop.owner.get(`/accessories?q=${encodeURIComponent(typed)}`)
   expect(body.map(({ name }: ItemRow) => name)).toEqual(found)
+})
+
+test('among models, the one that is called so wholly comes first', () => {
+  const models = ['iPhone 13 Pro Max', 'iPhone 13 Pro', 'iPhone 13', 'iPhone 13 mini'].map((name) => ({
+    name,
+  }))
+  const first = (typed: string) => wholeFirst(models, typed)[0]!.name
+  expect(['iphone 13', '13pro', '13 pro max', 'iphone'].map(first)).toEqual([
+    'iPhone 13',
+    'iPhone 13 Pro',
+    'iPhone 13 Pro Max',
+    'iPhone 13 Pro Max',
+  ])
 })
 
 test('a repair is found by its phone, its fault and its owner, in any order', async () => {

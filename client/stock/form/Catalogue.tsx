@@ -2,7 +2,7 @@ import type { UseQueryResult } from '@tanstack/react-query'
 import { Pencil } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
-import { goodsText, searchGoods } from '../../../contract/search.ts'
+import { goodsText, searchGoods, wholeFirst } from '../../../contract/search.ts'
 import {
   catalogueEdits,
   useBrandsQuery,
@@ -161,7 +161,8 @@ function useModels({ brand_id, brand_name, category }: LineProps['line'], search
   const shown = ({ name }: CatalogueRow) => ({ words: goodsText(`${brand_name} ${name}`) })
   const known = searchGoods(all.data ?? [], search, shown, (model) => model)
   const models = found && !isPlaceholderData && settled === search ? found : known
-  return { all, models: models.filter((model) => model.brand_id === brand_id) }
+  const ofBrand = models.filter((model) => model.brand_id === brand_id)
+  return { all, models: search ? wholeFirst(ofBrand, search) : ofBrand }
 }
 
 /** Why a list of the catalogue is empty, where it is not because the catalogue is. */
