@@ -13,9 +13,9 @@ export interface AskedDays {
 /** Each word in English, in Roman Urdu as people spell it, and in Urdu. */
 const units = {
   day: 'days?|din|dinon?|دن|دنوں',
-  week: 'weeks?|haft[ea]y?|hafton|ہفتے|ہفتہ|ہفتوں',
-  month: 'months?|mahin[ea]y?|mahee?n[ea]y?|mahinon|mah|مہینے|مہینہ|مہینوں|ماہ',
-  year: 'years?|saal|sal|سال|سالوں',
+  week: 'weeks?|weekly|haft[ea]y?|hafton|ہفتے|ہفتہ|ہفتوں',
+  month: 'months?|monthly|mahin[ea]y?|mahee?n[ea]y?|mahinon|mah|مہینے|مہینہ|مہینوں|ماہ',
+  year: 'years?|yearly|saal|sal|سال|سالوں',
 }
 type Unit = keyof typeof units
 const numbers = [
@@ -82,8 +82,9 @@ const phrases = [
     unitOf(unit!) === 'day' ? undefined : before(today, Number(!!isLast), unitOf(unit!)),
   ),
   phrase(`(?:(?:${last}) )?(?!may i )(\\p{L}{3,9})(?: (20\\d\\d))?`, namedMonth),
-  phrase('(?:today|aaj|aj|آج)(?: ka din| کا دن)?', oneDay),
-  phrase('yesterday|kal', presets.yesterday),
+  phrase('(20\\d\\d)', (today, year) => (year! <= today.slice(0, 4) ? wholeYear(year!, today) : undefined)),
+  phrase('(?:todays?|daily|aaj|aj|آج)(?: ka din| کا دن)?', oneDay),
+  phrase('yesterdays?|kal', presets.yesterday),
 ]
 
 /** Of the calendar: this week, month or year up to today, or one that has ended. "3 days ago" is a day. */
@@ -138,7 +139,7 @@ const kal =
 
 /** What is left of a question that speaks of days in another way. */
 const ofDays =
-  / (?:last|previous|pichh?l[aei]y?|aa?khri|پچھلے|پچھلی|آخری|next|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) /u
+  / (?:last|previous|pichh?l[aei]y?|aa?khri|پچھلے|پچھلی|آخری|first|pe?hl[aei]y?|پہلے|پہلا|پہلی|next|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) /u
 
 /** "In which month did we sell most?" asks for days, and tells none. */
 const whichDays = RegExp(` (?:which|kis|kaun ?se|konse|کس|کون سے) ${unit} `, 'u')
@@ -187,12 +188,16 @@ const unclear = '§?'
 
 /** By the kind of each word: a date is a number and a month, in either order, and more. */
 const dateKinds: [kind: string, word: RegExp][] = [
-  ['f', /^(\d{4}-\d\d?-\d\d?|\d\d?([./-])\d\d?\2(\d\d){1,2}|\d\d?\/\d\d?)$/],
+  [
+    'f',
+    /^(\d{4}-\d\d?-\d\d?|\d\d?([./-])\d\d?\2(\d\d){1,2}|\d\d?\/\d\d?|\d\d?(-0?|\.0)[1-9]|\d\d?[.-]1[0-2])$/,
+  ],
   ['o', /^\d\d?(st|nd|rd|th)$/],
   ['d', /^\d\d?$/],
   ['y', /^20\d\d$/],
   ['t', /^(ko|کو|tareekh|tari[kq]h|تاریخ)$/],
   ['w', RegExp(`^(${weekdays.join('|')})$`, 'u')],
+  ['u', RegExp(`^${unit}$`, 'u')],
 ]
 
 function keepDates(question: string, today: Day, keep: (period: Period) => string): string {
@@ -212,7 +217,7 @@ function keepDates(question: string, today: Day, keep: (period: Period) => strin
     .join('')
   let text = ''
   let end = 0
-  for (const { 0: date, index } of kinds.matchAll(/w?(?:f|[do]my?|m[do]y?|[do]t|o)/g)) {
+  for (const { 0: date, index } of kinds.matchAll(/w?(?:f(?!u)|[do]my?|m[do]y?|[do]t|o)/g)) {
     const day = readDay(words.slice(index, index + date.length).join(' '), { until: today })
     text += ` ${words.slice(end, index).join(' ')}${day ? keep(oneDay(day)) : ` ${unclear}`}`
     end = index + date.length

@@ -120,8 +120,8 @@ test('a name is a whole one, or else a part of one', async () => {
   expect(await ask('How much does Ahmad Butt of Okara owe?')).toBe('The khata of Ahmad Butt is clear')
 })
 
-test('a cheque is in no bank yet', async () => {
-  const { owner } = await startShop()
+test('a cheque is in no bank yet, and an account that is named is told alone', async () => {
+  const { owner, hire } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
   const cheque = { method: 'cheque', bank: 'HBL' }
   await saved(owner.post('/payments', { party_id, direction: 'in', amount: 5_000, payment: cheque }))
@@ -129,6 +129,12 @@ test('a cheque is in no bank yet', async () => {
   expect(answer.replaceAll('\u00a0', ' ')).toMatch(
     /In banks and wallets: Rs. 0\nCheques and money on its way: Rs. 5,000/,
   )
+  const wallet = { kind: 'easypaisa', name: 'Easypaisa', opening_balance: 2_000 }
+  await saved(owner.post('/ledger/accounts', wallet))
+  const ask = async (user: TestUser) =>
+    (await user.post('/ai/chat', { question: 'easypaisa mein kitne hain' })).body.answer
+  expect(await ask(owner)).toMatch(/^Easypaisa: Rs.\s2,000$/)
+  expect(await ask(await hire('salesman'))).toMatch(/for the owner and the manager/)
 })
 
 test("by itself it answers from the shop's records, and tells a salesman no cost, profit or other day", async () => {

@@ -2,9 +2,10 @@ import type { Day } from '../../../contract/days.ts'
 import { type Rupees, sumOf, toRupees } from '../../../contract/money.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { type DeviceStatus, serialKey } from '../../../contract/stock/values.ts'
-import { isListed, itemLabel } from '../../accessories/item-sql.ts'
+import { isListed, itemLabel, itemTexts } from '../../accessories/item-sql.ts'
 import { sumKhatas } from '../../books/khata.ts'
-import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { holdsGoodsWords } from '../../catalogue/goods-search.ts'
+import { noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { partyIsCalled, partyKnownBy, partyMayBeMeant } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
@@ -15,7 +16,7 @@ import { keptPaisa, liveBills, sumBills } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { sumHeldOn } from '../figures/money.ts'
 import { oneDay, type Period, within } from '../figures/periods.ts'
-import { type Named, singular } from './names.ts'
+import type { Named } from './names.ts'
 
 /** What a look-up is asked about. Each takes what it needs of it. */
 export interface About {
@@ -26,6 +27,8 @@ export interface About {
   ofUnits?: boolean
   /** Only what these users sold. */
   staff?: Named[]
+  /** Only what these accounts hold. */
+  accounts?: Named[]
 }
 
 export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
@@ -88,26 +91,6 @@ const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: Named[
     from app_user left join sale on sale.user_id = app_user.id and ${liveBills('sale', shop, period)}
     where app_user.id = any(${staff.map(({ id }) => id)})
     group by app_user.id order by coalesce(sum(${keptPaisa.sale}), 0) desc, name`)
-
-/** A number is a whole one: "13" is neither an iPhone 11 whose IMEI holds it, nor 130 W. */
-const isCalled = (label: Sql, text: string) =>
-  joinSql(
-    text
-      .toLowerCase()
-      .split(/\s+/)
-      .slice(0, 8)
-      .map((word) =>
-        /^\d+$/.test(word)
-          ? sql`lower(${label}) ~ ${`(^|\\D)${word}(\\D|$)`}`
-          : sql`strpos(lower(${label}), ${singular(word)}) > 0`,
-      ),
-    ' and ',
-  )
-
-/** Of `device`: its kind, its colour and its brand in Urdu fit too, so that "laptops" and "سام سنگ" find theirs. */
-const unitNames = sql`concat_ws(' ', ${unitLabel}, category,
-  (select name_ur from brand where brand.id = device.brand_id),
-  (select concat_ws(' ', name, name_ur) from colour where colour.id = device.colour_id))`
 
 /** Above 0 a person owes the shop. */
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
@@ -176,7 +159,7 @@ async function listOnShelf(tx: Transaction, asker: Asker, { text, ofUnits }: Abo
   const units = await tx.list<OnShelf>(sql`
     select ${unitLabel} as label, count(*) as count, sum(count(*)) over () as in_all,
       rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
-    from device where shop_id = ${asker.shop} and ${onShelf} ${text ? sql`and ${isCalled(unitNames, text)}` : noSql}
+    from device where shop_id = ${asker.shop} and ${onShelf} ${text ? sql`and ${holdsGoodsWords(text, { words: sql`device.words` })}` : noSql}
     group by brand_id, model_id, storage_id order by count desc, label limit ${text ? 20 : 5}`)
   const items =
     !text || (ofUnits && units.length)
@@ -184,7 +167,7 @@ async function listOnShelf(tx: Transaction, asker: Asker, { text, ofUnits }: Abo
       : await tx.list<OnShelf>(sql`
     select ${itemLabel} as label, qty as count, sum(greatest(qty, 0)) over () as in_all,
       rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
-    from item where shop_id = ${asker.shop} and ${isListed} and ${isCalled(sql`concat_ws(' ', brand, name, name_ur, variant, compatible)`, text)} order by qty desc, name limit 5`)
+    from item where shop_id = ${asker.shop} and ${isListed} and ${holdsGoodsWords(text, itemTexts)} order by qty desc, name limit 5`)
   return { in_all: inAll(units, items), on_shelf: [...units, ...items].map(({ in_all, ...row }) => row) }
 }
 
@@ -208,25 +191,25 @@ async function stock(tx: Transaction, asker: Asker, about: About) {
 async function rate(tx: Transaction, asker: Asker, about: About) {
   const { text } = about
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
-    select label, day, rupees(unit_price_paisa) as price from sale_line
+    select label, day, rupees(unit_price_paisa) as price from sale_line line
     where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and not is_void and return_id is null and device_id is not null
-      ${text ? sql`and ${isCalled(sql`label`, text)}` : noSql}
+      ${text ? sql`and ${isOf('device', text)}` : noSql}
     order by day desc, id limit 1`)
   const { on_shelf } = await listOnShelf(tx, asker, about)
   return { on_shelf, last_sold }
 }
+
+/** Whether a line of a sale named `line` sold goods that fit the words. */
+const isOf = (goods: 'device' | 'item', text: string) => sql`${rawSql(goods)}_id in (
+  select id from ${rawSql(goods)} where shop_id = line.shop_id and ${holdsGoodsWords(text, { words: sql`words` })})`
 
 /** With words, what fits them of all that was sold. */
 async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofUnits, staff }: About) {
   const byStaff = sql`and sale_id in (
     select id from sale where shop_id = ${shop} and ${within(period)} and user_id = any(${staff?.map(({ id }) => id)})
   )`
-  const best = (goods: 'device' | 'item', names: Sql) => {
-    const its = (column: string) => rawSql(`${goods}${column}`)
-    const fits = sql`exists (
-      select from ${its('')} where ${its('.shop_id')} = line.shop_id and ${its('.id')} = line.${its('_id')}
-        and ${isCalled(sql`concat_ws(' ', label, ${names})`, text)})`
-    return tx.list<{
+  const best = (goods: 'device' | 'item') =>
+    tx.list<{
       label: string
       sold: number
       in_all: number
@@ -236,12 +219,11 @@ async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofU
       select label, sum(qty) as sold, sum(sum(qty)) over () as in_all, rupees(sum(net_total_paisa)) as amount,
         rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
       from sale_line line
-      where shop_id = ${shop} and ${within(period)} and not is_void and return_id is null and ${its('_id')} is not null
-        ${text ? sql`and ${fits}` : noSql} ${staff ? byStaff : noSql}
+      where shop_id = ${shop} and ${within(period)} and not is_void and return_id is null and ${rawSql(goods)}_id is not null
+        ${text ? sql`and ${isOf(goods, text)}` : noSql} ${staff ? byStaff : noSql}
       group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
-  }
-  const devices = await best('device', unitNames)
-  const items = ofUnits && devices.length ? [] : await best('item', sql`item.brand, item.name_ur`)
+  const devices = await best('device')
+  const items = ofUnits && devices.length ? [] : await best('item')
   const rows = (best: typeof devices) => best.map(({ in_all, amount_in_all, ...row }) => row)
   return {
     ...period,
@@ -254,6 +236,7 @@ async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofU
 
 async function todayOverview(tx: Transaction, asker: Asker, about: About) {
   const { shop, day } = asker
+  const ids = about.accounts?.map(({ id }) => id)
   const { for_managers, ...today } = await hisaab(tx, asker, { ...about, period: oneDay(day) })
   const khatas = await sumKhatas(tx, shop)
   const held = await sumHeldOn(tx, shop, day)
@@ -267,6 +250,10 @@ async function todayOverview(tx: Transaction, asker: Asker, about: About) {
       cash_in_drawer: toRupees(held.in_drawers),
       in_bank_and_wallets: toRupees(held.in_banks),
       cheques_and_money_on_its_way: toRupees(held.on_its_way),
+      ...(ids && {
+        accounts: await tx.list<{ name: string; balance: Rupees }>(sql`
+          select name, rupees(balance_paisa) as balance from cash_account where shop_id = ${shop} and id = any(${ids}) order by name`),
+      }),
     }),
   }
 }

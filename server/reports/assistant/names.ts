@@ -1,8 +1,11 @@
-import { folded, soundToFind } from '../../../contract/search.ts'
+import { folded, soundsAlike, soundToFind } from '../../../contract/search.ts'
+import { deviceConditions, ptaStatuses } from '../../../contract/stock/values.ts'
+import { monthNamed } from '../../../contract/typed/days.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { isAdmitted } from '../../users/me.ts'
 import { staffOf } from '../../users/staff.ts'
+import { cueOf, knownWords } from './words.ts'
 
 /** Whom and what the words of a question may name. */
 export interface Names {
@@ -10,59 +13,99 @@ export interface Names {
   /** The other shops of the business in which the asker may work. */
   branches: Named[]
   staff: Named[]
+  /** Where the shop's money lies. */
+  accounts: Named[]
   isGoods: (word: string) => boolean
+  isColour: (word: string) => boolean
   isPerson: (word: string) => boolean
+  /** What a word that means nothing was to be, by its sound: "samsng", "yesterdy". Any other stays. */
+  hear: (word: string) => string
 }
 export interface Named {
   id: string
   name: string
+  name_ur?: string | null
 }
 
 /** Of "Hamza Ali" also حمزہ. */
-export function isWordOf(name: string, word: string): boolean {
+export function isWordOf({ name, name_ur }: Named, word: string): boolean {
   const sound = soundOfName(word)
-  return folded(name)
+  return folded(`${name} ${name_ur ?? ''}`)
     .split(' ')
     .some((his) => his === word || (!!sound && sound === soundToFind(his)))
 }
 
 /** "Chargers" are each a charger. */
-export const singular = (word: string) => word.replace(/^([a-z]{3,})s$/, '$1')
+const singular = (word: string) => word.replace(/^([a-z]{3,})s$/, '$1')
+
+const conditions = [...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')
 
 export async function findNames(tx: Transaction, asker: Asker, words: string[]): Promise<Names> {
   const { shop, business, user } = asker
   const shops = await tx.list<Named>(sql`
-    select id, name from shop where business_id = ${business}
+    select id, name, name_ur from shop where business_id = ${business}
       and id in (select shop_id from shop_member where user_id = ${user.id} and ${isAdmitted})`)
-  const people = await tx.list<{ word: string }>(sql`
-    select word from unnest(${words}::text[], ${words.map(soundOfName)}::text[]) asked (word, sound)
-    where exists (
-      select from party where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0)
-        and (strpos(concat_ws(' ', '', names, places, digits, ''), ' ' || word || repeat(' ', (length(word) < 3)::int)) > 0 or strpos(sounds, sound) > 0)
-    )`)
+  const branches = shops.filter(({ id }) => id !== shop)
+  const text = sql`concat_ws(' ', '', names, digits, '')`
+  const people = await tx.list<{ word: string; lives_there: boolean }>(sql`
+    with asked as (
+      select word, sound, ' ' || word || repeat(' ', (length(word) < 4)::int) as begun
+      from unnest(${words}::text[], ${words.map(soundOfName)}::text[]) asked (word, sound)
+    ), khata as (
+      select names, places, digits, sounds from party where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0)
+    )
+    select word, not is_name as lives_there from asked
+    cross join lateral (select exists (select from khata where strpos(${text}, begun) > 0 or strpos(sounds, sound) > 0) as is_name) named
+    where is_name or exists (select from khata where strpos(concat(' ', places, ' '), begun) > 0)`)
   // Also what this shop never had: "no Nokia" is an answer.
-  const goods = await tx.one<{ words: string }>(sql`
+  const goods = await tx.one<{ words: string; colours: string }>(sql`
     with its as (select ${shop}::uuid as shop)
-    select lower(string_agg(distinct name, ' ')) as words from (
-      select concat_ws(' ', name, name_ur) from its, brand where shop_id is null or shop_id = shop
-      union all select name from its, model where shop_id is null or shop_id = shop
-      union all select name from its, storage where shop_id is null or shop_id = shop
-      union all select concat_ws(' ', name, name_ur) from its, colour where shop_id is null or shop_id = shop
-      union all select concat_ws(' ', brand, name, name_ur, variant, compatible) from its, item where shop_id = shop
-    ) known (name)`)
-  const ofGoods = new Set(goods.words.match(/[\p{L}\p{N}+]+/gu)?.map(singular))
-  const ofPeople = new Set(people.map(({ word }) => word))
+    select lower(string_agg(distinct name, ' ')) as words, lower(string_agg(name, ' ') filter (where is_colour)) as colours from (
+      select concat_ws(' ', name, name_ur), false from its, brand where shop_id is null or shop_id = shop
+      union all select name, false from its, model where shop_id is null or shop_id = shop
+      union all select name, false from its, storage where shop_id is null or shop_id = shop
+      union all select concat_ws(' ', name, name_ur), true from its, colour where shop_id is null or shop_id = shop
+      union all select concat_ws(' ', brand, name, name_ur, variant, compatible), false from its, item where shop_id = shop
+    ) known (name, is_colour)`)
+  const wordsOf = (text: string) => new Set(text.match(/[\p{L}\p{N}+]+/gu)?.map(singular))
+  const ofGoods = wordsOf(`${goods.words} ${conditions}`)
+  const colours = wordsOf(goods.colours)
+  // Who lives in Township is not meant where a branch is called so.
+  const ofPeople = new Set(
+    people
+      .filter(({ word, lives_there }) => !lives_there || !branches.some((branch) => isWordOf(branch, word)))
+      .map(({ word }) => word),
+  )
+  const staff = await tx.list<Named>(sql`select id, name from app_user where ${staffOf(shop)} order by name`)
+  const accounts = await tx.list<Named>(sql`
+    select id, name, name_ur from cash_account where shop_id = ${shop} and hidden_at is null`)
+  const isGoods = (word: string) => ofGoods.has(singular(word))
+  const isPerson = (word: string) => ofPeople.has(word)
+  const isNamed = (word: string) =>
+    isGoods(word) || isPerson(word) || [...branches, ...staff, ...accounts].some((one) => isWordOf(one, word))
+  let alike: ReturnType<typeof soundsAlike> | undefined
   return {
     shop: shops.find(({ id }) => id === shop)!,
-    branches: shops.filter(({ id }) => id !== shop),
-    staff: await tx.list<Named>(sql`select id, name from app_user where ${staffOf(shop)} order by name`),
-    isGoods: (word) => ofGoods.has(singular(word)),
-    isPerson: (word) => ofPeople.has(word),
+    branches,
+    staff,
+    accounts,
+    isGoods,
+    isColour: (word) => colours.has(singular(word)),
+    isPerson,
+    hear(word) {
+      if (!isLong(soundToFind(word)) || cueOf(word) || monthNamed(word) || isNamed(word)) return word
+      alike ??= soundsAlike([...knownWords, ...[...ofGoods].filter((name) => name.length > 3)])
+      const meant = alike(word) ?? word
+      // "Weather" is no water.
+      return Math.abs(meant.length - word.length) < 2 ? meant : word
+    },
   }
 }
 
-/** In Latin letters a short sound is in too many names: "kul" would be every Cell Point. */
+/** In Latin letters a short sound is in too many names: "kul" would be every Cell Point. It stands between blanks. */
+const isLong = (sound: string | undefined) => !!sound && sound.length > 4
+
 function soundOfName(word: string) {
   const sound = soundToFind(word)
-  return sound && (sound.length > 4 || /[\u0600-\u06ff]/.test(word)) ? sound : null
+  return sound && (isLong(sound) || /[\u0600-\u06ff]/.test(word)) ? sound : null
 }

@@ -65,7 +65,7 @@ function remarks({ name, about, branch, unread }: Meant, asker: Asker, say: Voic
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
   const isToday = about.period.date_from === asker.day
   const text = unread.join(' ')
-  const isWhole = !about.text && !about.staff && !branch
+  const isWhole = !about.text && !about.staff && !about.accounts && !branch
   return [
     isOfTrade && !isToday && !mayManage(asker) && say('onlyToday'),
     !isOfTrade && !isToday && say('onlyNow'),
@@ -214,17 +214,25 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
     ]
   },
 
-  today_overview: (facts, voice, about) => [
-    ...tellHisaab(facts, voice, about),
-    facts.for_managers &&
-      voice.say('money', {
-        cash: voice.money(facts.for_managers.cash_in_drawer),
-        bank: voice.money(facts.for_managers.in_bank_and_wallets),
-      }),
-    !!facts.for_managers?.cheques_and_money_on_its_way &&
-      voice.say('onItsWay', { amount: voice.money(facts.for_managers.cheques_and_money_on_its_way) }),
-    tellKhatas(facts, voice),
-    facts.installments_due_today + facts.installments_overdue > 0 &&
-      voice.say('installments', { due: facts.installments_due_today, late: facts.installments_overdue }),
-  ],
+  today_overview: (facts, voice, about) =>
+    about.accounts
+      ? (facts.for_managers?.accounts?.map(({ name, balance }) => `${name}: ${voice.money(balance)}`) ?? [
+          voice.say('booksHidden'),
+        ])
+      : [
+          ...tellHisaab(facts, voice, about),
+          facts.for_managers &&
+            voice.say('money', {
+              cash: voice.money(facts.for_managers.cash_in_drawer),
+              bank: voice.money(facts.for_managers.in_bank_and_wallets),
+            }),
+          !!facts.for_managers?.cheques_and_money_on_its_way &&
+            voice.say('onItsWay', { amount: voice.money(facts.for_managers.cheques_and_money_on_its_way) }),
+          tellKhatas(facts, voice),
+          facts.installments_due_today + facts.installments_overdue > 0 &&
+            voice.say('installments', {
+              due: facts.installments_due_today,
+              late: facts.installments_overdue,
+            }),
+        ],
 }

@@ -13,8 +13,11 @@ const names: Names = {
     { id: 'hamza', name: 'Hamza Ali' },
     { id: 'usman', name: 'Usman Ghani' },
   ],
-  isGoods: isOf('iphone galaxy a15 samsung 13 charger'),
-  isPerson: isOf('ali raza usman hussain muhammad'),
+  accounts: [{ id: 'meezan', name: 'Meezan Bank' }],
+  isGoods: isOf('iphone galaxy a15 samsung 13 charger gold used'),
+  isColour: isOf('gold'),
+  isPerson: isOf('ali raza usman hussain muhammad 03001234567'),
+  hear: (word) => ({ yesterdy: 'yesterday', samsng: 'samsung', munaffa: 'munafa' })[word] ?? word,
 }
 
 /** In one line: the look-up, its days, what it goes by, and what it doesn't. */
@@ -23,7 +26,7 @@ function tell(meant: ReturnType<typeof understand>) {
   const { name, about, branch, unread } = meant
   const { date_from, date_to } = about.period
   const days = (date_from === date_to ? date_from : `${date_from}/${date_to}`).replaceAll('2026-', '')
-  const staff = about.staff?.map(({ id }) => id).join('+')
+  const staff = [about.staff, about.accounts].flatMap((named) => named?.map(({ id }) => id) ?? []).join('+')
   const left = unread.length && `not: ${unread.join(' ')}`
   return [name, days, about.text, staff, branch?.id, left].filter(Boolean).join(' ')
 }
@@ -73,6 +76,9 @@ test.each<[questions: string[], meant: string | undefined]>([
     'hisaab 03-01/03-10',
   ],
   [['last 2 weeks sales', 'pichle 14 din ki sale', 'پچھلے ۱۴ دن کی فروخت'], 'hisaab 02-25/03-10'],
+  [['sale 2025', '2025 ki bikri'], 'hisaab 2025-01-01/2025-12-31'],
+  [['sale 1-2 to 15-2', 'sale 01.02 se 15.02'], 'hisaab 02-01/02-15'],
+  [['yesterdy munaffa', 'yesterdy profit'], 'hisaab 03-09'],
   [['what was the profit two months ago', '2 mahine pehle ka munafa'], 'hisaab 01-01/01-31'],
 
   [
@@ -114,7 +120,12 @@ test.each<[questions: string[], meant: string | undefined]>([
     ],
     'khata 03-10',
   ],
-  [['kitne phone baqi hain', 'کل کتنے کا مال پڑا ہے'], 'stock 03-10'],
+  [['0300-1234567 balance', '+92 300 1234567', '۰۳۰۰ ۱۲۳۴۵۶۷ کا کھاتہ'], 'khata 03-10 03001234567'],
+  [['kitne phone baqi hain', 'total phones', 'کل کتنے کا مال پڑا ہے'], 'stock 03-10'],
+  [['township mein kitne phone hain'], 'stock 03-10 township'],
+  [['kitne used phone hain'], 'stock 03-10 used'],
+  [['koi samsng hai?'], 'stock 03-10 samsung'],
+  [['meezan bank balance', 'meezan mein kitne paise hain'], 'today_overview 03-10 meezan'],
   [['galle mein kitne paise hain', 'How are we doing?'], 'today_overview 03-10'],
   [['where is 35693803 564380 9', 'IMEI 356938035643809'], 'phone_by_imei 03-10 356938035643809'],
 
@@ -125,7 +136,7 @@ test.each<[questions: string[], meant: string | undefined]>([
   [['cash sale aaj ki'], 'hisaab 03-10 not: cash'],
   [['phone ki sale aaj'], 'hisaab 03-10 not: phone'],
   [['kisko sab se zyada becha'], 'best_sellers 03-01/03-10 not: kisko'],
-  [['easypaisa balance'], 'today_overview 03-10 not: easypaisa'],
+  [['gold rate today'], 'rate 03-10 not: gold'],
 
   [
     [
@@ -135,6 +146,9 @@ test.each<[questions: string[], meant: string | undefined]>([
       'compare today and yesterday sales',
       'aaj tak ki sale',
       'kis mahine sab se zyada sale hui',
+      '2-3 din pehle ki sale',
+      'march ke pehle hafte ki sale',
+      'sale 45',
       'کل سیل',
     ],
     'unclear_days',
@@ -147,6 +161,7 @@ test.each<[questions: string[], meant: string | undefined]>([
       'aaj kitne paise diye',
       'phone number of Ali Raza',
       'delete bill 12',
+      'R-000222 ka kya hua',
       'hello',
       'mausam kaisa hai',
       '؟',

@@ -19,15 +19,21 @@ export interface Meant {
 /**
  * Which look-up a question asks for and about what, told by its words. "And yesterday?" goes on with what was asked before it.
  * No word is passed over: what tells no days, is no name, and is nothing that the look-up answers, is `unread`; and where there
- * is little else, nothing is understood.
+ * is little else, nothing is understood. Where something is left, the question is read once more by its sound.
  */
-export function understand(
-  question: string,
-  today: Day,
-  names: Names,
-  before?: Meant,
-): Meant | 'unclear_days' | undefined {
+export function understand(question: string, today: Day, names: Names, before?: Meant): Understood {
   const text = plain(question)
+  const asWritten = read(text, today, names, before)
+  if (asWritten === 'unclear_days' || asWritten?.unread.length === 0) return asWritten
+  const asHeard = read(text.split(' ').map(names.hear).join(' '), today, names, before)
+  if (typeof asHeard !== 'object' || (asWritten && asWritten.unread.length <= asHeard.unread.length))
+    return asWritten
+  return asHeard
+}
+
+type Understood = Meant | 'unclear_days' | undefined
+
+function read(text: string, today: Day, names: Names, before?: Meant): Understood {
   const { period, isUnclear, rest } = readAskedDays(tieNames(text, names), today)
   const words = rest.split(/[ ~]/).filter((word) => word && cueOf(word) !== 'nothing')
   const asked = new Set(words.map(cueOf))
@@ -58,8 +64,14 @@ export function understand(
   const isBold = goesOn || name === 'khata' || its.staff.length > 0
   if (!asksForIt && unread.length + Number(isBold) > its.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
-  // Without a day beside it, "کل سیل" is yesterday's or all.
-  if (isOfTrade && !period && !goesOn && / کل /.test(` ${rest} `)) return 'unclear_days'
+  // Without a day beside it, "کل سیل" is yesterday's or all. A number that is left may be a day, too.
+  if (
+    isOfTrade &&
+    !period &&
+    !goesOn &&
+    (/ کل /.test(` ${rest} `) || unread.some((word) => /^\d/.test(word)))
+  )
+    return 'unclear_days'
 
   const usual = name === 'best_sellers' && asked.has('best') ? monthUpTo(today) : oneDay(today)
   return {
@@ -69,6 +81,7 @@ export function understand(
       text: its.text.join(' '),
       ofUnits: asked.has('phones') || its.text.some(isKind),
       ...(its.staff.length && { staff: its.staff }),
+      ...(its.accounts.length && { accounts: its.accounts }),
     },
     branch: its.branch,
     unread,
@@ -88,13 +101,14 @@ interface NamedIn {
   goods: string[]
   people: string[]
   staff: Named[]
+  accounts: Named[]
   branch: Named | undefined
 }
 type Asked = Set<Cue | undefined>
 
 function choose(
   asked: Asked,
-  { goods, people, staff, branch }: NamedIn,
+  { words, goods, people, staff, accounts, branch }: NamedIn,
   period: Period | undefined,
 ): LookUpName | undefined {
   const has = (...cues: Cue[]) => cues.some((cue) => asked.has(cue))
@@ -102,7 +116,7 @@ function choose(
     return has('staff') ? 'hisaab' : 'best_sellers'
   // "What is the price of the stock?"
   if (has('rate')) return goods.length || !has('stock') ? 'rate' : 'stock'
-  if (has('cash', 'account') && !has('sold', 'udhaar')) return 'today_overview'
+  if ((has('cash') || accounts.length) && !has('sold', 'udhaar')) return 'today_overview'
   // "How many phones are left?", but "how much is left of Ali's?"
   if (has('left')) return goods.length || has('phones', 'items', 'stock', 'goods') ? 'stock' : 'khata'
   if (has('owe')) return 'khata'
@@ -112,15 +126,15 @@ function choose(
   if (has('books')) return 'hisaab'
   // "Ali ka hisaab" is his khata, "aaj ka hisaab" the day's.
   if (has('hisaab')) return people.length && !period ? 'khata' : 'hisaab'
-  if (has('summary')) return period ? 'hisaab' : 'today_overview'
+  if (has('summary')) return period || staff.length ? 'hisaab' : 'today_overview'
   if (has('sold')) return goods.length && !has('staff') ? 'best_sellers' : 'hisaab'
 
-  // Nothing was asked for in so many words: "iPhone 13 hai?", "how is today going?"
+  // Nothing was asked for in so many words: "Gulf Used Phones", "iPhone 13 hai?", "how is today going?"
+  if (people.length > goods.length && people.length === words.length) return 'khata'
   if (goods.length) return 'stock'
+  if (!period && has('goods', 'phones', 'items')) return 'stock'
   if (people.length && has('howMuch', 'howMany', 'money')) return 'khata'
-  if (!period && has('goods')) return 'stock'
   if (!period && has('money')) return 'today_overview'
-  if (!period && has('howMuch', 'howMany') && has('phones', 'items')) return 'stock'
   if (period || staff.length || branch) return 'hisaab'
 }
 
@@ -131,9 +145,10 @@ function narrow(name: LookUpName, { words, goods, people, ...named }: NamedIn) {
   const staff = isOfTrade ? named.staff : []
   // Karachi Mobiles may be a customer and a branch.
   const branch = name === 'khata' && people.length ? undefined : named.branch
+  const accounts = name === 'today_overview' && !branch ? named.accounts : []
   const isOne = (word: string) =>
-    [...staff, ...(branch ? [branch] : [])].some((one) => isWordOf(one.name, word))
-  return { text, staff, branch, words: words.filter((word) => text.includes(word) || isOne(word)) }
+    [...staff, ...accounts, ...(branch ? [branch] : [])].some((one) => isWordOf(one, word))
+  return { text, staff, accounts, branch, words: words.filter((word) => text.includes(word) || isOne(word)) }
 }
 
 /** Whether the answer tells what a word asks for. */
@@ -156,17 +171,20 @@ const isKind = (word: string) => /^(laptop|tablet|watch|watche)s?$/.test(word)
 function readNames(words: string[], names: Names, asked: Asked): NamedIn {
   const left = words.filter((word) => !cueOf(word))
   const isGoods = (word: string) => isKind(word) || names.isGoods(word)
-  // A number is a model's only beside its name.
-  const isModel = left.some((word) => isGoods(word) && !/^\d/.test(word))
+  // A number is a model's, and gold a colour, only beside the name of some goods.
+  const isName = (word: string) => isGoods(word) && !/^(\d+|\p{L})$/u.test(word)
+  const isModel = left.some((word) => isName(word) && !names.isColour(word))
   const people = left.filter(names.isPerson)
   // Usman Hussain is a customer, though one of the salesmen is called Usman.
-  const firstNames = names.staff.map(({ name }) => name.split(' ')[0]).join(' ')
-  const sells = ({ name }: Named) =>
-    left.some((word) => isWordOf(name, word)) &&
-    people.every((word) => isWordOf(name, word) || isWordOf(firstNames, word) || isGoods(word))
+  const firstNames = { id: '', name: names.staff.map(({ name }) => name.split(' ')[0]).join(' ') }
+  const sells = (one: Named) =>
+    left.some((word) => isWordOf(one, word)) &&
+    people.every((word) => isWordOf(one, word) || isWordOf(firstNames, word) || isGoods(word))
   return {
     words: left,
-    goods: left.filter((word) => isModel && (isGoods(word) || /^\d/.test(word))),
+    goods: left.filter((word) =>
+      isModel ? isGoods(word) || /^\d/.test(word) : asked.has('phones') && isName(word),
+    ),
     people,
     // What was bought, spent, earned and given on udhaar is told of the whole shop.
     staff:
@@ -175,8 +193,11 @@ function readNames(words: string[], names: Names, asked: Asked): NamedIn {
         : asked.has('staff')
           ? names.staff
           : names.staff.filter(sells),
+    accounts: names.accounts.filter(
+      (one) => left.some((word) => isWordOf(one, word)) && people.every((word) => isWordOf(one, word)),
+    ),
     branch: names.branches.find((one) =>
-      left.some((word) => isWordOf(one.name, word) && !isWordOf(names.shop.name, word)),
+      left.some((word) => isWordOf(one, word) && !isWordOf(names.shop, word)),
     ),
   }
 }

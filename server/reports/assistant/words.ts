@@ -1,23 +1,22 @@
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
-import { foldDigits } from '../../../contract/search.ts'
+import { joinNumbers } from '../../../contract/search.ts'
+import { phoneForApi } from '../../../contract/typed/phones.ts'
 
 /** What the words of a question ask for, in English, in Roman Urdu and in Urdu. */
 const cues = {
-  imei: 'imei serial سیریل آئی',
+  imei: 'imei serial digit digits سیریل آئی',
   best: 'best most top biggest zyada ziada ziyada zaida bara bari زیادہ بڑا',
-  sold: `sell sells sold selling seller sellers sale sales bika biki bike bikta bikti bikte bikri bikne bechne becha beche bechi sel
+  sold: `sell sells sold selling seller sellers sale sales bika biki bike bikta bikti bikte bikri bikne bechne becha beche bechi baicha baiche sel
     بکا بکی بکے بکتا بکتی بکتے بکری فروخت سیل سیلز بیچا بیچے بیچی`,
-  owe: `owe owes owed owing pay payable receivable debt debts khata khate baqaya outstanding balance lena lene leni dena dene deni clear
-    کھاتہ کھاتے کھاتا بقایا بیلنس لینا لینے لینی دینا دینے دینی`,
+  owe: `owe owes owed owing pay payable receivable debt debts khata khate baqaya outstanding balance lena lene leni dena dene deni clear qarz qarza qarzdar
+    کھاتہ کھاتے کھاتا بقایا بیلنس قرض قرضہ لینا لینے لینی دینا دینے دینی`,
   udhaar: 'udhar udhari credit ادھار',
   left: 'left baqi baki باقی',
   rate: 'rate rates price prices qeemat keemat dam bhao ریٹ قیمت دام بھاؤ',
   stock:
     'stock inventory available low finished khatam para pare pari pada pade padi mojood maujood اسٹاک سٹاک ختم موجود پڑے پڑا پڑی',
-  summary: 'overview summary doing stands business karobar khulasa haal خلاصہ حال کاروبار',
-  cash: 'cash drawer bank galla galle wallet wallets کیش نقد گلہ گلے بینک والٹ',
-  /** One account of several. */
-  account: 'easypaisa jazzcash ایزی جاز',
+  summary: 'overview summary report doing stands business karobar khulasa haal خلاصہ حال کاروبار',
+  cash: 'cash drawer bank galla galle wallet wallets cheque cheques کیش نقد گلہ گلے بینک والٹ چیک',
   books: `profit loss earn earned expense expenses spent spend bought purchase purchases munafa nafa faida fayda nuqsan kamai kamaya kharcha kharche
     khareed khareeda khareedi khareede khareedari منافع نفع فائدہ نقصان کمائی کمایا خرچہ خرچے خرچ خریداری خریدا خریدی خریدے`,
   hisaab: 'hisab حساب',
@@ -31,18 +30,22 @@ const cues = {
   who: 'who kaun kon kisne کون کسنے',
   whom: 'whom kisko kisse کسکو کسسے',
   given: 'gave given diya diye دیا دیے',
-  phones: 'phone phones mobile mobiles موبائل فون',
+  phones: 'phone phones mobile mobiles model models موبائل فون ماڈل',
   items: 'item items cheez cheezen آئٹم چیز چیزیں',
   money: 'money paise paisa raqam پیسے پیسہ رقم',
-  people: `people dealer dealers dealeron supplier suppliers customer customers party parties log logon gahak gahakon market
+  people: `people dealer dealers dealeron supplier suppliers customer customers party parties log logon logo gahak gahakon market
     لوگوں لوگ ڈیلر ڈیلرز ڈیلروں سپلائر سپلائرز سپلائروں گاہک گاہکوں`,
   branch: 'branch branches برانچ',
   not: 'not no nahi nahin except without نہیں',
+  /** The shop's records hold it, but no look-up tells it. */
+  untold: `repair repairs repairing marammat return returns wapis wapsi installment installments qist qisten warranty salary tankhwah aya aye ayi
+    مرمت واپس واپسی قسط قسطیں وارنٹی تنخواہ`,
   /** They change no answer. */
   nothing: `hello hi salam assalam alaikum o w ok thanks thank shukriya how what whats which whose is are was were be do does did we i me us my our
     the a an of in at on for to from with and or by have has had there this that now about running going altogether any total all show tell give get
-    please pls plz you make made shop shops model models report list so far still yet hand net
-    kul koi kuch bhai bhaijan boss sahab sahib sir yar ji jee zara mujhko bata batado batao bataen batana dikha dikhao dikhana kar karo karna kr kro de di reh
+    please pls plz you make made shop shops list so far still yet hand net
+    chal chala chalta chalti chalte hone
+    kul koi kuch bhai bhaijan boss sahab sahib sir yar ji jee zara mujhko bata batado batao btao bataen batana dikha dikhao dikhana kar karo karna kr kro de di reh
     gaya gayi gaye gya rakha rakhe bana bane banaye doge chahiye wala wale wali kya kia kiya kis kaisa kaisi kaise ka ki ke ko ne se par pe mein main mai
     hai hain tha thi hua hui hue hoi hoe hum ham humne hamne hamara hamare humare pas pass hamein mera mujhe iss ye yeh aur ya sab sabse sara sari banta banti zimme abhi tak
     dukan ho raha rahi rahe konsa kaunsa konsi kaunsi sa si kitab
@@ -64,6 +67,13 @@ const meanings = new Map(
   Object.entries(cues).flatMap(([cue, words]) => words.split(/\s+/).map((word) => [spelt(word), cue as Cue])),
 )
 
+/** How words are written that a question is made of, for those that only sound so. */
+export const knownWords = `${Object.values(cues).join(' ')}
+  today yesterday week month year pichle hafte mahine january february march april june july august september october november december
+  sunday monday tuesday wednesday thursday friday saturday`
+  .split(/\s+/)
+  .filter((word) => word.length > 3)
+
 /** What a word asks for. Nothing for one that may be a name. */
 export const cueOf = (word: string) => meanings.get(spelt(word))
 
@@ -78,7 +88,6 @@ const topics: Cue[] = [
   'stock',
   'summary',
   'cash',
-  'account',
   'books',
   'hisaab',
 ]
@@ -108,6 +117,9 @@ const goodsInLatin: [RegExp, string][] = [
   [/کور(?!\p{L})/gu, 'cover'],
   [/بیٹر(?:ی|یاں)(?!\p{L})/gu, 'battery'],
   [/power ?banks?|پاور ?بینک/g, 'power'],
+  [/ٹائپ ?سی/g, 'type c'],
+  // An account, and no cash.
+  [/jazz cash/g, 'jazzcash'],
 ]
 
 /** A question's words between single blanks. A sign stays only between digits, where it may make them a date. */
@@ -116,8 +128,9 @@ export const plain = (question: string) =>
     .reduce(
       (text, [urdu, latin]) => text.replace(urdu, latin),
       // Digits and letters as Urdu and Arabic keyboards write them.
-      foldDigits(question.toLowerCase())
+      joinNumbers(question)
         .replace(/\p{Cf}/gu, '')
+        .replace(/(?<![\d+])(?:\+?92[ -]?|0)3\d\d[ -]?\d{3}[ -]?\d{4}(?!\d)/g, phoneForApi)
         .replaceAll('ي', 'ی')
         .replaceAll('ك', 'ک'),
     )
