@@ -34,7 +34,7 @@ export const folded = (text: string) =>
  */
 export const searchWords = (typed: string) =>
   typed
-    .replace(/\+92[\s(-]*0?[\s)-]*(?=3)/, '')
+    .replace(/(^|\D)(?:\+|00)92[\s(-]*0?[\s)-]*(?=3)/, '$1')
     .split(/\s+/)
     .map(folded)
     .filter(Boolean)

@@ -21,7 +21,7 @@ import { useLeftState } from '../foundation/leftState.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextKey } from '../texts/index.ts'
-import { PartyForm } from './PartyForm.tsx'
+import { newPartyOf, PartyForm } from './PartyForm.tsx'
 import { PartyRow } from './PartyRow.tsx'
 
 const partyFilters = {
@@ -103,7 +103,7 @@ export function PartiesPage() {
         </Column>
       </Columns>
       <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
-        <PartyForm onDone={({ id }) => navigate(`/parties/${id}`)} />
+        <PartyForm typed={newPartyOf(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>
     </>
   )

@@ -34,10 +34,15 @@ export interface NewParty {
 /** What somebody was looked for by is what is known of him. */
 export function newPartyOf(search: string): NewParty {
   const typed = foldDigits(search.trim())
-  if (/\p{L}/u.test(typed)) return { name: search.trim() }
-  return /^[1-9]/.test(typed) && digitsOnly(typed).length === 13
-    ? { cnic: formatCnic(typed) }
-    : { phone: phoneForApi(typed) }
+  // "Ali 0345 1234567". A number that belongs to a name is shorter.
+  const number = /\p{L}/u.test(typed) ? /\+?\d[\d\s()-]{8,}\d/.exec(typed)?.[0] : typed
+  if (number === undefined) return { name: search.trim() }
+  const name = typed.replace(number, ' ').trim()
+  const isCnic = /^[1-9]/.test(number) && digitsOnly(number).length === 13
+  return {
+    ...(name && { name }),
+    ...(isCnic ? { cnic: formatCnic(number) } : { phone: phoneForApi(number) }),
+  }
 }
 
 interface Props {

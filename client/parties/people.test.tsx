@@ -13,7 +13,7 @@ import { type Answers, type Asked, refusal, serve } from '../testing/server.ts'
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
 import { PartiesPage } from './PartiesPage.tsx'
 import { PartyDetailPage } from './PartyDetailPage.tsx'
-import { PartyForm } from './PartyForm.tsx'
+import { newPartyOf, PartyForm } from './PartyForm.tsx'
 import { PartyPicker } from './PartyPicker.tsx'
 
 const ali = aParty({ name_ur: 'علی', whatsapp: '03211234567', balance: 15_000 })
@@ -187,6 +187,18 @@ function Picker() {
   const [party, setParty] = useState<Party | null>(null)
   return <PartyPicker label="party.name" kind="supplier" value={party} onChange={setParty} />
 }
+
+test('a new person begins as what was looked for, each part in its field', () => {
+  expect(
+    ['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali 0345 1234567', '3520212345671', '+34 612 345 678'].map(newPartyOf),
+  ).toEqual([
+    { name: 'Ali 2' },
+    { phone: '03451234567' },
+    { name: 'Ali', phone: '03451234567' },
+    { cnic: '35202-1234567-1' },
+    { phone: '+34612345678' },
+  ])
+})
 
 test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {
   let reachEnd = (_: object[]) => {}

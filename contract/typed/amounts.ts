@@ -15,7 +15,8 @@ const unit = units.map(([, words]) => words).join('|')
 const currency = 'rs|pkr|rupees?|rupa[yi]|rupiya|₨|روپ[ےہ]|روپیہ'
 const number = String.raw`(?:\d[\d.,]*(?: \d{3}(?!\d))*|\.\d+)`
 const ends = String.raw`(?![\p{L}\d])`
-const part = String.raw`${number}(?: ?(?:${unit})\.?)?${ends}`
+// "25000rs" in one word.
+const part = String.raw`${number}(?: ?(?:${unit})\.?)?(?:${ends}|(?=(?:${currency})${ends}))`
 const whole = new RegExp(
   String.raw`(^|[^\p{L}\d.,])(?:(?:${currency})\.? ?)?(${part}(?: (?:and |aur |اور )?${part})*)(?: ?(?:${currency})${ends}\.?)?(?: ?/[-=])?`,
   'gu',

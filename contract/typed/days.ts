@@ -8,7 +8,7 @@ import { foldDigits } from '../search.ts'
 
 const months = [
   'jan|janu?a?ry|janwari|جنوری',
-  'feb|febr?u?a?ry|farwari|فروری',
+  'feb|feb[rua]+y|farwari|فروری',
   'mar|march|مارچ',
   'apr|april|aprail|اپریل',
   'may|mai|مئی',

@@ -13,10 +13,11 @@ export function useTypedText(value: string) {
     /** Somebody is in the midst of it: it is too early to say what is wrong. */
     isBegun: now?.isBegun ?? false,
     begin(field: HTMLInputElement, text: string) {
-      // Another text undoes the marking of what is to be replaced. A tap sets its own cursor.
+      // Another text undoes the marking of what is to be replaced, as the Tab key leaves it. A tap sets its own cursor.
       if (field.value !== text) {
+        const isMarked = field.selectionStart === 0 && field.selectionEnd === field.value.length
         field.value = text
-        if (!field.matches(':active')) field.select()
+        if (isMarked) field.select()
       }
       setTyped({ text, value, isBegun: false })
     },

@@ -26,7 +26,7 @@ import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { PartyForm } from '../PartyForm.tsx'
+import { newPartyOf, PartyForm } from '../PartyForm.tsx'
 import { partyFacts } from '../partyFacts.tsx'
 import { MoneySheet } from '../payments/MoneySheet.tsx'
 import { type Side, SideTile } from './SideTile.tsx'
@@ -132,7 +132,7 @@ export function KhataPage() {
         <MoneySheet direction={sheet} onClose={() => setSheet(undefined)} />
       )}
       <BottomSheet open={sheet === 'newPerson'} onClose={() => setSheet(undefined)} title="counter.newPerson">
-        <PartyForm onDone={({ id }) => navigate(`/parties/${id}`)} />
+        <PartyForm typed={newPartyOf(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>
     </>
   )
