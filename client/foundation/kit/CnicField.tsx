@@ -3,6 +3,7 @@ import { formatCnic } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useKeptCaret } from './caret.ts'
+import { useCutNote } from './fieldMessages.ts'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
 export function CnicField({
@@ -16,6 +17,7 @@ export function CnicField({
 }: FieldProps) {
   const { wrong, leave } = useDigitCheck(value, 13, 'field.badCnic')
   const keepCaret = useKeptCaret(digitsOnly)
+  const { cutNote, noteCut } = useCutNote(value)
   return (
     <LabelledInput
       inputMode="numeric"
@@ -25,10 +27,12 @@ export function CnicField({
       help={help}
       className={`number ${className}`}
       value={formatCnic(value)}
-      error={error || wrong}
+      error={error || wrong || cutNote}
       onChange={(event) => {
         keepCaret(event)
-        onChange(formatCnic(event.target.value))
+        const cnic = formatCnic(event.target.value)
+        noteCut(event.target.value, cnic, cnic)
+        onChange(cnic)
       }}
       onBlur={(event) => {
         leave()

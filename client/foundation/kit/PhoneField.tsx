@@ -13,7 +13,7 @@ import {
 } from '../format/phones.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { useFieldMessage } from './fieldMessages.ts'
+import { useCutNote, useFieldMessage } from './fieldMessages.ts'
 import { FieldLabel, FieldNote, fieldBox, fieldText, type LabelledInputProps } from './LabelledInput.tsx'
 import { useTypedText } from './typedText.ts'
 
@@ -48,6 +48,7 @@ export function PhoneField({
   const atHome = country === pakistan
   const shown = value && nationalPart(value)
   const typed = useTypedText(value)
+  const { cutNote, noteCut } = useCutNote(value)
 
   const type = (field: HTMLInputElement) => {
     const text = foldDigits(field.value).trim()
@@ -63,6 +64,7 @@ export function PhoneField({
     const isWhole = /^[+\d\s().-]*$/.test(text) && digitsOnly(text).endsWith(nationalPart(phone))
     if (isWhole) typed.keep(field, phone)
     else typed.end()
+    noteCut(text, nationalPart(phone), phone)
     onChange(phone)
   }
   const move = (to: Country) => {
@@ -77,7 +79,7 @@ export function PhoneField({
         : 'field.badMobileIntl'
       : undefined
   const wish = useFieldMessage(value)
-  const message = error || wrong || wish.message
+  const message = error || wrong || cutNote || wish.message
   return (
     <div>
       <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />

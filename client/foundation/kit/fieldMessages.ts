@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react'
 import { formatDate } from '../format/dates.ts'
+import { digitsOnly } from '../format/numbers.ts'
 import type { InlineText } from '../text/translator.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
@@ -21,6 +22,25 @@ export function useFieldMessage(value: unknown) {
       if (fields.find((other) => other.willValidate && !other.validity.valid) === field) field.focus()
     },
   }
+}
+
+/**
+ * A number takes no more digits than it can have. Whoever typed one of them twice has another number before him, which looks
+ * right: the field says so, until it changes.
+ */
+export function useCutNote(value: string) {
+  const [cut, setCut] = useState<string>()
+  return {
+    cutNote: cut !== undefined && cut === value ? tooManyDigits : undefined,
+    noteCut: (typed: string, kept: string, value: string) =>
+      setCut(digitsOnly(typed).endsWith(digitsOnly(kept)) ? undefined : value),
+  }
+}
+
+const tooManyDigits: InlineText = {
+  en: 'That was a digit too many. Check the number',
+  roman: 'Hindse zyada ho gaye. Number dobara dekhein',
+  ur: 'ہندسے زیادہ ہو گئے۔ نمبر دوبارہ دیکھیں',
 }
 
 function wishOf(field: Field): InlineText {

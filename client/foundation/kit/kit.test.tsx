@@ -300,6 +300,11 @@ describe('the phone field', () => {
     expect(message()).not.toBeNull()
     type('3001234567')
     expect(message()).toBeNull()
+    // A digit twice makes another number, which looks right.
+    type('30001234567')
+    screen.getByText(/^That was a digit too many/)
+    type('3001234567')
+    expect(screen.queryByText(/too many/)).toBeNull()
   })
 })
 
