@@ -37,7 +37,10 @@ export function newPartyOf(search: string): NewParty {
   // "Ali 0345 1234567". A number that belongs to a name is shorter.
   const number = /\p{L}/u.test(typed) ? /\+?\d[\d\s()-]{8,}\d/.exec(typed)?.[0] : typed
   if (number === undefined) return { name: search.trim() }
-  const name = typed.replace(number, ' ').trim()
+  const name = typed
+    .replace(number, ' ')
+    .replace(/\( *\)|[\s,:/-]+$/g, '')
+    .trim()
   const isCnic = /^[1-9]/.test(number) && digitsOnly(number).length === 13
   return {
     ...(name && { name }),

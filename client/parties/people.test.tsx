@@ -190,7 +190,7 @@ function Picker() {
 
 test('a new person begins as what was looked for, each part in its field', () => {
   expect(
-    ['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali 0345 1234567', '3520212345671', '+34 612 345 678'].map(newPartyOf),
+    ['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali (0345 1234567)', '3520212345671', '+34 612 345 678'].map(newPartyOf),
   ).toEqual([
     { name: 'Ali 2' },
     { phone: '03451234567' },

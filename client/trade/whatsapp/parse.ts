@@ -3,6 +3,7 @@ import { readAmount } from '../../../contract/typed/amounts.ts'
 import { readDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { localDate, phoneForApi } from '../../foundation/format/index.ts'
+import { newPartyOf } from '../../parties/PartyForm.tsx'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
 import {
   detectCondition,
@@ -61,7 +62,10 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     }
     const read = readField(entry, field, value)
     if (read) Object.assign(entry, read)
-    if (!read || (money.has(field) && saysMore(value))) entry.unknown.push(line)
+    const isMore = money.has(field)
+      ? saysMore(value)
+      : field === 'phone' && value.replace(/\D/g, '').length > 14
+    if (!read || isMore) entry.unknown.push(line)
     if (read?.udhaar) udhaarLine = line
     isMoneyUnclear ||= read ? !settled.has(field) && mentionsUdhaar(field, value) : money.has(field)
   }
@@ -134,7 +138,11 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
       return { storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value) }
     case 'due':
       return found(readDay(value, { from: localDate() }))
-    case 'person':
+    case 'person': {
+      // With his number beside it, which a line of its own may have told already.
+      const { name, phone, cnic } = newPartyOf(value)
+      return { person: name, phone: before.phone ?? phone, cnic: before.cnic ?? cnic }
+    }
     case 'by':
     case 'note':
       return { [field]: value }

@@ -64,8 +64,8 @@ export const saysUdhaar = fits(
   /udh?aa?r|credit|ادھار|\b(ba[qk]i|baqaya|remaining|balance|advance|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|باقی|بقایا|دے گا/,
 )
 const besideMoney = new Set(
-  `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ko ne se ka ki ke hai hain ho gaya gaye diya diye di liya
-  liye li aaye mile rest and aur or paid received advance easy paisa paise baqi wala میں کو نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف`.split(
+  `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ka ki ke hai hain ho gaya gaye diya diye di liya
+  liye li aaye mile rest and aur or paid received advance easy paisa paise baqi wala میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف`.split(
     /\s+/,
   ),
 )
