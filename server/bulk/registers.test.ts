@@ -199,6 +199,16 @@ test.each([
     says: [/CSV UTF-8/, /CSV UTF-8/, /formula.*#N\/A/, /^ok/],
   },
   {
+    kind: 'people',
+    lines: [
+      'name,type,cnic',
+      'Ali,Customer,35202 1234567 1',
+      'Asif,Customer,3520212345677',
+      'Amir,Customer,352021234567',
+    ],
+    says: [/^ok/, /^ok/, /^warn.*no whole CNIC/],
+  },
+  {
     kind: 'stock',
     lines: [
       'imei1,brand,model,condition,pta,cost,storage',

@@ -207,6 +207,18 @@ export class Row {
     return phone
   }
 
+  cnic(key: string): string | null {
+    const cnic = this.digits(key)?.replace(/^(\d{5})(\d{7})(\d)$/, '$1-$2-$3')
+    if (!cnic) return null
+    if (!/^\d{5}-\d{7}-\d$/.test(cnic))
+      this.note(
+        `${cnic} is no whole CNIC: it has 13 digits.`,
+        `${cnic} پورا شناختی کارڈ نمبر نہیں: 13 ہندسے ہوتے ہیں۔`,
+      )
+    this.values[key] = cnic
+    return cnic
+  }
+
   imei(key: string): string | null {
     if (this.values[key]) this.values[key] = bareCode(this.values[key])
     const typed = this.digits(key)

@@ -195,7 +195,7 @@ function readLine(row: Row) {
     kinds: row.choices('type'),
     wholesale: row.choice('wholesale') === 'yes',
     name_ur: row.text('name_ur', 120),
-    cnic: row.digits('cnic')?.replace(/^(\d{5})(\d{7})(\d)$/, '$1-$2-$3'),
+    cnic: row.cnic('cnic'),
     city: row.text('city', 80),
     address: row.text('address', 300),
     notes: row.text('notes'),
