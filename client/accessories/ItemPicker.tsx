@@ -16,6 +16,7 @@ import {
   MoneyAmount,
   MoreRows,
   SearchBox,
+  Section,
   Tabs,
   Text,
 } from '../foundation/kit/index.ts'
@@ -43,7 +44,6 @@ const rowsAtOnce = 40
 
 /** Lets a sale, a purchase or a transfer take an item. It stands in the caller's sheet, and the caller closes that. */
 export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
-  const { pick } = useUiLanguage()
   const isBuying = mode === 'buy'
   const [search, setSearch] = useState('')
   const [kind, setKind] = useState('')
@@ -122,36 +122,57 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
         <EmptyNote text="items.noneBuy" />
       )}
       {rows && rows.length > 0 && (
-        <CardList>
-          {rows.slice(0, shown).map((item) => {
-            const left = onShelf(item)
-            const isOut = !isBuying && left <= 0
-            const stock = isOut
-              ? pick('items.out')
-              : `${pick('items.inStock')} \u2066${formatNumber(left)}\u2069`
-            return (
-              <ListRow
-                key={item.id}
-                whole
-                icon={item.category === 'watch' && <Watch size={20} />}
-                title={<ItemName item={item} />}
-                sub={
-                  <Facts>
-                    {itemFacts(item, pick)}
-                    <b className={`whitespace-nowrap ${isOut ? 'text-payable' : 'text-ink'}`}>{stock}</b>
-                  </Facts>
-                }
-                right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}
-                {...((!isOut || pastZero) && { onClick: () => onPick(item) })}
-              />
-            )
-          })}
-        </CardList>
+        <ItemRows rows={rows.slice(0, shown)} mode={mode} pastZero={pastZero} onPick={onPick} />
       )}
       {rows && rows.length > shown && (
         <MoreRows more={{ load: () => setShown(shown + rowsAtOnce), isBusy: false, error: null }} />
       )}
     </div>
+  )
+}
+
+interface RowsProps extends Pick<Props, 'mode' | 'pastZero'> {
+  rows: ItemRow[]
+  onPick: (item: ItemRow) => void
+}
+
+function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
+  const { pick } = useUiLanguage()
+  return (
+    <CardList>
+      {rows.map((item) => {
+        const left = onShelf(item)
+        const isOut = mode === 'sell' && left <= 0
+        const stock = isOut ? pick('items.out') : `${pick('items.inStock')} \u2066${formatNumber(left)}\u2069`
+        return (
+          <ListRow
+            key={item.id}
+            whole
+            icon={item.category === 'watch' && <Watch size={20} />}
+            title={<ItemName item={item} />}
+            sub={
+              <Facts>
+                {itemFacts(item, pick)}
+                <b className={`whitespace-nowrap ${isOut ? 'text-payable' : 'text-ink'}`}>{stock}</b>
+              </Facts>
+            }
+            right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}
+            {...((!isOut || pastZero) && { onClick: () => onPick(item) })}
+          />
+        )
+      })}
+    </CardList>
+  )
+}
+
+/** In place of phones that a counter's search doesn't find: a typed line would leave the item on the shelf. */
+export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
+  const { data: rows } = usePickedFrom('sell', useSettledText(q), '')
+  if (!rows?.length) return <EmptyNote text="common.nothingFound" />
+  return (
+    <Section title="acc.title">
+      <ItemRows rows={rows.slice(0, rowsAtOnce)} mode="sell" {...rest} />
+    </Section>
   )
 }
 

@@ -68,6 +68,18 @@ test('a line typed by hand is sold as the item of the shop that it names', async
   expect(total()).toContain('300')
 })
 
+test('where the search finds no phone, the item that it finds is sold by a tap', async () => {
+  serve({
+    'GET /devices': [],
+    'GET /accessories': ({ query }) => (query.q === 'cabel' ? [aRecord(ItemRow, cable)] : []),
+    'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
+  })
+  await open()
+  type(screen.getByLabelText(/^IMEI, model/), 'cabel')
+  await tap(await screen.findByText(/^Cable/))
+  await waitFor(() => expect(total()).toBe('Rs. 300'))
+})
+
 test('a scanned item grows up to its stock, and its price follows the customer until one is typed', async () => {
   serve({
     'GET /parties': [aParty({ wholesale: true })],

@@ -77,8 +77,8 @@ function Counter() {
   const search = useStockSearch()
   const cart = useCart(bill, change, sellsPastZero, () => {
     closeSheet()
-    // A search for this one unit would find no other.
-    if (search.units?.length === 1) search.setText('')
+    // A search for this one would find no other.
+    if (search.units && search.units.length < 2) search.setText('')
     wizard.go(howMuch)
   })
   const scans = useCartScans(cart, {
@@ -164,7 +164,12 @@ function Counter() {
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
       {/* A cart that came or went while editing would make the next bill replace the old one. */}
       {!edit && <HeldSalesButton onClick={() => setSheet('held')} />}
-      <PickStep search={search} cart={cart} onPickItem={() => setSheet('item')} />
+      <PickStep
+        search={search}
+        cart={cart}
+        sellsPastZero={sellsPastZero}
+        onPickItem={() => setSheet('item')}
+      />
     </div>
   )
 

@@ -2,6 +2,7 @@ import { Watch } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { deviceCategories } from '../../../../contract/stock/values.ts'
+import { FoundItems } from '../../../accessories/ItemPicker.tsx'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import {
   BottomBar,
@@ -23,11 +24,12 @@ import type { Cart } from './useCart.ts'
 interface Props {
   search: StockSearch
   cart: Cart
+  sellsPastZero: boolean
   onPickItem: () => void
 }
 
 /** The first step: what is sold? At a desk only its list scrolls. */
-export function PickStep({ search, cart, onPickItem }: Props) {
+export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
   const trades = useTradeLines()
   const { pick } = useUiLanguage()
   /** Undefined: a tap adds at once. */
@@ -77,7 +79,16 @@ export function PickStep({ search, cart, onPickItem }: Props) {
             </div>
           </div>
           <div className="min-h-0 wide:overflow-y-auto">
-            <StockList search={search} ticked={tickedIds} onPick={take} />
+            <StockList
+              search={search}
+              ticked={tickedIds}
+              onPick={take}
+              otherwise={
+                trades.accessories && (
+                  <FoundItems q={search.text.trim()} pastZero={sellsPastZero} onPick={cart.addItemLine} />
+                )
+              }
+            />
           </div>
         </>
       ) : (

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { useDevicesQuery } from '../../../foundation/connection/reads.ts'
@@ -73,16 +73,19 @@ interface Props {
   /** Given while several are picked at once. */
   ticked?: string[] | undefined
   onPick: (unit: Device) => void
+  /** Where a search finds no unit. */
+  otherwise?: ReactNode
 }
 
 const rowsAtOnce = 30
 
 /** It also scrolls inside a sheet or a column, where `VirtualRows` can't follow: rows are added as its end comes near. */
-export function StockList({ search, without = [], ticked, onPick }: Props) {
+export function StockList({ search, without = [], ticked, onPick, otherwise }: Props) {
   const [shown, setShown] = useState(rowsAtOnce)
   const units = search.units?.filter(({ id }) => !without.includes(id))
   if (!units) return <LoadState error={search.error} retry={search.retry} />
   if (!units.length) {
+    if (search.text && otherwise) return otherwise
     const isNarrowed = search.text || search.category || search.units?.length
     return isNarrowed ? (
       <EmptyNote text="common.nothingFound" />
