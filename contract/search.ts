@@ -149,8 +149,8 @@ const otherNames = {
   green: 'hara hari',
   red: 'lal',
   // Of a unit's condition: packed, or used.
-  pack: 'new naya nayi sealed نیا نئی',
-  used: 'purana purani پرانا پرانی',
+  pack: 'new naya naye nayi sealed نیا نئی',
+  used: 'purana purane purani پرانا پرانی',
 }
 const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
   folded(names)
@@ -295,15 +295,15 @@ const soundsOfGoods = (words: string) =>
     .replace(/x/g, 'ks')
     .split(' ')
 
-/** Finds the word that sounds like another, of several the one nearest in length. */
-export function soundsAlike(written: string[]): (word: string) => string | undefined {
+/** Finds the words that sound like another, the nearest in length first. */
+export function soundsAlike(written: string[]): (word: string) => string[] {
   // All at once: there are thousands.
   const sounds = soundsOfGoods(written.join(' '))
   return (word) => {
     const [sound = ''] = soundsOfGoods(word)
     const farness = (other: string) => Math.abs(other.length - word.length)
     const alike = sound.length > 1 ? written.filter((_, i) => sounds[i] === sound) : []
-    return alike.sort((one, other) => farness(one) - farness(other))[0]
+    return alike.sort((one, other) => farness(one) - farness(other))
   }
 }
 
@@ -319,7 +319,7 @@ export function asNamed(typed: string, names: Name[]): string | undefined {
     if (name_ur) known.set(folded(name_ur).replaceAll(' ', ''), folded(name))
   }
   const alike = soundsAlike([...known.keys()])
-  const findName = (word: string) => known.get(word) ?? known.get(alike(word) ?? '')
+  const findName = (word: string) => known.get(word) ?? known.get(alike(word)[0] ?? '')
   const words = folded(typed).split(' ')
   const named: string[] = []
   while (words.length) {

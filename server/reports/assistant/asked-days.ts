@@ -84,7 +84,7 @@ const phrases = [
   phrase(`(?:(?:${last}) )?(?!may i )(\\p{L}{3,9})(?: (20\\d\\d))?`, namedMonth),
   phrase('(20\\d\\d)', (today, year) => (year! <= today.slice(0, 4) ? wholeYear(year!, today) : undefined)),
   phrase('(?:todays?|daily|aaj|aj|آج)(?: ka din| کا دن)?', oneDay),
-  phrase('yesterdays?|kal', presets.yesterday),
+  phrase('yesterdays?|ka?l', presets.yesterday),
 ]
 
 /** Of the calendar: this week, month or year up to today, or one that has ended. "3 days ago" is a day. */
@@ -202,6 +202,12 @@ const dateKinds: [kind: string, word: RegExp][] = [
 
 function keepDates(question: string, today: Day, keep: (period: Period) => string): string {
   const words = question
+    // "Nov ki 20 tareekh", "pehli December".
+    .replace(
+      / (\p{L}+) (?:k[iae]|کی) (\d\d?)(?:st|nd|rd|th)?(?: (?:tareekh|tari[kq]h|تاریخ))?(?= )/gu,
+      (all, month, day) => (monthNamed(month) ? ` ${day} ${month}` : all),
+    )
+    .replace(/ (?:pe?hli|پہلی) (\p{L}+)(?= )/gu, (all, month) => (monthNamed(month) ? ` 1 ${month}` : all))
     // "10 to 20 December": the month goes for both.
     .replace(
       RegExp(` (\\d\\d?)(?:st|nd|rd|th)?(?: (?:${to}) |-)(\\d\\d?)(?:st|nd|rd|th)? (\\p{L}+)(?= )`, 'gu'),

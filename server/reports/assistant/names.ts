@@ -38,7 +38,7 @@ export function isWordOf({ name, name_ur }: Named, word: string): boolean {
 /** "Chargers" are each a charger. */
 const singular = (word: string) => word.replace(/^([a-z]{3,})s$/, '$1')
 
-const conditions = [...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')
+const conditions = `${[...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')} new naya naye`
 
 export async function findNames(tx: Transaction, asker: Asker, words: string[]): Promise<Names> {
   const { shop, business, user } = asker
@@ -95,11 +95,20 @@ export async function findNames(tx: Transaction, asker: Asker, words: string[]):
     hear(word) {
       if (!isLong(soundToFind(word)) || cueOf(word) || monthNamed(word) || isNamed(word)) return word
       alike ??= soundsAlike([...knownWords, ...[...ofGoods].filter((name) => name.length > 3)])
-      const meant = alike(word) ?? word
-      // "Weather" is no water.
-      return Math.abs(meant.length - word.length) < 2 ? meant : word
+      return alike(word).find((known) => isSlip(word, known)) ?? word
     },
   }
+}
+
+/** One letter too many, too few or another one: "acha" is no Aqua. What Urdu letters write has more sounds in common. */
+function isSlip(word: string, known: string): boolean {
+  if (/[\u0600-\u06ff]/.test(word)) return soundToFind(word)!.length > 5
+  const same = [...word].findIndex((letter, at) => letter !== known[at])
+  const [rest, other] = [word, known].map((text) => text.slice(same < 0 ? word.length : same)) as [
+    string,
+    string,
+  ]
+  return [rest.slice(1), rest].includes(other.slice(1)) || rest.slice(1) === other
 }
 
 /** In Latin letters a short sound is in too many names: "kul" would be every Cell Point. It stands between blanks. */

@@ -39,9 +39,13 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   const asked = new Set(words.map(cueOf))
 
   // An IMEI is often read out in groups.
+  const digits = words.filter((word) => /^\d{3,}$/.test(word)).join('')
   const number =
+    words.find((word) => /^\d{15}$/.test(word)) ??
     /\d{14,15}/.exec(text.replaceAll(' ', ''))?.[0] ??
-    (asked.has('imei') ? words.find((word) => /\d{4}/.test(word)) : undefined)
+    (asked.has('imei')
+      ? words.find((word) => /\p{L}/u.test(word) && /\d{4}/.test(word)) || digits
+      : undefined)
   if (number) return { name: 'phone_by_imei', about: { period: oneDay(today), text: number }, unread: [] }
   const asksForIt = [...asked].some(isTopic)
   if (isUnclear) return asksForIt ? 'unclear_days' : undefined
@@ -49,7 +53,14 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
 
   // "Who sold the most?"
   if (asked.has('sold') && asked.has('who')) asked.add('staff')
-  const named = readNames(words, names, asked)
+  // "Charger aur cable": one thing at a time, the other is left over.
+  const parts = rest.split(/ (?:and|aur|or|ya|اور|یا) /).map((part) => part.split(/[ ~]/))
+  const first = parts.find((part) => part.some((word) => word && !cueOf(word))) ?? []
+  const named = readNames(
+    words.filter((word) => first.includes(word)),
+    names,
+    asked,
+  )
   const goesOn = before && !asksForIt && /(^| )(and|aur|اور) /.test(text)
   const name = goesOn ? before.name : choose(asked, named, period)
   if (!name) return
@@ -64,14 +75,10 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   const isBold = goesOn || name === 'khata' || its.staff.length > 0
   if (!asksForIt && unread.length + Number(isBold) > its.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
-  // Without a day beside it, "کل سیل" is yesterday's or all. A number that is left may be a day, too.
-  if (
-    isOfTrade &&
-    !period &&
-    !goesOn &&
-    (/ کل /.test(` ${rest} `) || unread.some((word) => /^\d/.test(word)))
-  )
-    return 'unclear_days'
+  // Without a day beside it, "کل سیل" is yesterday's or all.
+  if (isOfTrade && !period && !goesOn && / کل /.test(` ${rest} `)) return 'unclear_days'
+  // A number that is left over may be a day, too: "between 10 and 15 December".
+  if (name === 'hisaab' && unread.some((word) => /^\d/.test(word))) return 'unclear_days'
 
   const usual = name === 'best_sellers' && asked.has('best') ? monthUpTo(today) : oneDay(today)
   return {
@@ -202,9 +209,10 @@ function readNames(words: string[], names: Names, asked: Asked): NamedIn {
   }
 }
 
-/** The 13 of "iPhone 13 November" is no day, and "Jan Muhammad" no month. */
-const tieNames = (text: string, { isGoods }: Names) =>
+/** The 13 of "iPhone 13 November" is no day, "Jan Muhammad" no month, and "Shalimar Mobiles" a shop. */
+const tieNames = (text: string, { isGoods, isPerson }: Names) =>
   text
+    .replace(/(?<!\S)(\p{L}+) mobiles(?!\S)/gu, (all, first) => (isPerson(first) ? first : all))
     .replace(/(?<!\S)(\p{L}+) (\d\d?) (?=(\p{L}+)(?! ko| کو))/gu, (all, first, number, next) =>
       monthNamed(next) && !cueOf(first) && isGoods(first) ? `${first}~${number} ` : all,
     )

@@ -5,13 +5,13 @@ import { phoneForApi } from '../../../contract/typed/phones.ts'
 /** What the words of a question ask for, in English, in Roman Urdu and in Urdu. */
 const cues = {
   imei: 'imei serial digit digits سیریل آئی',
-  best: 'best most top biggest zyada ziada ziyada zaida bara bari زیادہ بڑا',
+  best: 'best most top biggest acha achi behtareen zyada ziada ziyada zaida bara bari زیادہ بڑا',
   sold: `sell sells sold selling seller sellers sale sales bika biki bike bikta bikti bikte bikri bikne bechne becha beche bechi baicha baiche sel
     بکا بکی بکے بکتا بکتی بکتے بکری فروخت سیل سیلز بیچا بیچے بیچی`,
   owe: `owe owes owed owing pay payable receivable debt debts khata khate baqaya outstanding balance lena lene leni dena dene deni clear qarz qarza qarzdar
     کھاتہ کھاتے کھاتا بقایا بیلنس قرض قرضہ لینا لینے لینی دینا دینے دینی`,
   udhaar: 'udhar udhari credit ادھار',
-  left: 'left baqi baki باقی',
+  left: 'left baqi baki bacha bachi bache باقی بچا بچی بچے',
   rate: 'rate rates price prices qeemat keemat dam bhao ریٹ قیمت دام بھاؤ',
   stock:
     'stock inventory available low finished khatam para pare pari pada pade padi mojood maujood اسٹاک سٹاک ختم موجود پڑے پڑا پڑی',
@@ -31,7 +31,7 @@ const cues = {
   whom: 'whom kisko kisse کسکو کسسے',
   given: 'gave given diya diye دیا دیے',
   phones: 'phone phones mobile mobiles model models موبائل فون ماڈل',
-  items: 'item items cheez cheezen آئٹم چیز چیزیں',
+  items: 'item items accessory cheez cheezen آئٹم چیز چیزیں',
   money: 'money paise paisa raqam پیسے پیسہ رقم',
   people: `people dealer dealers dealeron supplier suppliers customer customers party parties log logon logo gahak gahakon market
     لوگوں لوگ ڈیلر ڈیلرز ڈیلروں سپلائر سپلائرز سپلائروں گاہک گاہکوں`,
@@ -109,7 +109,8 @@ export const tells = (name: LookUpName, cue: Cue) =>
 
 /** Goods that are listed in Latin letters, and a power bank, which is no bank. Brands know their Urdu names. */
 const goodsInLatin: [RegExp, string][] = [
-  [/آئی ?فون|\bi phone/g, 'iphone'],
+  [/آئی ?فون|\b[ia]i? ?(?:ph|f)one?\b/g, 'iphone'],
+  [/promax/g, 'pro max'],
   [/لیپ ?ٹاپس?/g, 'laptop'],
   [/ٹیبلٹس?/g, 'tablet'],
   [/چارجرز?/g, 'charger'],
@@ -120,6 +121,7 @@ const goodsInLatin: [RegExp, string][] = [
   [/ٹائپ ?سی/g, 'type c'],
   // An account, and no cash.
   [/jazz cash/g, 'jazzcash'],
+  [/easy pais[ae]/g, 'easypaisa'],
 ]
 
 /** A question's words between single blanks. A sign stays only between digits, where it may make them a date. */
