@@ -207,7 +207,9 @@ function keepDates(question: string, today: Day, keep: (period: Period) => strin
       / (\p{L}+) (?:k[iae]|کی) (\d\d?)(?:st|nd|rd|th)?(?: (?:tareekh|tari[kq]h|تاریخ))?(?= )/gu,
       (all, month, day) => (monthNamed(month) ? ` ${day} ${month}` : all),
     )
-    .replace(/ (?:pe?hli|پہلی) (\p{L}+)(?= )/gu, (all, month) => (monthNamed(month) ? ` 1 ${month}` : all))
+    .replace(/ (?:pe?hli|پہلی|یکم) (\p{L}+)(?= )/gu, (all, month) =>
+      monthNamed(month) ? ` 1 ${month}` : all,
+    )
     // "10 to 20 December": the month goes for both.
     .replace(
       RegExp(` (\\d\\d?)(?:st|nd|rd|th)?(?: (?:${to}) |-)(\\d\\d?)(?:st|nd|rd|th)? (\\p{L}+)(?= )`, 'gu'),

@@ -212,7 +212,9 @@ function readNames(words: string[], names: Names, asked: Asked): NamedIn {
 /** The 13 of "iPhone 13 November" is no day, "Jan Muhammad" no month, and "Shalimar Mobiles" a shop. */
 const tieNames = (text: string, { isGoods, isPerson }: Names) =>
   text
-    .replace(/(?<!\S)(\p{L}+) mobiles(?!\S)/gu, (all, first) => (isPerson(first) ? first : all))
+    .replace(/(?<!\S)(\p{L}+) (?:mobiles?|phones?|accessories)(?!\S)/gu, (all, first) =>
+      isPerson(first) && !isGoods(first) ? first : all,
+    )
     .replace(/(?<!\S)(\p{L}+) (\d\d?) (?=(\p{L}+)(?! ko| کو))/gu, (all, first, number, next) =>
       monthNamed(next) && !cueOf(first) && isGoods(first) ? `${first}~${number} ` : all,
     )

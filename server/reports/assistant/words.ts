@@ -8,7 +8,7 @@ const cues = {
   best: 'best most top biggest acha achi behtareen zyada ziada ziyada zaida bara bari زیادہ بڑا',
   sold: `sell sells sold selling seller sellers sale sales bika biki bike bikta bikti bikte bikri bikne bechne becha beche bechi baicha baiche sel
     بکا بکی بکے بکتا بکتی بکتے بکری فروخت سیل سیلز بیچا بیچے بیچی`,
-  owe: `owe owes owed owing pay payable receivable debt debts khata khate baqaya outstanding balance lena lene leni dena dene deni clear qarz qarza qarzdar
+  owe: `owe owes owed owing pay payable receivable debt debts khata khate baqaya outstanding balance lena lene leni dena dene deni clear qarz qarza qarzdar zimme
     کھاتہ کھاتے کھاتا بقایا بیلنس قرض قرضہ لینا لینے لینی دینا دینے دینی`,
   udhaar: 'udhar udhari credit ادھار',
   left: 'left baqi baki bacha bachi bache باقی بچا بچی بچے',
@@ -31,7 +31,7 @@ const cues = {
   whom: 'whom kisko kisse کسکو کسسے',
   given: 'gave given diya diye دیا دیے',
   phones: 'phone phones mobile mobiles model models موبائل فون ماڈل',
-  items: 'item items accessory cheez cheezen آئٹم چیز چیزیں',
+  items: 'item items accessory accessories cheez cheezen آئٹم چیز چیزیں',
   money: 'money paise paisa raqam پیسے پیسہ رقم',
   people: `people dealer dealers dealeron supplier suppliers customer customers party parties log logon logo gahak gahakon market
     لوگوں لوگ ڈیلر ڈیلرز ڈیلروں سپلائر سپلائرز سپلائروں گاہک گاہکوں`,
@@ -47,7 +47,7 @@ const cues = {
     chal chala chalta chalti chalte hone
     kul koi kuch bhai bhaijan boss sahab sahib sir yar ji jee zara mujhko bata batado batao btao bataen batana dikha dikhao dikhana kar karo karna kr kro de di reh
     gaya gayi gaye gya rakha rakhe bana bane banaye doge chahiye wala wale wali kya kia kiya kis kaisa kaisi kaise ka ki ke ko ne se par pe mein main mai
-    hai hain tha thi hua hui hue hoi hoe hum ham humne hamne hamara hamare humare pas pass hamein mera mujhe iss ye yeh aur ya sab sabse sara sari banta banti zimme abhi tak
+    hai hain tha thi hua hui hue hoi hoe hum ham humne hamne hamara hamare humare pas pass hamein mera mujhe iss ye yeh aur ya sab sabse sara sari banta banti abhi tak
     dukan ho raha rahi rahe konsa kaunsa konsi kaunsi sa si kitab
     کیا کونسا کونسی کس کیسا کا کی کے کو نے سے پر میں ہے ہیں تھا تھی تھے ہوا ہوئی ہوئے ہم ہمارا ہمارے ہمیں پاس میرا مجھے اس یہ اور سب ابھی تک دی بتاؤ بتائیں بتا بھائی جی
     کل کوئی کچھ ٹوٹل دکھاؤ دکان ہو رہا رہی رہے رہ گیا گئی گئے سا سی چل والا والے والی ایم ای`,
@@ -110,7 +110,8 @@ export const tells = (name: LookUpName, cue: Cue) =>
 /** Goods that are listed in Latin letters, and a power bank, which is no bank. Brands know their Urdu names. */
 const goodsInLatin: [RegExp, string][] = [
   [/آئی ?فون|\b[ia]i? ?(?:ph|f)one?\b/g, 'iphone'],
-  [/promax/g, 'pro max'],
+  [/promax|پرو ?میکس/g, 'pro max'],
+  [/hands? ?free/g, 'handsfree'],
   [/لیپ ?ٹاپس?/g, 'laptop'],
   [/ٹیبلٹس?/g, 'tablet'],
   [/چارجرز?/g, 'charger'],
