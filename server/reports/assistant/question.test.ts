@@ -126,6 +126,7 @@ test.each<[questions: string[], meant: string | undefined]>([
   [['township mein kitne phone hain'], 'stock 03-10 township'],
   [['kitne used phone hain'], 'stock 03-10 used'],
   [['koi samsng hai?'], 'stock 03-10 samsung'],
+  [['hamza aur usman ki aaj ki sale'], 'hisaab 03-10 hamza+usman'],
   [['iphone aur charger kitne hain'], 'stock 03-10 iphone not: charger'],
   [['meezan bank balance', 'meezan mein kitne paise hain'], 'today_overview 03-10 meezan'],
   [['galle mein kitne paise hain', 'How are we doing?'], 'today_overview 03-10'],

@@ -53,14 +53,10 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
 
   // "Who sold the most?"
   if (asked.has('sold') && asked.has('who')) asked.add('staff')
-  // "Charger aur cable": one thing at a time, the other is left over.
+  // "Charger aur cable": one thing or person at a time, the other is left over.
   const parts = rest.split(/ (?:and|aur|or|ya|اور|یا) /).map((part) => part.split(/[ ~]/))
   const first = parts.find((part) => part.some((word) => word && !cueOf(word))) ?? []
-  const named = readNames(
-    words.filter((word) => first.includes(word)),
-    names,
-    asked,
-  )
+  const named = readNames(words, first, names, asked)
   const goesOn = before && !asksForIt && /(^| )(and|aur|اور) /.test(text)
   const name = goesOn ? before.name : choose(asked, named, period)
   if (!name) return
@@ -125,7 +121,8 @@ function choose(
   if (has('rate')) return goods.length || !has('stock') ? 'rate' : 'stock'
   if ((has('cash') || accounts.length) && !has('sold', 'udhaar')) return 'today_overview'
   // "How many phones are left?", but "how much is left of Ali's?"
-  if (has('left')) return goods.length || has('phones', 'items', 'stock', 'goods') ? 'stock' : 'khata'
+  if (has('left') && (goods.length || has('phones', 'items', 'stock', 'goods'))) return 'stock'
+  if (has('left')) return period && !people.length ? 'hisaab' : 'khata'
   if (has('owe')) return 'khata'
   // "How much udhaar did we give today?"
   if (has('udhaar')) return period && !people.length ? 'hisaab' : 'khata'
@@ -175,13 +172,13 @@ function isAnswered(cue: Cue, name: LookUpName, asked: Asked, its: ReturnType<ty
 /** Laptops and the like are found by their kind. */
 const isKind = (word: string) => /^(laptop|tablet|watch|watche)s?$/.test(word)
 
-function readNames(words: string[], names: Names, asked: Asked): NamedIn {
+function readNames(words: string[], first: string[], names: Names, asked: Asked): NamedIn {
   const left = words.filter((word) => !cueOf(word))
   const isGoods = (word: string) => isKind(word) || names.isGoods(word)
   // A number is a model's, and gold a colour, only beside the name of some goods.
   const isName = (word: string) => isGoods(word) && !/^(\d+|\p{L})$/u.test(word)
   const isModel = left.some((word) => isName(word) && !names.isColour(word))
-  const people = left.filter(names.isPerson)
+  const people = left.filter((word) => first.includes(word) && names.isPerson(word))
   // Usman Hussain is a customer, though one of the salesmen is called Usman.
   const firstNames = { id: '', name: names.staff.map(({ name }) => name.split(' ')[0]).join(' ') }
   const sells = (one: Named) =>
@@ -189,8 +186,10 @@ function readNames(words: string[], names: Names, asked: Asked): NamedIn {
     people.every((word) => isWordOf(one, word) || isWordOf(firstNames, word) || isGoods(word))
   return {
     words: left,
-    goods: left.filter((word) =>
-      isModel ? isGoods(word) || /^\d/.test(word) : asked.has('phones') && isName(word),
+    goods: left.filter(
+      (word) =>
+        first.includes(word) &&
+        (isModel ? isGoods(word) || /^\d/.test(word) : asked.has('phones') && isName(word)),
     ),
     people,
     // What was bought, spent, earned and given on udhaar is told of the whole shop.
