@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { unstable_HistoryRouter as HistoryRouter } from 'react-router'
 import { openBrowserHistory } from './browserHistory.ts'
 import { showReached } from './focusPlaces.ts'
+import { noteFirstReads } from './foundation/connection/firstReads.ts'
 import { heedNewRelease } from './foundation/connection/newRelease.ts'
 import { refreshShop } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
@@ -41,13 +42,15 @@ export function drawApp() {
   )
   // The server, too, reckons from today: what is overdue, sold today, promised for tomorrow.
   onNewDay(() => void refreshShop())
-  void bringOtherLanguages()
+  void goOnQuietly(location.pathname)
 }
 
-/** So that the language switches at once, also without a connection. */
-async function bringOtherLanguages() {
+async function goOnQuietly(address: string) {
   // The first screen goes before.
   await pause(2_000)
+  await quietMoment()
+  if (address === location.pathname) noteFirstReads(address)
+  // So that the language switches at once, also without a connection.
   for (const language of uiLanguages) {
     await quietMoment()
     await loadLanguage(language)?.catch(() => {})

@@ -1,4 +1,5 @@
 import './foundation/look/theme.css'
+import { readFirst } from './foundation/connection/firstReads.ts'
 import { insist } from './foundation/connection/insist.ts'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { readAhead } from './foundation/connection/queries.ts'
@@ -27,7 +28,10 @@ function firstFiles(): ScreenFile[] {
 cachePersister.restore()
 const app = Promise.all([insist(() => import('./main.tsx')), loadLanguage(translator.language)])
 for (const file of firstFiles()) loadFile(file).catch(() => {})
-if (isSignedIn) void readAhead('/api/v1/shops/current')
+if (isSignedIn) {
+  void readAhead('/api/v1/shops/current')
+  readFirst(location.pathname)
+}
 keepOwnRecordFresh()
 app.then(
   ([{ drawApp }]) => drawApp(),

@@ -1,0 +1,34 @@
+import { localDate } from '../format/dates.ts'
+import { keepRecord, readRecord } from './device.ts'
+import { activeShopKey, readAhead } from './queries.ts'
+import { queryCache } from './queryCache.ts'
+
+/*
+ * What a screen reads it tells only when it is drawn. On a slow phone the line would stand idle until then, so a page that opens
+ * asks beside its scripts for what the same address showed the last time.
+ */
+
+const place = 'veltora.firstReads'
+const mostAddresses = 12
+/** A screen of today asks for another day tomorrow. */
+const today = '{today}'
+
+type FirstReads = Record<string, string[]>
+
+export function readFirst(address: string) {
+  for (const path of readRecord<FirstReads>(place)?.[address] ?? [])
+    void readAhead(path.replaceAll(today, localDate()))
+}
+
+/** Once the screen stands. What it reads anew each time is left out: it would be asked twice. */
+export function noteFirstReads(address: string) {
+  const paths = queryCache
+    .getQueryCache()
+    .findAll({ queryKey: [activeShopKey()], type: 'active', stale: false })
+    .flatMap(({ queryKey: [, path, ...more], meta }) =>
+      typeof path === 'string' && !more.length && !meta?.passing ? [path.replaceAll(localDate(), today)] : [],
+    )
+  const { [address]: _, ...others } = readRecord<FirstReads>(place) ?? {}
+  const latest = Object.entries(others).slice(0, mostAddresses - 1)
+  keepRecord(place, { [address]: paths, ...Object.fromEntries(latest) })
+}
