@@ -1,9 +1,9 @@
 import { Readable } from 'node:stream'
-import { setTimeout as pause } from 'node:timers/promises'
 import { logActivity } from '../core/activity.ts'
 import {
   type Database,
   joinSql,
+  letTillsIn,
   noSql,
   rawSql,
   type Sql,
@@ -170,7 +170,7 @@ async function* readTable(
   let last: string[] | undefined
   yield '['
   for (;;) {
-    await pause(2)
+    await letTillsIn()
     const after = last ? sql`and (${place}) > (${joinSql(last)})` : noSql
     const next = await database.snapshot((tx) =>
       tx.list<{ text: string; place: string[] }>(sql`

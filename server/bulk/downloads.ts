@@ -2,7 +2,7 @@ import Papa from 'papaparse'
 import type { DocumentLanguage } from '../../contract/documents.ts'
 import { nameDevices } from '../../contract/goods-words.ts'
 import { logActivity } from '../core/activity.ts'
-import type { Database } from '../core/database/database.ts'
+import type { Transaction } from '../core/database/database.ts'
 import {
   columnName,
   dateValue,
@@ -27,35 +27,34 @@ export const downloads = subject((on) => {
     const lists = await sheet.listChoices(tx, asker.shop)
     return workbook(`${kind}-template`, sheet, lists, lang, { rows, areSamples: true, room: mostRows })
   })
-  on.get('/bulk/export/:kind', { who: ownerOrManager, ownTransactions: true }, exportSheet)
+  on.get('/bulk/export/:kind', { who: ownerOrManager, ofYears: true }, exportSheet)
 })
 
 async function exportSheet(
-  database: Database,
+  tx: Transaction,
   asker: Asker,
   { kind, lang, format }: RequestTo<'GET /bulk/export/:kind'>,
 ) {
   const sheet = nameSheet(readSheet(kind), asker)
-  const lists = await database.snapshot(async (tx) => {
-    const choices = await sheet.listChoices(tx, asker.shop)
-    await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${kind}-export.${format}` })
-    return choices
-  })
+  const lists = await sheet.listChoices(tx, asker.shop)
   const named = (key: string, cell: Cell | string[]): Cell =>
     Array.isArray(cell)
       ? cell.map((one) => named(key, one)).join(lang === 'ur' ? '، ' : ', ')
       : (lists[key]?.find(({ value }) => value === cell)?.name[lang] ?? cell)
-  const records = await sheet.listExported(database, asker.shop)
+  const records = await sheet.listExported(tx, asker.shop)
+  await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${kind}-export.${format}` })
   const rows = records.map((record) => sheet.columns.map(({ key }) => named(key, record[key] ?? null)))
   const name = `${kind}-export`
   if (format === 'xlsx') return workbook(name, sheet, lists, lang, { rows, areSamples: false, room: 100 })
 
   const headings = sheet.columns.map((column) => headingOf(column, lang))
-  // With the mark in front, spreadsheets read the Urdu.
-  let text = '\uFEFF'
-  for await (const row of inTurns([headings, ...rows]))
-    text += `${Papa.unparse([row], { escapeFormulae: /^[=+\-@\t\r]/ })}\r\n`
-  return new FileAnswer('text/csv; charset=utf-8', text, `${name}.csv`)
+  return new LateAnswer(async () => {
+    // With the mark in front, spreadsheets read the Urdu.
+    let text = '\uFEFF'
+    for await (const row of inTurns([headings, ...rows]))
+      text += `${Papa.unparse([row], { escapeFormulae: /^[=+\-@\t\r]/ })}\r\n`
+    return new FileAnswer('text/csv; charset=utf-8', text, `${name}.csv`)
+  })
 }
 
 /** Its title; a row without a kind is a phone in every shop. */

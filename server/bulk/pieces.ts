@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { ZodError } from 'zod'
 import {
   type BulkImportResult,
@@ -7,7 +6,7 @@ import {
   createdNames,
 } from '../../contract/bulk.ts'
 import { sumOf } from '../../contract/money.ts'
-import { type Database, rehearse, sql, type Transaction } from '../core/database/database.ts'
+import { type Database, letTillsIn, rehearse, sql, type Transaction } from '../core/database/database.ts'
 import { refusalFor } from '../core/http/problems.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -77,8 +76,7 @@ export async function bookInPieces(database: Database, { asker, options, steps, 
     for (let first = 0; first < steps.length; ) {
       const done = countRows(steps.slice(0, first))
       underWay.set(asker.shop, { step: keep ? 'import' : 'preview', done, total: countRows(steps) })
-      // The embedded database works inside this process: without a pause, a sale that has arrived is not even read.
-      await pause(2)
+      await letTillsIn()
       const goBack = markPlace({ created, known })
       first = await database.transaction(async (tx) => {
         // A piece that is tried again begins as it did the first time.

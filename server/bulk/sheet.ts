@@ -18,7 +18,7 @@ export interface Sheet {
   /** Reads the rows, and says how the sound ones are saved: through the same doors as the screens. */
   plan(work: Planning, rows: Row[]): Promise<Step[]>
   /** The shop's own rows under the keys of the columns, a choice as its `value`, several as a list. */
-  listExported(database: Database, shop: string): Promise<Record<string, Cell | string[]>[]>
+  listExported(tx: Transaction, shop: string): Promise<Record<string, Cell | string[]>[]>
 }
 
 export interface Planning {

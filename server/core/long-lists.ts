@@ -1,14 +1,5 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { rowsAtOnce } from '../../contract/long-lists.ts'
-import {
-  type Database,
-  listLong,
-  noSql,
-  rawSql,
-  type Sql,
-  sql,
-  type Transaction,
-} from './database/database.ts'
+import { listLong, noSql, rawSql, type Sql, sql, type Transaction } from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
 
 /**
@@ -37,33 +28,16 @@ export const inParts = <One>(all: One[], most: number): One[][] =>
   Array.from({ length: Math.ceil(all.length / most) }, (_, part) => all.slice(part * most, (part + 1) * most))
 
 /**
- * All rows of a list of years, for a file: `which` finds their ids, and `read` what they say, some at a time and in the
- * same order. Each part has a transaction of its own, since the embedded database has only one and the tills need it too.
+ * All rows of a list of years, for a file: `which` finds their ids, and `read` what they say, some at a time and in the same
+ * order. Between two parts the tills have their turn by themselves.
  */
 export async function listInParts<Row>(
-  database: Database,
-  which: Sql,
-  read: (tx: Transaction, ids: string[]) => Promise<Row[]>,
-): Promise<Row[]> {
-  const rows: Row[] = []
-  const found = await database.snapshot((tx) => listLong<{ id: string }>(tx, which))
-  for (const part of inParts(found, 400)) {
-    // That database works inside this process: without a pause, a sale that has arrived is not even read.
-    await pause(2)
-    const ids = part.map(({ id }) => id)
-    rows.push(...(await database.snapshot((tx) => read(tx, ids))))
-  }
-  return rows
-}
-
-/** The same within a transaction, for a list that others seldom wait for: between its parts they have their turn by themselves. */
-export async function readInParts<Row>(
   tx: Transaction,
   which: Sql,
   read: (ids: string[]) => Promise<Row[]>,
 ): Promise<Row[]> {
   const rows: Row[] = []
-  for (const part of inParts(await listLong<{ id: string }>(tx, which), 1000))
+  for (const part of inParts(await listLong<{ id: string }>(tx, which), 400))
     rows.push(...(await read(part.map(({ id }) => id))))
   return rows
 }

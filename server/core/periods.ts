@@ -1,7 +1,6 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { addDays, type Day, daysBetween, shopOffsetMinutes } from '../../contract/days.ts'
 import type { PeriodQuery } from '../../contract/reports/periods.ts'
-import { type Database, rawSql, type Sql, sql, type Transaction } from './database/database.ts'
+import { rawSql, type Sql, sql } from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
 import type { Asker } from './http/requests.ts'
 
@@ -52,17 +51,13 @@ const halfYear = 183
 export const dayOf = (moment: Sql) =>
   sql`(${moment} at time zone 'UTC' + ${rawSql(`interval '${shopOffsetMinutes} minutes'`)})::date`
 
-/** All rows of a list in the order of its days, the latest first: each month in a transaction of its own, with the tills in between. */
+/** All rows of a list in the order of its days, the latest first: a statement for each month, with the tills in between. */
 export async function listByMonths<Row>(
-  database: Database,
   period: Period,
-  list: (tx: Transaction, stretch: Period) => Promise<Row[]>,
+  list: (stretch: Period) => Promise<Row[]>,
 ): Promise<Row[]> {
   const rows: Row[] = []
-  for (const stretch of stretchesOf(period, 31)) {
-    await pause(2)
-    rows.push(...(await database.snapshot((tx) => list(tx, stretch))))
-  }
+  for (const stretch of stretchesOf(period, 31)) rows.push(...(await list(stretch)))
   return rows
 }
 

@@ -5,7 +5,7 @@ import { accountFor, readOpenAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
 import { type Account, type Corrected, credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
-import { type Database, listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
 import { dayText } from '../core/documents/format.ts'
 import { bothNames, takePaper } from '../core/documents/paper.ts'
@@ -37,7 +37,7 @@ export const expenses = subject((on) => {
   on.put('/expenses/:id', { who: ownerOrManager, once: true }, correctExpense)
   on.post('/expenses/:id/void', { who: ownerOrManager, once: true }, voidExpense)
   on.get('/delete-check/expense/:id', { who: shopStaff }, checkDelete)
-  on.get('/exports/expenses', { who: shopStaff, ownTransactions: true }, exportExpenses)
+  on.get('/exports/expenses', { who: shopStaff, ofYears: true }, exportExpenses)
 })
 
 /** Without an account it is paid from the drawer. */
@@ -219,15 +219,15 @@ const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.n
     where ${which}`,
   )
 
-async function exportExpenses(database: Database, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {
+async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {
   const { lang, date_from = '-infinity', date_to = 'infinity' } = query
   const { shop } = asker
   const live = await listInParts(
-    database,
+    tx,
     sql`
       select id from expense
       where shop_id = ${shop} and voided_at is null and day between ${date_from} and ${date_to} ${newestFirst}`,
-    (tx, ids) =>
+    (ids) =>
       selectExpenses(
         tx,
         sql`expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) ${newestFirst}`,
@@ -237,7 +237,7 @@ async function exportExpenses(database: Database, asker: Asker, query: RequestTo
   const ofKind = (key: string) => live.filter(({ category_key }) => category_key === key)
   const [drawings, taxPaid] = [ofKind('owner_drawing'), ofKind('tax_payable')]
   const spent = live.filter(({ category_key }) => !isNoExpense(category_key))
-  const paper = await database.snapshot((tx) => takePaper(tx, asker, query))
+  const paper = await takePaper(tx, asker, query)
   const sum = (some: Expense[]) => paper.money(some.reduce((total, { amount }) => total + toPaisa(amount), 0))
   const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spent }]
   const result = { en: `The shop spent ${sum(spent)}.`, ur: `دکان کا خرچہ ${sum(spent)} ہوا۔` }

@@ -6,7 +6,7 @@ import { column, figure, figures, table } from '../core/documents/content.ts'
 import { type Paper, type Text, takePaper, type Words } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { readInParts } from '../core/long-lists.ts'
+import { listInParts } from '../core/long-lists.ts'
 import { jobsWithKhata, labCharges, labOfJob, ofJob, paidInAll, statusOn } from './job-sql.ts'
 import { ownDevice, repairStatusWords } from './words.ts'
 
@@ -59,7 +59,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
   const which = sql`
     select id from repair_job
     where shop_id = ${asker.shop} and (day ${within} or closed_on ${within}) order by day, no`
-  const jobs = await readInParts(tx, which, (ids) =>
+  const jobs = await listInParts(tx, which, (ids) =>
     listLong<Row>(
       tx,
       sql`

@@ -75,11 +75,11 @@ export const expenses: Sheet = {
     })
   },
 
-  listExported: (database, shop) =>
+  listExported: (tx, shop) =>
     listInParts(
-      database,
+      tx,
       sql`select id from expense where shop_id = ${shop} and voided_at is null order by day, no`,
-      (tx, ids) =>
+      (ids) =>
         listLong(
           tx,
           sql`

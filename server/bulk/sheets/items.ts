@@ -144,14 +144,12 @@ export const items: Sheet = {
     })
   },
 
-  listExported: (database, shop) =>
-    database.snapshot((tx) =>
-      listLong(
-        tx,
-        sql`
+  listExported: (tx, shop) =>
+    listLong(
+      tx,
+      sql`
     select ${itemLabel} as name, category, qty, rupees(avg_cost_paisa) as cost, rupees(price_paisa) as price, brand, compatible,
       reorder_level, location, description as notes
     from item where shop_id = ${shop} and ${isListed} order by lower(item.name), variant, sku`,
-      ),
     ),
 }

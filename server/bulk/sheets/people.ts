@@ -175,16 +175,14 @@ export const people: Sheet = {
     })
   },
 
-  listExported: (database, shop) =>
-    database.snapshot((tx) =>
-      listLong(
-        tx,
-        sql`
+  listExported: (tx, shop) =>
+    listLong(
+      tx,
+      sql`
     select name, phone, kinds as type, rupees(nullif(abs(balance_paisa), 0)) as opening, name_ur, cnic, city, address, notes,
       case when wholesale then 'yes' end as wholesale,
       case when balance_paisa > 0 then 'receivable' when balance_paisa < 0 then 'payable' end as direction
     from party where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) order by lower(name), id`,
-      ),
     ),
 }
 

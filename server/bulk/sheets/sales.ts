@@ -136,11 +136,11 @@ export const sales: Sheet = {
     })
   },
 
-  listExported: (database, shop) =>
+  listExported: (tx, shop) =>
     listInParts(
-      database,
+      tx,
       sql`select id from sale where shop_id = ${shop} and voided_at is null order by day, no`,
-      async (tx, ids) => {
+      async (ids) => {
         const which = sql`= any(${ids}::uuid[])`
         const deals = await listUnitDeals(tx, shop, 'sale', sql`bill.id ${which}`)
         const lines = await listLong<Line>(

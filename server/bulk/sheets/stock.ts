@@ -151,13 +151,13 @@ export const stock: Sheet = {
     )
   },
 
-  listExported: (database, shop) =>
+  listExported: (tx, shop) =>
     listInParts(
-      database,
+      tx,
       sql`
     select device.id from device join brand on brand.id = brand_id join model on model.id = model_id
     where device.shop_id = ${shop} and ${onHand} order by ${inOrder}`,
-      (tx, ids) =>
+      (ids) =>
         listLong(
           tx,
           sql`

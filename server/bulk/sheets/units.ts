@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { sql } from '../../core/database/database.ts'
 import { inParts } from '../../core/long-lists.ts'
 import { goesBy, listUnits, type Unit } from '../../stock/units.ts'
@@ -6,14 +5,10 @@ import type { Planning } from '../sheet.ts'
 
 /** The units that go by these numbers, also removed ones, the latest last. Some at a time: the tills wait for each look-up. */
 export async function findUnits({ database, asker: { shop } }: Planning, numbers: string[]): Promise<Unit[]> {
-  const found: Unit[] = []
-  for (const some of inParts(numbers, 250)) {
-    await pause(2)
-    found.push(
-      ...(await database.transaction((tx) =>
-        listUnits(tx, shop, sql`${goesBy(shop, some)} order by last_event_at`),
-      )),
-    )
-  }
-  return found
+  return database.snapshot(async (tx) => {
+    const found: Unit[] = []
+    for (const some of inParts(numbers, 250))
+      found.push(...(await listUnits(tx, shop, sql`${goesBy(shop, some)} order by last_event_at`)))
+    return found
+  }, true)
 }

@@ -25,9 +25,9 @@ export interface Database {
   /**
    * For reads: all of its statements see the same moment, whatever other tills save meanwhile. On the embedded database the
    * tills have their turn within a long one, and when they saved something it begins anew (`letOthersIn`). So an entry in the
-   * activity log comes last.
+   * activity log comes last. What reads years, `overMoments`, goes on instead.
    */
-  snapshot<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
+  snapshot<Result>(work: (tx: Transaction) => Promise<Result>, overMoments?: boolean): Promise<Result>
   /** Does the work while no checkpoint is written: its files can be copied then. Only the embedded database has it. */
   withoutCheckpoints?<Result>(work: () => Promise<Result>): Promise<Result>
   close(): Promise<void>
@@ -83,6 +83,9 @@ const longestAbsence = 10_000
 
 const ignore = () => {}
 
+/** The embedded database works inside this process: without a pause between two long statements, a sale that has arrived is not even read. */
+export const letTillsIn = () => wait(2)
+
 export function openPool(pool: pg.Pool, report: (error: unknown) => void): Database {
   // An idle connection that breaks (the database restarted) would otherwise end the whole process.
   pool.on('error', ({ message }) => report(`A connection to the database broke: ${message}`))
@@ -123,20 +126,19 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   async function attempt<Result>(
     begin: string,
     work: (tx: Transaction) => Promise<Result>,
-    mayMove: boolean,
+    { mayMove, firstTurn }: { mayMove: boolean; firstTurn: number },
     takePlace?: () => Promise<void>,
   ): Promise<Result> {
     let client = await connect()
     let since = performance.now()
-    let turn = mayMove ? lastTryTurn : longestTurn
+    let turn = firstTurn
 
     /**
      * Nobody else's sale can be saved within a transaction of the only connection. So a long read ends it between two
      * statements and goes on in a new one: at the same moment, unless somebody saved something in between.
      */
     async function letOthersIn() {
-      // Without a pause, a sale that has arrived is not even read.
-      await wait(2)
+      await letTillsIn()
       if (pool.waitingCount) {
         await client.query('commit')
         const moment = await readMoment(client)
@@ -192,6 +194,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     begin: string,
     work: (tx: Transaction) => Promise<Result>,
     letsOthersIn = false,
+    overMoments = false,
   ): Promise<Result> {
     const start = Date.now()
     let moves = 0
@@ -203,7 +206,12 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     try {
       for (let tries = 1; ; tries++) {
         try {
-          return await attempt(begin, work, moves >= mostMoves, letsOthersIn ? takePlace : undefined)
+          const isLastTry = moves >= mostMoves
+          const way = {
+            mayMove: isLastTry || overMoments,
+            firstTurn: isLastTry ? lastTryTurn : longestTurn,
+          }
+          return await attempt(begin, work, way, letsOthersIn ? takePlace : undefined)
         } catch (error) {
           if (error instanceof HasMoved) moves++
           else if (error instanceof WentAway) {
@@ -219,7 +227,8 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
 
   return {
     transaction: (work) => transact('begin', work),
-    snapshot: (work) => transact('begin isolation level repeatable read', work, isShared),
+    snapshot: (work, overMoments) =>
+      transact('begin isolation level repeatable read', work, isShared, overMoments),
     close: () => pool.end(),
   }
 }

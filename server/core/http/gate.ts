@@ -125,7 +125,9 @@ async function serve(
   const pass = readPass(request)
   const writes = method !== 'GET' || route.preview === true
   // A read sees one moment, so that the cash and the khatas of one answer agree.
-  const open: Database['transaction'] = writes ? database.transaction : database.snapshot
+  const open: Database['transaction'] = writes
+    ? database.transaction
+    : (work) => database.snapshot(work, route.ofYears)
   const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
 
   // Who may not ask is told so before his file is taken in. Pictures must not use up the room that the books need.

@@ -60,9 +60,11 @@ interface Route<A extends Visitor, Request> {
   before?: (database: Database, asker: A, request: Request) => Promise<unknown>
   /**
    * The rule is given the database and opens its transactions itself: for work that waits for something else between
-   * them (the disk, another server), and for long documents, which must not hold a connection all the while.
+   * them (the disk, another server).
    */
   ownTransactions?: true
+  /** Reads years, such as a list for a file: on the embedded database it goes on when a till saves something meanwhile. */
+  ofYears?: true
 }
 
 /** Who may make a request. The role is the one that the database holds at that moment. */

@@ -1,6 +1,5 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { AuditSectionName } from '../../../contract/reports/audit-report.ts'
-import type { Database } from '../../core/database/database.ts'
+import type { Transaction } from '../../core/database/database.ts'
 import { keepShown, notes, type Section, section } from '../../core/documents/content.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { type Paper, takePaper, type Words } from '../../core/documents/paper.ts'
@@ -11,27 +10,20 @@ import { type AuditPeriod, findFirstDay, readAuditPeriod } from '../figures/peri
 import { auditSections } from './sections.ts'
 
 export const auditReport = subject((on) => {
-  on.get('/shop-audit/report', { who: shopStaff, ownTransactions: true }, exportAudit)
+  on.get('/shop-audit/report', { who: shopStaff, ofYears: true }, exportAudit)
 })
 
 const mostRows = { summary: 10, detail: 100 }
 
-/**
- * One document of the asked sections, without those that are not for this reader. Each is read in a transaction of its
- * own: the embedded database has only one, and the tills must not wait for a whole year's report.
- */
-async function exportAudit(database: Database, asker: Asker, query: RequestTo<'GET /shop-audit/report'>) {
-  const { period, paper, firstDay } = await database.snapshot(async (tx) => ({
-    period: await readAuditPeriod(tx, asker, query),
-    paper: await takePaper(tx, asker, query),
-    firstDay: await findFirstDay(tx, asker.shop),
-  }))
+/** One document of the asked sections, without those that are not for this reader. */
+async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET /shop-audit/report'>) {
+  const period = await readAuditPeriod(tx, asker, query)
+  const paper = await takePaper(tx, asker, query)
+  const firstDay = await findFirstDay(tx, asker.shop)
   const most = mostRows[query.mode]
   const written: Section[] = []
   for (const name of new Set(query.sections ?? AuditSectionName.options)) {
-    // That database works inside this process: without a pause, a sale that has arrived is not even read.
-    await pause(2)
-    const one = await database.snapshot((tx) => auditSections[name](tx, asker, period, { paper, most }))
+    const one = await auditSections[name](tx, asker, period, { paper, most })
     if (one) written.push(...keepShown(paper, [one]))
   }
   if (!written.length) throw new Refusal('forbidden')

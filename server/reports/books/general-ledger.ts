@@ -3,7 +3,7 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
 import { entryWords, memoWords } from '../../books/entry-words.ts'
-import { type Database, listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
@@ -18,7 +18,7 @@ import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from
 /** Every entry of one account. */
 export const generalLedger = subject((on) => {
   on.get('/reports/general-ledger', { who: ownerOrManager }, readLedgerPage)
-  on.get('/exports/general-ledger', { who: ownerOrManager, ownTransactions: true }, exportLedger)
+  on.get('/exports/general-ledger', { who: ownerOrManager, ofYears: true }, exportLedger)
 })
 
 async function readLedgerPage(
@@ -47,17 +47,11 @@ async function readLedgerPage(
   }
 }
 
-async function exportLedger(
-  database: Database,
-  asker: Asker,
-  query: RequestTo<'GET /exports/general-ledger'>,
-) {
+async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/general-ledger'>) {
   const period = readPeriod(asker, query)
-  const { account, paper } = await database.snapshot(async (tx) => ({
-    account: await readAccount(tx, asker.shop, query.account),
-    paper: await takePaper(tx, asker, query),
-  }))
-  const months = await listByMonths(database, period, async (tx, month) => [
+  const account = await readAccount(tx, asker.shop, query.account)
+  const paper = await takePaper(tx, asker, query)
+  const months = await listByMonths(period, async (month) => [
     await readLedger(tx, asker.shop, account, month, null),
   ])
   const ledger = {

@@ -21,16 +21,12 @@ export const dayReport = subject((on) => {
     const items = await listSoldLines(tx, asker.shop, period)
     return JsonAnswer.beside(await readDayFigures(tx, asker.shop, period, asker), 'items', items)
   })
-  on.get('/exports/day', { who: shopStaff, ownTransactions: true }, async (database, asker, query) => {
+  on.get('/exports/day', { who: shopStaff, ofYears: true }, async (tx, asker, query) => {
     const { shop } = asker
     const period = allowedPeriod(asker, query)
-    const { paper, figures } = await database.snapshot(async (tx) => ({
-      paper: await takePaper(tx, asker, query),
-      figures: await readDayFigures(tx, shop, period, asker),
-    }))
-    const items = await listByMonths(database, period, (tx, stretch) =>
-      listLong<DayItem>(tx, soldLines(shop, stretch)),
-    )
+    const paper = await takePaper(tx, asker, query)
+    const figures = await readDayFigures(tx, shop, period, asker)
+    const items = await listByMonths(period, (stretch) => listLong<DayItem>(tx, soldLines(shop, stretch)))
     return exportDay(paper, period, { ...figures, items })
   })
 })

@@ -5,7 +5,7 @@ import { takesImei } from '../../../contract/stock/values.ts'
 import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column } from '../../core/documents/content.ts'
 import type { Paper } from '../../core/documents/paper.ts'
-import { readInParts } from '../../core/long-lists.ts'
+import { listInParts } from '../../core/long-lists.ts'
 import { selectDevices } from '../devices.ts'
 import {
   checkWords,
@@ -22,7 +22,7 @@ import {
 
 /** They come with their cost: paper decides who sees it. */
 export const listForPaper = (tx: Transaction, which: Sql) =>
-  readInParts(tx, sql`select id from device where ${which}`, (ids) =>
+  listInParts(tx, sql`select id from device where ${which}`, (ids) =>
     listLong<Device>(
       tx,
       selectDevices(sql`select * from device where ${which} and id = any(${ids}::uuid[])`),

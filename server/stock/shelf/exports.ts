@@ -8,7 +8,7 @@ import {
   stockColumnKeys,
 } from '../../../contract/stock/lists.ts'
 import { findGoods } from '../../catalogue/goods-search.ts'
-import { type Database, noSql, sql } from '../../core/database/database.ts'
+import { noSql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'
 import { numberText } from '../../core/documents/format.ts'
 import { type Paper, takePaper } from '../../core/documents/paper.ts'
@@ -21,7 +21,7 @@ import { askingOf, type ColumnKey, listForPaper, unitColumnsOn } from './columns
 
 /** The stock page's list on paper, and the two price lists that are made from it. */
 export const stockExports = subject((on) => {
-  on.get('/exports/stock', { who: shopStaff, ownTransactions: true }, exportStock)
+  on.get('/exports/stock', { who: shopStaff, ofYears: true }, exportStock)
 })
 
 type Request = RequestTo<'GET /exports/stock'>
@@ -30,24 +30,20 @@ type Request = RequestTo<'GET /exports/stock'>
 const forSale = sql`and device.status = 'in_stock' and device.reserved_party_id is null
   and device.verification_status <> 'flagged' and not ${lockOn}`
 
-async function exportStock(database: Database, asker: Asker, request: Request) {
+async function exportStock(tx: Transaction, asker: Asker, request: Request) {
   const { copy, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
-  const own = await database.snapshot((tx) => takePaper(tx, asker, request))
+  const own = await takePaper(tx, asker, request)
   // A price list is handed on, whoever prints it.
   const paper = copy ? { ...own, showsSecrets: false } : own
   const whichOf = (q = request.q) =>
     sql`${unitsWhere(asker, { ...request, status, q })} ${copy === 'customer' ? forSale : noSql}`
   // As on the screen, which lists "samsng" as Samsung.
-  const [which = whichOf()] = await database.snapshot((tx) =>
-    findGoods(tx, asker.shop, request.q, async (q) => {
-      const found = whichOf(q)
-      return (await tx.find(sql`select from device where ${found} limit 1`)) ? [found] : []
-    }),
-  )
-  const found = await listInParts(
-    database,
-    sql`select id from device where ${which} ${latestFirst}`,
-    (tx, ids) => listForPaper(tx, sql`shop_id = ${asker.shop} and id = any(${ids}::uuid[])`),
+  const [which = whichOf()] = await findGoods(tx, asker.shop, request.q, async (q) => {
+    const found = whichOf(q)
+    return (await tx.find(sql`select from device where ${found} limit 1`)) ? [found] : []
+  })
+  const found = await listInParts(tx, sql`select id from device where ${which} ${latestFirst}`, (ids) =>
+    listForPaper(tx, sql`shop_id = ${asker.shop} and id = any(${ids}::uuid[])`),
   )
   const units = inOrder(paper, found, request)
   const report = { list: wholeList, staff: staffCopy, customer: customerCopy }[copy ?? 'list']

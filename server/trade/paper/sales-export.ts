@@ -1,7 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
-import { type Database, listLong, sql } from '../../core/database/database.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { column, figure, figures, table } from '../../core/documents/content.ts'
 import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
@@ -11,7 +11,7 @@ import { duePaisa, goodsOf, paidPaisa, saleProfitPaisa, saleStatus, withDebt } f
 import { walkIn } from './receipt.ts'
 
 export const salesExport = subject((on) => {
-  on.get('/exports/sales', { who: shopStaff, ownTransactions: true }, exportSales)
+  on.get('/exports/sales', { who: shopStaff, ofYears: true }, exportSales)
 })
 
 type Sum = 'total' | 'tax' | 'paid' | 'returned' | 'due' | 'profit'
@@ -35,13 +35,13 @@ export const saleStatusWords: Record<SaleStatus, Words> = {
 
 const inOrder = sql`order by sale.day, sale.created_at, sale.id`
 
-async function exportSales(database: Database, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
-  const paper = await database.snapshot((tx) => takePaper(tx, asker, query))
+async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
+  const paper = await takePaper(tx, asker, query)
   const { date_from = '-infinity', date_to = 'infinity' } = query
   const bills = await listInParts(
-    database,
+    tx,
     sql`select id from sale where shop_id = ${asker.shop} and day between ${date_from} and ${date_to} ${inOrder}`,
-    (tx, ids) =>
+    (ids) =>
       listLong<Row>(
         tx,
         sql`

@@ -2,7 +2,7 @@ import type { Day } from '../../../contract/days.ts'
 import { nameGoods } from '../../../contract/goods-words.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
-import { type Database, listLong, sql } from '../../core/database/database.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
 import { takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
@@ -15,7 +15,7 @@ import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
  * that went back tells what they had cost.
  */
 export const purchasesExport = subject((on) => {
-  on.get('/exports/purchases', { who: shopStaff, ownTransactions: true }, exportPurchases)
+  on.get('/exports/purchases', { who: shopStaff, ofYears: true }, exportPurchases)
 })
 
 interface Row {
@@ -35,13 +35,13 @@ interface Row {
 
 const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, purchase.id`
 
-async function exportPurchases(database: Database, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
+async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const { date_from = '-infinity', date_to = 'infinity' } = query
-  const paper = await database.snapshot((tx) => takePaper(tx, asker, query))
+  const paper = await takePaper(tx, asker, query)
   const bills = await listInParts(
-    database,
+    tx,
     sql`select id from purchase where shop_id = ${asker.shop} and day between ${date_from} and ${date_to} ${newestFirst}`,
-    (tx, ids) =>
+    (ids) =>
       listLong<Row>(
         tx,
         sql`
