@@ -64,10 +64,9 @@ async function undoAdjustment(
   asker: Asker,
   { id, movement_id, reason }: RequestTo<'POST /accessories/:id/movements/:movement_id/undo'>,
 ) {
-  const made = await tx.find<{ id: string; document_id: string; is_by_hand: boolean }>(sql`
+  const made = await tx.read<{ id: string; document_id: string; is_by_hand: boolean }>(sql`
     select id, document_id, ${isByHand} as is_by_hand from item_movement movement
     where shop_id = ${asker.shop} and item_id = ${id} and id = ${movement_id}`)
-  if (!made) throw new Refusal('not_found')
   if (!made.is_by_hand) throw new Refusal('not_an_adjustment')
   await undoCount(tx, asker, made, reason)
   const item = await readItem(tx, asker.shop, id)

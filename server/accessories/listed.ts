@@ -1,6 +1,5 @@
 import type { Paisa } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { Refusal } from '../core/http/refusal.ts'
 import { fittedPieces, heldPieces, isListed, itemLabel } from './item-sql.ts'
 
 export interface ListedItem {
@@ -20,10 +19,9 @@ export interface ListedItem {
 
 /** What a rule needs of an item before it changes it. A deleted one is not there. */
 export async function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
-  const item = await tx.find<ListedItem>(sql`
+  const item = await tx.read<ListedItem>(sql`
     select id, product_id, name, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held,
       ${fittedPieces} as fitted, avg_cost_paisa
     from item where shop_id = ${shop} and id = ${id} and ${isListed}`)
-  if (!item) throw new Refusal('not_found')
   return item
 }

@@ -47,11 +47,10 @@ async function releasePieces(
   asker: Asker,
   { id }: RequestTo<'POST /accessories/reservations/:id/release'>,
 ) {
-  const held = await tx.find<{ status: string; label: string }>(sql`
+  const held = await tx.read<{ status: string; label: string }>(sql`
     select status, ${itemLabel} as label
     from item_reservation held join item on item.shop_id = held.shop_id and item.id = item_id
     where held.shop_id = ${asker.shop} and held.id = ${id}`)
-  if (!held) throw new Refusal('not_found')
   if (held.status !== 'open') throw new Refusal('not_reserved')
   await tx.run(
     sql`update item_reservation set status = 'released' where shop_id = ${asker.shop} and id = ${id}`,

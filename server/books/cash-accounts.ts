@@ -100,10 +100,9 @@ export const listTransfers = (tx: Transaction, shop: string, most: number) =>
 
 /** A transfer that is not undone. Entries of bills, payments and expenses are none. */
 export async function readLiveTransfer(tx: Transaction, shop: string, id: string) {
-  const transfer = await tx.find<{ reversed: boolean; document_no: string }>(sql`
+  const transfer = await tx.read<{ reversed: boolean; document_no: string }>(sql`
     select reversed, document_no from journal_entry
     where shop_id = ${shop} and document_id = ${id} and type = 'transfer' and reverses_id is null`)
-  if (!transfer) throw new Refusal('not_found')
   if (transfer.reversed) throw new Refusal('already_voided')
   return transfer
 }

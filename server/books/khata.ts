@@ -1,6 +1,5 @@
 import type { Paisa } from '../../contract/money.ts'
 import { listLong, sql, type Transaction } from '../core/database/database.ts'
-import { Refusal } from '../core/http/refusal.ts'
 import { describeEntry, type KhataEntry } from './khata-words.ts'
 
 /** A person as the books know him. */
@@ -14,9 +13,8 @@ export interface Khata {
 }
 
 export async function readKhata(tx: Transaction, shop: string, id: string): Promise<Khata> {
-  const party = await tx.find<Khata>(sql`
+  const party = await tx.read<Khata>(sql`
     select id, name, name_ur, phone, balance_paisa from party where shop_id = ${shop} and id = ${id}`)
-  if (!party) throw new Refusal('not_found')
   return party
 }
 

@@ -83,9 +83,8 @@ async function takeBack(
   asker.tellsNobody = true
   const { file_name, records } = await database.transaction(async (tx) => {
     // One that was cut off is no longer continued: its rows are not in.
-    const found = await tx.find<{ file_name: string }>(sql`
+    const found = await tx.read<{ file_name: string }>(sql`
       update bulk_import set is_whole = true, run = null where shop_id = ${asker.shop} and id = ${id} returning file_name`)
-    if (!found) throw new Refusal('not_found')
     await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: found.file_name })
     // What came last goes first: a sale before its customer.
     const records = await tx.list<Kept>(sql`

@@ -95,14 +95,13 @@ async function deleteAccount(
   asker: Asker,
   { id }: RequestTo<'DELETE /ledger/accounts/:id'>,
 ) {
-  const account = await tx.find<{
+  const account = await tx.read<{
     name: string
     name_ur: string
     is_default: boolean
     balance_paisa: Paisa
   }>(sql`
     select name, coalesce(name_ur, name) as name_ur, is_default, balance_paisa from cash_account where shop_id = ${asker.shop} and id = ${id}`)
-  if (!account) throw new Refusal('not_found')
   if (account.is_default) throw new Refusal('main_account')
   const { name, name_ur } = account
   if (account.balance_paisa !== 0) throw new Refusal('account_holds_money', { name, name_ur })

@@ -5,6 +5,7 @@ import { accountFor, readOpenAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
 import { type Account, type Corrected, credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
+import { crossOut } from '../core/cross-out.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
 import { dayText } from '../core/documents/format.ts'
@@ -143,10 +144,7 @@ function compareNames(was: Expense, now: Expense) {
 }
 
 async function refuseStranger(tx: Transaction, asker: Asker, userId: string) {
-  const colleague = await tx.find(
-    sql`select 1 as here from app_user where id = ${userId} and business_id = ${asker.business}`,
-  )
-  if (!colleague) throw new Refusal('not_found')
+  await tx.read(sql`select 1 as here from app_user where id = ${userId} and business_id = ${asker.business}`)
 }
 
 export async function voidExpense(
@@ -156,9 +154,7 @@ export async function voidExpense(
 ) {
   const { no, amount_paisa } = await readLiveExpense(tx, asker.shop, id)
   await reverse(tx, asker, id, { cause: 'void', reason })
-  await tx.run(sql`
-    update expense set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${reason}
-    where shop_id = ${asker.shop} and id = ${id}`)
+  await crossOut(tx, asker, 'expense', id, reason)
   await logActivity(tx, asker, { action: 'void', entity: 'expense', paper: id, ref: no, amount_paisa })
 }
 
@@ -181,10 +177,9 @@ interface StoredExpense {
 }
 
 async function readLiveExpense(tx: Transaction, shop: string, id: string): Promise<StoredExpense> {
-  const expense = await tx.find<StoredExpense>(sql`
+  const expense = await tx.read<StoredExpense>(sql`
     select no, day, cash_account_id, amount_paisa, voided_at from expense
     where shop_id = ${shop} and id = ${id}`)
-  if (!expense) throw new Refusal('not_found')
   if (expense.voided_at) throw new Refusal('already_voided')
   return expense
 }

@@ -103,9 +103,8 @@ async function changeDueDate(
   asker: Asker,
   { id, due_date }: RequestTo<'PATCH /payments/:id/due-date'>,
 ) {
-  const entry = await tx.find<{ no: string; party_id: string; open_paisa: Paisa }>(sql`
+  const entry = await tx.read<{ no: string; party_id: string; open_paisa: Paisa }>(sql`
     select no, party_id, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending`)
-  if (!entry) throw new Refusal('not_found')
   if (entry.open_paisa === 0) throw new Refusal('lending_closed')
   await tx.run(sql`update payment set due_date = ${due_date} where shop_id = ${asker.shop} and id = ${id}`)
   await takeBackUntrue(tx, asker.shop, entry.party_id)

@@ -4,6 +4,7 @@ import type { OpeningBalanceEntry, OpeningBalanceItem } from '../../contract/par
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
+import { crossOut } from '../core/cross-out.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
@@ -80,18 +81,13 @@ export async function voidOpeningBalance(
   asker: Asker,
   { id, reason }: RequestTo<'POST /ledger/opening-balances/:id/undo'>,
 ) {
-  const found = await tx.find<{ party_id: string }>(
-    sql`select party_id from opening_balance where shop_id = ${asker.shop} and id = ${id}`,
+  const { party_id, amount_paisa } = await tx.read<{ party_id: string; amount_paisa: Paisa }>(
+    sql`select party_id, amount_paisa from opening_balance where shop_id = ${asker.shop} and id = ${id}`,
   )
-  if (!found) throw new Refusal('not_found')
-  const party = await readKhata(tx, asker.shop, found.party_id)
-  const voided = await tx.find<{ amount_paisa: Paisa }>(sql`
-    update opening_balance set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${reason}
-    where shop_id = ${asker.shop} and id = ${id} and voided_at is null returning amount_paisa`)
-  if (!voided) throw new Refusal('already_voided')
+  const party = await readKhata(tx, asker.shop, party_id)
+  if (!(await crossOut(tx, asker, 'opening_balance', id, reason))) throw new Refusal('already_voided')
   await reverse(tx, asker, id, { cause: 'void', reason })
   // Money that had paid it is free again, len-den among it.
   await closeDebt(tx, asker, id)
-  const { amount_paisa } = voided
   await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
 }

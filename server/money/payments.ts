@@ -5,6 +5,7 @@ import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import { type Corrected, credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
 import { logActivity, madeBy } from '../core/activity.ts'
+import { crossOut } from '../core/cross-out.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
@@ -276,9 +277,8 @@ async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, w
   await dropReceiptMessage(tx, asker.shop, payment.id)
   await release(tx, asker.shop, { payment: payment.id })
   const books = await reverse(tx, asker, payment.id, why)
-  await tx.run(sql`
-    update payment set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${why.reason}, open_paisa = 0
-    where shop_id = ${asker.shop} and id = ${payment.id}`)
+  await tx.run(sql`update payment set open_paisa = 0 where shop_id = ${asker.shop} and id = ${payment.id}`)
+  await crossOut(tx, asker, 'payment', payment.id, why.reason)
   return books
 }
 

@@ -11,7 +11,6 @@ import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
 import { bothNames, type Text, takePaper } from '../core/documents/paper.ts'
 import { facts, largeAmount, lineTable, person, result, stamp } from '../core/documents/pieces.ts'
-import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { listAllocations } from './allocations.ts'
 import { readFreeMoney } from './recount.ts'
@@ -81,11 +80,10 @@ interface Paid {
 }
 
 async function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid> {
-  const payment = await tx.find<Paid>(sql`
+  const payment = await tx.read<Paid>(sql`
     select no, party_id, day, direction, is_lending, amount_paisa, balance_after_paisa, method, details, notes, due_date,
       voided_at
     from payment where shop_id = ${shop} and id = ${id}`)
-  if (!payment) throw new Refusal('not_found')
   return payment
 }
 

@@ -96,8 +96,7 @@ function holdsWords(text: Sql, q: string, around = '', soundOf = soundAmongGoods
 }
 
 async function readParty(tx: Transaction, which: Sql): Promise<Party> {
-  const party = await tx.find<Party>(sql`select ${columns} from party where ${which}`)
-  if (!party) throw new Refusal('not_found')
+  const party = await tx.read<Party>(sql`select ${columns} from party where ${which}`)
   return party
 }
 

@@ -3,7 +3,6 @@ import { toPaisa, toRupees } from '../../contract/money.ts'
 import type { PublicRepairStatus } from '../../contract/repairs/jobs.ts'
 import { amountOfJob, type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
 import { type Database, sql } from '../core/database/database.ts'
-import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, type RequestTo, subject, type Visitor } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { countAttempt, forgive } from '../users/attempts.ts'
@@ -25,11 +24,10 @@ async function readPublicStatus(
     { of: `repair links from ${browser.ip}`, free: 20, hours: 1 },
   ])
   const { job, settings } = await database.snapshot(async (tx) => {
-    const found = await tx.find<{ shop: string; id: string }>(sql`
+    const found = await tx.read<{ shop: string; id: string }>(sql`
       select shop_id as shop, repair_job.id from repair_job
       join shop on shop.id = shop_id join business on business.id = business_id
       where status_token = ${token} and business.deleted_at is null`)
-    if (!found) throw new Refusal('not_found')
     const { shop, id } = found
     return { job: await readWholeJob(tx, { shop, day }, id), settings: await readShopSettings(tx, shop) }
   })

@@ -23,9 +23,8 @@ async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST
   const { shop, day, at, user } = asker
   const job = await readOpenJob(tx, shop, request.id)
   refuseAtLab(job)
-  const lab = await tx.find<{ name: string; is_lab: boolean }>(sql`
+  const lab = await tx.read<{ name: string; is_lab: boolean }>(sql`
     select name, 'technician' = any(kinds) as is_lab from party where shop_id = ${shop} and id = ${request.lab_party_id}`)
-  if (!lab) throw new Refusal('not_found')
   if (!lab.is_lab) throw new Refusal('not_a_lab', { name: lab.name })
 
   const trip = await tx.one<{ id: string }>(sql`
@@ -122,10 +121,9 @@ interface Trip {
 }
 
 async function readOpenTrip(tx: Transaction, shop: string, job: string, id: string): Promise<Trip> {
-  const trip = await tx.find<Trip & { status: string }>(sql`
+  const trip = await tx.read<Trip & { status: string }>(sql`
     select trip.id, lab_party_id, lab.name as lab_name, job_status_before, unfixed_before, trip.status from ${tripsWithLab}
     where trip.shop_id = ${shop} and job_id = ${job} and trip.id = ${id}`)
-  if (!trip) throw new Refusal('not_found')
   if (trip.status !== 'at_lab') throw new Refusal('trip_over')
   return trip
 }

@@ -26,7 +26,6 @@ import {
   type Transaction,
 } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
-import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { isImei } from './details.ts'
@@ -96,10 +95,9 @@ async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: 
 }
 
 export async function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {
-  const device = await tx.find<Device>(
+  const device = await tx.read<Device>(
     selectDevices(sql`select * from device where shop_id = ${shop} and id = ${id} and ${isKnown}`),
   )
-  if (!device) throw new Refusal('not_found')
   return device
 }
 

@@ -5,6 +5,7 @@ import type { PaymentDetails } from '../../contract/payments.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Corrected, type Reversal, reverse } from '../books/ledger.ts'
+import { crossOut } from '../core/cross-out.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -84,11 +85,10 @@ export async function readLiveBill(
   table: Table,
   id: string,
 ): Promise<LiveBill> {
-  const found = await tx.find<LiveBill & { is_void: boolean; successor: string | null }>(sql`
+  const found = await tx.read<LiveBill & { is_void: boolean; successor: string | null }>(sql`
     select id, no, at, party_id, total_paisa, exchange_id, user_id, voided_at is not null as is_void,
       (select no from ${rawSql(table)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
     from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}`)
-  if (!found) throw new Refusal('not_found')
   const { is_void, successor, ...bill } = found
   refuseGone({ is_void, successor })
   return bill
@@ -147,8 +147,8 @@ export async function undoBill(
   await closeDebt(tx, asker, bill.id)
   await dropBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`
-    with lines as (update ${rawSql(table)}_line set is_void = true where shop_id = ${asker.shop} and ${rawSql(table)}_id = ${bill.id})
-    update ${rawSql(table)} set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${why.reason}
-    where shop_id = ${asker.shop} and id = ${bill.id}`)
+    update ${rawSql(table)}_line set is_void = true
+    where shop_id = ${asker.shop} and ${rawSql(table)}_id = ${bill.id}`)
+  await crossOut(tx, asker, table, bill.id, why.reason)
   return books
 }

@@ -3,6 +3,7 @@ import { PurchaseRequest } from '../../contract/trade/purchases.ts'
 import { SaleRequest } from '../../contract/trade/sales.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
+import { crossOut } from '../core/cross-out.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import {
@@ -93,9 +94,7 @@ async function voidExchange(
   const why = { cause: 'void', reason } as const
   const sale = await takeBackSale(tx, asker, exchange.sale_id, why, { withItsExchange: true })
   await takeBackPurchase(tx, asker, exchange.purchase_id, why, { withItsExchange: true })
-  await tx.run(sql`
-    update exchange set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${reason}
-    where shop_id = ${asker.shop} and id = ${id}`)
+  await crossOut(tx, asker, 'exchange', id, reason)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'exchange',
@@ -111,12 +110,11 @@ interface LiveExchange {
 }
 
 async function readLiveExchange(tx: Transaction, shop: string, id: string): Promise<LiveExchange> {
-  const found = await tx.find<LiveExchange & { is_void: boolean }>(sql`
+  const found = await tx.read<LiveExchange & { is_void: boolean }>(sql`
     select no, voided_at is not null as is_void,
       (select id from sale where shop_id = ${shop} and exchange_id = exchange.id) as sale_id,
       (select id from purchase where shop_id = ${shop} and exchange_id = exchange.id) as purchase_id
     from exchange where shop_id = ${shop} and id = ${id}`)
-  if (!found) throw new Refusal('not_found')
   if (found.is_void) throw new Refusal('already_voided')
   return found
 }

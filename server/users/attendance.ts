@@ -102,9 +102,8 @@ async function markDay(
 }
 
 async function readMember(tx: Transaction, shop: string, user: string) {
-  const member = await tx.find<{ name: string }>(sql`
+  const member = await tx.read<{ name: string }>(sql`
     select name from shop_member join app_user on app_user.id = user_id
     where shop_id = ${shop} and user_id = ${user} and not is_superuser`)
-  if (!member) throw new Refusal('not_found')
   return member
 }

@@ -52,9 +52,8 @@ function listSignIns(
 
 async function endSignIn(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /login-activity/:id/end'>) {
   if (id === asker.signInId) throw new Refusal('own_sign_in')
-  const user = await tx.find<{ id: string; name: string }>(sql`
+  const user = await tx.read<{ id: string; name: string }>(sql`
     select app_user.id, name from sign_in join app_user on app_user.id = user_id where sign_in.id = ${id} and ${staffOf(asker.shop)}`)
-  if (!user) throw new Refusal('not_found')
   await endSignIns(tx, sql`id = ${user.id}`, 'owner', sql`id = ${id}`)
   await logActivity(tx, asker, { action: 'log_out', entity: 'user', ref: user.name })
 }
@@ -89,10 +88,9 @@ async function decide(tx: Transaction, asker: Asker, id: string, action: 'approv
     action === 'revoke'
       ? sql`delete from known_device`
       : sql`update known_device set status = ${action === 'approve' ? 'approved' : 'rejected'}, decided_at = now()`
-  const device = await tx.find<{ device_hash: string; label: string | null }>(
+  const device = await tx.read<{ device_hash: string; label: string | null }>(
     sql`${change} where ${it} returning device_hash, label`,
   )
-  if (!device) throw new Refusal('not_found')
   if (action !== 'approve')
     await endSignIns(
       tx,

@@ -49,10 +49,9 @@ async function change(
 ): Promise<StaffUser> {
   if ([role, is_active, newHash].filter((given) => given !== undefined && given !== null).length !== 1)
     throw new Refusal('one_staff_change')
-  const user = await tx.find<StaffUser>(
+  const user = await tx.read<StaffUser>(
     sql`select ${staffColumns} from app_user where id = ${id} and ${staffOf(asker.shop)}`,
   )
-  if (!user) throw new Refusal('not_found')
   if (user.role === 'owner') throw new Refusal('owner_unchangeable')
 
   const changed = { ...user, role: role ?? user.role, is_active: is_active ?? user.is_active }

@@ -1,6 +1,7 @@
 import { setImmediate as letOthersCome, setTimeout as wait } from 'node:timers/promises'
 import pg from 'pg'
 import sql, { join as joinSql, raw as rawSql, type Sql } from 'sql-template-tag'
+import { Refusal } from '../http/refusal.ts'
 
 export { empty as noSql } from 'sql-template-tag'
 export { joinSql, rawSql, type Sql, sql }
@@ -11,6 +12,8 @@ export interface Transaction {
   list<Row extends object>(query: Sql): Promise<Row[]>
   /** The first row, or nothing. */
   find<Row extends object>(query: Sql): Promise<Row | undefined>
+  /** The record that a request names. Without it the answer is 404. */
+  read<Row extends object>(query: Sql): Promise<Row>
   /** The one row that must be there: for `returning`, sums and counts. */
   one<Row extends object>(query: Sql): Promise<Row>
   /** Runs a write and tells how many rows it touched. */
@@ -164,6 +167,11 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     const tx: Transaction = {
       list: async <Row>(query: Sql) => (await ask(query)).rows as Row[],
       find: async <Row>(query: Sql) => (await ask(query)).rows[0] as Row | undefined,
+      read: async <Row>(query: Sql) => {
+        const [row] = (await ask(query)).rows
+        if (!row) throw new Refusal('not_found')
+        return row as Row
+      },
       one: async <Row>(query: Sql) => {
         const { rows } = await ask(query)
         if (rows.length !== 1) throw new Error(`Expected one row, got ${rows.length}: ${query.text}`)

@@ -207,12 +207,11 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
  */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
   if (!at) return findHome(tx, { shop_id, device_id: id, round })
-  const entry = await tx.find<{ round: number }>(sql`
+  const entry = await tx.read<{ round: number }>(sql`
     select case when exists (
       select from id_check where (id_check.shop_id, id_check.device_id, id_check.round) = (event.shop_id, event.device_id, seq)
     ) then seq else round end as round
     from device_event event where shop_id = ${shop_id} and device_id = ${id} and seq = ${at}`)
-  if (!entry) throw new Refusal('not_found')
   return findHome(tx, { shop_id, device_id: id, round: entry.round })
 }
 

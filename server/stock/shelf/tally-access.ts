@@ -63,9 +63,8 @@ async function askForSheet(tx: Transaction, asker: Asker) {
 
 function decide(from: Status, to: Status, action: ActivityAction) {
   return async (tx: Transaction, asker: Asker, { id }: { id: string }) => {
-    const request = await tx.find<{ status: Status; name: string }>(sql`
+    const request = await tx.read<{ status: Status; name: string }>(sql`
       select status, (select name from app_user where id = user_id) as name from staff_access where shop_id = ${asker.shop} and id = ${id}`)
-    if (!request) throw new Refusal('not_found')
     if (request.status !== from && request.status !== to)
       throw new Refusal('request_answered', { name: request.name })
     await tx.run(sql`

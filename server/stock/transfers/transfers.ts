@@ -15,7 +15,7 @@ export const transfers = subject((on) => {
     sendGoods(tx, asker, await enterBranch(tx, asker, request.to_shop_id), request),
   )
   on.post('/transfers/:id/undo', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
-    const sent = await tx.find<{
+    const sent = await tx.read<{
       no: string
       to_shop_id: string
       branch: string
@@ -23,7 +23,6 @@ export const transfers = subject((on) => {
     }>(sql`
       select no, to_shop_id, shop.name as branch, undone_by_id
       from branch_transfer join shop on shop.id = to_shop_id where shop_id = ${asker.shop} and branch_transfer.id = ${id}`)
-    if (!sent) throw new Refusal('not_found')
     if (sent.undone_by_id) throw new Refusal('transfer_undone', { no: sent.no })
     const { no, to_shop_id, branch } = sent
     const there = await enterBranch(tx, asker, to_shop_id, new Refusal('not_in_its_branch', { branch }))

@@ -5,7 +5,6 @@ import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
-import { Refusal } from '../../core/http/refusal.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { boxOfLine, duePaisa, paidLaterPaisa, saleStatus, withDebt } from '../bill-sql.ts'
 
@@ -82,7 +81,7 @@ export interface IssuedLine {
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
   const amountOf = (payment: typeof duePaisa) => sql`coalesce((
     select amount_paisa from payment where shop_id = sale.shop_id and id = ${payment} and voided_at is null), 0)`
-  const found = await tx.find<Omit<IssuedBill, 'lines' | 'refund'> & { back: Back }>(sql`
+  const found = await tx.read<Omit<IssuedBill, 'lines' | 'refund'> & { back: Back }>(sql`
     select no, sale.day, at, ${saleStatus} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
       sale.paid_paisa as at_counter_paisa, set_off_paisa, ${paidLaterPaisa} as later_paisa, returned_paisa,
@@ -114,7 +113,6 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         select coalesce(sum(amount_paisa), 0)::bigint as paisa from credit_use where shop_id = sale.shop_id and credit_id = sale.id
       ) spent
     where sale.shop_id = ${shop} and sale.id = ${id}`)
-  if (!found) throw new Refusal('not_found')
   const { back, ...bill } = found
   // A phone that came back damaged is faulty before anybody has written down what is wrong with it.
   const isFaulty = sql`(cardinality(faults) > 0 or exists (

@@ -2,7 +2,6 @@ import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { logActivity } from '../../core/activity.ts'
 import { listTexts, sql, type Transaction } from '../../core/database/database.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
-import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { nextRows } from '../../core/long-lists.ts'
 import {
@@ -72,7 +71,7 @@ async function listPurchases(tx: Transaction, { shop }: Asker, { before }: Reque
 }
 
 export async function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
-  const purchase = await tx.find<Purchase>(sql`
+  const purchase = await tx.read<Purchase>(sql`
     select ${rowColumns}, ${billToken('purchase')} as bill_token, moment(at) as purchased_at, user_id as created_by,
       (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('purchase')} as sent_by_name,
@@ -91,6 +90,5 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
         where line.shop_id = purchase.shop_id and purchase_id = purchase.id
       ) as lines
     from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
-  if (!purchase) throw new Refusal('not_found')
   return purchase
 }

@@ -186,9 +186,8 @@ async function checkMoney(tx: Transaction, shop: string, bill: LiveBill, value: 
 
 async function checkUndone(tx: Transaction, shop: string, id: string | null | undefined) {
   if (!id) return null
-  const old = await tx.find<{ no: string; is_live: boolean }>(sql`
+  const old = await tx.read<{ no: string; is_live: boolean }>(sql`
     select no, voided_at is null as is_live from bill_return where shop_id = ${shop} and id = ${id}`)
-  if (!old) throw new Refusal('not_found')
   if (old.is_live) throw new Refusal('return_not_undone', { no: old.no })
   return id
 }

@@ -174,12 +174,11 @@ export interface LiveReturn {
 export type ReplacedReturn = LiveReturn & { books: Corrected }
 
 export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {
-  const found = await tx.find<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
+  const found = await tx.read<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
     select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, to_khata_paisa, user_id,
       voided_at is not null as is_void,
       (select max(no) from bill_return where shop_id = back.shop_id and replaces_id = back.id) as successor
     from bill_return back where shop_id = ${shop} and id = ${id}`)
-  if (!found) throw new Refusal('not_found')
   const { is_void, successor, ...live } = found
   refuseGone({ is_void, successor })
   return live

@@ -3,6 +3,7 @@ import type { Paisa } from '../../../contract/money.ts'
 import { heldPieces, itemLabel } from '../../accessories/item-sql.ts'
 import { undoItemMoves } from '../../accessories/moves.ts'
 import { type Reversal, reverse } from '../../books/ledger.ts'
+import { crossOut } from '../../core/cross-out.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
@@ -33,12 +34,9 @@ export async function takeBackReturn(tx: Transaction, asker: Asker, back: LiveRe
     sold.flatMap(({ id, round, box }) => (box ? { ...box, id, round } : [])),
   )
   await tx.run(sql`
-    with lines as (
-      update ${rawSql(back.kind)}_line set return_id = null
-      where shop_id = ${shop} and ${rawSql(back.kind)}_id = ${back.bill_id} and return_id = ${back.id}
-    )
-    update bill_return set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${why.reason}
-    where shop_id = ${shop} and id = ${back.id}`)
+    update ${rawSql(back.kind)}_line set return_id = null
+    where shop_id = ${shop} and ${rawSql(back.kind)}_id = ${back.bill_id} and return_id = ${back.id}`)
+  await crossOut(tx, asker, 'bill_return', back.id, why.reason)
   await sumUpReturns(tx, shop, back.kind, back.bill_id)
   await rewriteBillMessages(tx, asker, back.kind, back.bill_id)
   if (back.kind === 'sale') await queueAfterUndoneReturn(tx, shop, back.bill_id)

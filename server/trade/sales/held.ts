@@ -2,7 +2,6 @@ import { toPaisa } from '../../../contract/money.ts'
 import type { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 
 /** Carts that were put aside, for every till of the shop. They move nothing. */
@@ -34,8 +33,7 @@ async function holdSale(
 }
 
 async function deleteHeldSale(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /sales/held/:id'>) {
-  const held = await tx.find<{ ref: string | null; amount_paisa: number }>(sql`
+  const held = await tx.read<{ ref: string | null; amount_paisa: number }>(sql`
     delete from held_sale where shop_id = ${asker.shop} and id = ${id} returning label as ref, total_paisa as amount_paisa`)
-  if (!held) throw new Refusal('not_found')
   await logActivity(tx, asker, { action: 'delete', entity: 'held_sale', ...held })
 }

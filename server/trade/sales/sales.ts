@@ -5,7 +5,6 @@ import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
 import { listTexts, noSql, sql, type Transaction } from '../../core/database/database.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
-import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { nextRows } from '../../core/long-lists.ts'
 import { refuseUnseen } from '../../core/seen.ts'
@@ -127,7 +126,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
 }
 
 export async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
-  const sale = await tx.find<Sale>(sql`
+  const sale = await tx.read<Sale>(sql`
     select ${rowColumns}, ${billToken('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('sale')} as sent_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
@@ -147,7 +146,6 @@ export async function readSale(tx: Transaction, shop: string, id: string): Promi
         ) order by position) ${ofItsLines}
       ) as lines
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
-  if (!sale) throw new Refusal('not_found')
   return sale
 }
 
