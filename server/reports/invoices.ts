@@ -4,6 +4,7 @@ import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../core
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { isNumber } from '../core/numbers.ts'
 import { partyMatches } from '../parties/parties.ts'
+import type { BillKind } from '../trade/bill-kinds.ts'
 import { duePaisa, goodsOf, lineText, withDebt } from '../trade/bill-sql.ts'
 import { numberOfCode } from '../trade/paper/codes.ts'
 
@@ -90,7 +91,7 @@ function listFound(
 }
 
 function goodsShown(shop: string) {
-  const returned = (bill: 'sale' | 'purchase') => sql`(
+  const returned = (bill: BillKind) => sql`(
     select string_agg(${lineText}, ', ' order by back.position) from bill_return_line back
     join ${rawSql(`${bill}_line line on line.shop_id = back.shop_id and line.id = ${bill}_line_id`)}
     where back.shop_id = ${shop} and back.return_id = shown.id)`
@@ -128,7 +129,7 @@ const inNumbers = (q: string) =>
 /** Whose bills `fitsFilter` finds, and the lines with a unit of that number: looked up once for all kinds of bills. */
 function whatIsNamed(shop: string, q: string): Sql {
   const number = inNumbers(q)
-  const linesWithUnit = (of: 'sale' | 'purchase') => sql`(
+  const linesWithUnit = (of: BillKind) => sql`(
     select id, ${rawSql(of)}_id as bill_id from ${rawSql(of)}_line
     where shop_id = ${shop} and device_id = any(array(select id from unit)))`
   return sql`

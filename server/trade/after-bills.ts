@@ -5,6 +5,7 @@ import { logActivity } from '../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { unitLabel } from '../stock/unit-sql.ts'
+import { type BillKind, billKinds } from './bill-kinds.ts'
 import { writeBillMessages } from './bill-messages.ts'
 import { queueForAuthority } from './tax-authority/sending.ts'
 
@@ -56,9 +57,9 @@ const logBill = (
  * An edited bill can let goods go while its total stays. What is on only one of the two bills is written down at once: lines that
  * come back later go over to later bills. Those that had come back already are no change.
  */
-const keepChangedGoods = (tx: Transaction, shop: string, table: 'sale' | 'purchase', id: string) => {
+const keepChangedGoods = (tx: Transaction, shop: string, table: BillKind, id: string) => {
   const goodsOf = (bill: string) => sql`
-    select device_id, item_id, sum(${rawSql(table === 'sale' ? 'qty' : 'pieces')}) as pieces from ${rawSql(table)}_line
+    select device_id, item_id, sum(${rawSql(billKinds[table].pieces)}) as pieces from ${rawSql(table)}_line
     where shop_id = ${shop} and ${rawSql(table)}_id = ${rawSql(bill)} and coalesce(device_id, item_id) is not null and return_id is null
     group by device_id, item_id`
   const onlyOn = (one: string, other: string) => sql`(

@@ -7,12 +7,11 @@ import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice, sayKhata, type Voice } from '../money/letters.ts'
+import { type BillKind, billKinds } from './bill-kinds.ts'
 import { duePaisa, pricedBy } from './bill-sql.ts'
 import { listPlans } from './installments/plans.ts'
 
 /* What the owner, the customer and the seller are told of a new bill, as far as the owner wants it. */
-
-type Kind = 'sale' | 'purchase'
 
 interface Told {
   no: string
@@ -35,7 +34,7 @@ interface Told {
 export async function writeBillMessages(
   tx: Transaction,
   asker: Asker,
-  kind: Kind,
+  kind: BillKind,
   id: string,
   only?: Pick<NewMessage, 'topic' | 'channel'>[],
 ) {
@@ -124,7 +123,7 @@ async function sayWhen(
  * A bill was corrected and keeps its number, or goods of it came back: what still waits to be sent about it goes as it is now, to
  * whom it is about. Once it is no news, it is taken back.
  */
-export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: Kind, id: string) {
+export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: BillKind, id: string) {
   const waiting = await tx.list<Required<Pick<NewMessage, 'topic' | 'channel'>> & { is_news: boolean }>(sql`
     delete from message
     where shop_id = ${asker.shop} and topic in ('bill_to_owner', 'bill_to_party') and about_id = ${id}
@@ -143,7 +142,7 @@ const mostLines = 10
 
 const inLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).join('\n')
 
-const readTold = (tx: Transaction, shop: string, kind: Kind, id: string, table = rawSql(kind)) =>
+const readTold = (tx: Transaction, shop: string, kind: BillKind, id: string, table = rawSql(kind)) =>
   tx.one<Told>(sql`
     select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
@@ -151,7 +150,7 @@ const readTold = (tx: Transaction, shop: string, kind: Kind, id: string, table =
       array(
         -- Fifty phones alike are named once.
         select case when sum(pieces) > 1 then sum(pieces) || ' × ' else '' end || label
-        from (select label, position, ${rawSql(kind === 'sale' ? 'qty' : 'pieces')} as pieces from ${table}_line
+        from (select label, position, ${rawSql(billKinds[kind].pieces)} as pieces from ${table}_line
           where shop_id = bill.shop_id and ${table}_id = bill.id and return_id is null) line
         group by label order by min(position)
       ) as lines,

@@ -2,34 +2,31 @@ import { noSql, rawSql, sql } from '../core/database/database.ts'
 import { type Period, within } from '../core/periods.ts'
 import { tokenInSql } from '../core/seen.ts'
 import { handedOverOfLine } from '../stock/box-items.ts'
+import { type BillKind, billKinds } from './bill-kinds.ts'
 
 /* What every list and report must say alike of a row of `sale` or `purchase`, joined to its debt by `withDebt`. */
 
-type Bill = 'sale' | 'purchase'
-
-export const isLive = (bill: Bill) => rawSql(`${bill}.voided_at is null`)
+export const isLive = (bill: BillKind) => rawSql(`${bill}.voided_at is null`)
 
 /**
  * A walk-in's bill has no debt, nor has a deleted one. A debt is of its bill's day: where all bills of a period are read, saying
  * so lets the database read their debts in one go instead of each by itself.
  */
-export const withDebt = (bill: Bill, period?: Period) =>
+export const withDebt = (bill: BillKind, period?: Period) =>
   sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id
     ${period ? sql`and ${within(period, 'debt.day')}` : noSql}`
-
-const owedBox = { sale: 'owed_to_buyer', purchase: 'owed_by_seller' }
 
 /**
  * The state that an edit of the bill has seen: who it is on, what was corrected, what came back, what is owed of the boxes. A payment
  * or a print is no change of it. An edited purchase takes its units in anew, so what is known of them counts, too.
  */
-export const billToken = (bill: Bill) =>
+export const billToken = (bill: BillKind) =>
   tokenInSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
     (select count(*) from journal_entry where shop_id = ${rawSql(bill)}.shop_id and document_id = ${rawSql(bill)}.id),
     (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id),
     (select count(*) from ${rawSql(bill)}_line line join device_accessory thing
       on thing.shop_id = line.shop_id and thing.device_id = line.device_id and thing.round = line.round
-      where line.shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id and ${rawSql(owedBox[bill])})
+      where line.shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id and ${rawSql(billKinds[bill].owedOfBox)})
     ${
       bill === 'purchase'
         ? sql`, (
@@ -53,14 +50,12 @@ export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
 ), 0))::bigint`
 
 /** With the bill, by an exchanged phone, and later. */
-export const paidPaisa = (bill: Bill) =>
+export const paidPaisa = (bill: BillKind) =>
   sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisa})`
 
-const worth = { sale: rawSql('net_total_paisa'), purchase: rawSql('landed_cost_paisa') }
-
 /** Of the money that moved with the bill, what paid the lines that have not come back. What was paid later is no part of it. */
-export const paidForRestPaisa = (bill: Bill) => sql`greatest(0, (
-  select coalesce(sum(${worth[bill]}), 0)::bigint from ${rawSql(bill)}_line line
+export const paidForRestPaisa = (bill: BillKind) => sql`greatest(0, (
+  select coalesce(sum(${rawSql(billKinds[bill].worth)}), 0)::bigint from ${rawSql(bill)}_line line
   where line.shop_id = ${rawSql(bill)}.shop_id and line.${rawSql(bill)}_id = ${rawSql(bill)}.id and return_id is null
 ) - greatest(0, coalesce(debt.amount_paisa, 0)))`
 
@@ -76,7 +71,7 @@ end`
 export const pricedBy = sql`coalesce(edited_by, user_id)`
 
 /** Who sent it in its maker's name, after it had waited on a device. */
-export const sentBy = (bill: Bill) => sql`(
+export const sentBy = (bill: BillKind) => sql`(
   select app_user.name from activity join app_user on app_user.id = activity.user_id
   where activity.shop_id = ${rawSql(bill)}.shop_id and action = 'send' and paper_id = ${rawSql(bill)}.id limit 1
 )`
@@ -94,11 +89,11 @@ export const returnedAt = sql`(select moment(at) from bill_return where bill_ret
 export const lineText = sql`case when line.qty > 1 then line.qty || ' × ' else '' end || line.label`
 
 /** What a bill holds, on one line. */
-export const goodsOf = (bill: Bill, which = noSql) => sql`(
+export const goodsOf = (bill: BillKind, which = noSql) => sql`(
   select string_agg(${lineText}, ', ' order by line.position)
   from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)} ${which}
 )`
 
 /** What has not come back of it, or all if nothing is left. */
-export const goodsLeftOf = (bill: Bill) =>
+export const goodsLeftOf = (bill: BillKind) =>
   sql`coalesce(${goodsOf(bill, sql`and return_id is null`)}, ${goodsOf(bill)})`

@@ -12,12 +12,11 @@ import type { Asker } from '../core/http/requests.ts'
 import { refuseGone } from '../core/seen.ts'
 import { closeDebt, listPaymentBlockers } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
+import type { BillKind } from './bill-kinds.ts'
 import { dropBillMessages } from './bill-messages.ts'
 import type { Carried } from './carried.ts'
 
 /* What sales and purchases do alike. */
-
-type Table = 'sale' | 'purchase'
 
 /** How a bill comes about when it is not simply made at the counter. */
 export interface BillOptions {
@@ -59,7 +58,7 @@ export function refuseTooLarge(rupees: number) {
 }
 
 /** A bill and its lines. The names are the code's own, never the request's; every line has those of the first. */
-export function insertBill(tx: Transaction, shop: string, table: Table, bill: object, lines: object[]) {
+export function insertBill(tx: Transaction, shop: string, table: BillKind, bill: object, lines: object[]) {
   const columns = rawSql(Object.keys(lines[0]!).join(', '))
   return tx.run(sql`
     with bill as (
@@ -82,7 +81,7 @@ export interface LiveBill {
 export async function readLiveBill(
   tx: Transaction,
   shop: string,
-  table: Table,
+  table: BillKind,
   id: string,
 ): Promise<LiveBill> {
   const found = await tx.read<LiveBill & { is_void: boolean; successor: string | null }>(sql`
@@ -98,7 +97,7 @@ export async function readLiveBill(
 export async function listBillBlockers(
   tx: Transaction,
   shop: string,
-  table: Table,
+  table: BillKind,
   bill: LiveBill,
   toEdit = false,
 ): Promise<DeleteBlocker[]> {
@@ -116,7 +115,7 @@ export async function listBillBlockers(
  * Which moves of a bill's units ended when these came back, or went back to their seller. An edit may have put such a unit on
  * the bill once more: that move stands.
  */
-export async function findReturnedMoves(tx: Transaction, shop: string, table: Table, bill: string) {
+export async function findReturnedMoves(tx: Transaction, shop: string, table: BillKind, bill: string) {
   const returned = await tx.list<{ id: string; seq: number }>(sql`
     select event.device_id as id, seq from ${rawSql(table)}_line line
     join device_event event on event.shop_id = line.shop_id and event.device_id = line.device_id and document_id = return_id
@@ -134,7 +133,7 @@ export interface TakeBackOptions {
 export async function undoBill(
   tx: Transaction,
   asker: Asker,
-  table: Table,
+  table: BillKind,
   bill: LiveBill,
   why: Reversal,
   { blockers, withItsExchange }: TakeBackOptions & { blockers: DeleteBlocker[] },

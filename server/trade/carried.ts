@@ -6,6 +6,7 @@ import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { changeDebt, findDebt } from '../money/debts.ts'
+import type { BillKind } from './bill-kinds.ts'
 import { paidForRestPaisa, withDebt } from './bill-sql.ts'
 import { sumUpReturns } from './returns/sums.ts'
 
@@ -14,8 +15,6 @@ import { sumUpReturns } from './returns/sums.ts'
  * no goods move for it, wherever they are by now. `carryGoods` before the old bill is taken back, `carryLines` once the new
  * one is there, and between the two they are booked anew with the rest.
  */
-
-type Table = 'sale' | 'purchase'
 
 interface CarriedLine {
   device_id: string | null
@@ -56,7 +55,7 @@ const columns = {
 export async function carryGoods(
   tx: Transaction,
   shop: string,
-  table: Table,
+  table: BillKind,
   old: string,
   next: { id: string; no: string },
 ): Promise<Carried | undefined> {
@@ -126,7 +125,7 @@ export async function carryDebt(tx: Transaction, asker: Asker, { returns }: Carr
 }
 
 /** Hands the lines and their returns to the new bill. The deleted one keeps a copy in words, so that it still adds up. */
-export async function carryLines(tx: Transaction, shop: string, table: Table, old: string, next: string) {
+export async function carryLines(tx: Transaction, shop: string, table: BillKind, old: string, next: string) {
   const bill = rawSql(`${table}_id`)
   const lines = rawSql(`${table}_line`)
   const { count } = await tx.one<{ count: number }>(

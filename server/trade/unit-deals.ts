@@ -3,6 +3,7 @@ import { type Paisa, shareBy, sumOf } from '../../contract/money.ts'
 import type { PaymentMethod } from '../../contract/payments.ts'
 import { listLong, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { laterPayments, shareDue } from '../money/debts.ts'
+import { type BillKind, billKinds } from './bill-kinds.ts'
 
 /*
  * Money per phone. Bills are paid as a whole, but people ask what is still owed on one phone: the unit's page, a party's
@@ -68,26 +69,21 @@ interface LaterPayment {
   device_id: string | null
 }
 
-const sides = {
-  sale: { type: 'invoice', agreed: 'net_total_paisa', whenReturned: 'net_total_paisa' },
-  purchase: { type: 'purchase', agreed: 'landed_cost_paisa', whenReturned: 'net_cost_paisa' },
-} as const
-
 /** Every unit on the live sales or purchases that `which` picks, oldest bill first. It speaks of rows named `bill` and `debt`. */
 export async function listUnitDeals(
   tx: Transaction,
   shop: string,
-  side: keyof typeof sides,
+  side: BillKind,
   which: Sql,
 ): Promise<UnitDeal[]> {
-  const { type, agreed, whenReturned } = sides[side]
-  const worth = rawSql(`line.${whenReturned}`)
+  const { document, worth: agreed, worthBack } = billKinds[side]
+  const worth = rawSql(`line.${worthBack}`)
   const partOf = (column: string) =>
     sql`coalesce(round(back.${rawSql(column)}::numeric * ${worth} / nullif(back.amount_paisa, 0)), 0)`
   const bills = await listLong<Bill>(
     tx,
     sql`
-    select ${type}::text as type, bill.id, bill.no, bill.day, bill.party_id, party.name as party_name, party.phone as party_phone,
+    select ${document}::text as type, bill.id, bill.no, bill.day, bill.party_id, party.name as party_name, party.phone as party_phone,
       bill.total_paisa, bill.paid_paisa + bill.set_off_paisa as upfront_paisa, coalesce(debt.due_paisa, 0) as due_paisa, (
         select json_agg(json_build_object(
           'line_id', line.id, 'device_id', line.device_id, 'round', line.round, 'label', line.label, 'agreed_paisa', line.${rawSql(agreed)},

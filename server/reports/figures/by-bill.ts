@@ -1,15 +1,14 @@
 import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import type { BillKind } from '../../trade/bill-kinds.ts'
 import { duePaisa, isLive, paidPaisa, saleStatus } from '../../trade/bill-sql.ts'
 import { bucketOf, fillBuckets, type Period, within } from './periods.ts'
 
 /* By bill: the period's bills that are not deleted, tax included. What came back later is taken off the bill it came from. */
 
-type Bill = 'sale' | 'purchase'
-
 /** The `where` of a period's live bills. */
-export const liveBills = (bill: Bill, shop: string, period: Period) =>
+export const liveBills = (bill: BillKind, shop: string, period: Period) =>
   sql`${rawSql(bill)}.shop_id = ${shop} and ${within(period, `${bill}.day`)} and ${isLive(bill)}`
 
 /** What a bill counts for. `total_paisa` alone is what was billed. */
@@ -42,7 +41,7 @@ export const billStatus = {
 }
 
 /** The same of a live bill in the audit's words: `unpaid`, `partial`, `paid`, `returned`. */
-export const payStatus = (bill: Bill) =>
+export const payStatus = (bill: BillKind) =>
   sql`replace(replace(${billStatus[bill]}, 'partially_paid', 'partial'), 'open', 'unpaid')`
 
 export interface BillSums {
@@ -57,7 +56,7 @@ export interface BillSums {
   exchanged_paisa: Paisa
 }
 
-export const sumBills = (tx: Transaction, bill: Bill, shop: string, period: Period) =>
+export const sumBills = (tx: Transaction, bill: BillKind, shop: string, period: Period) =>
   tx.one<BillSums>(sql`
     select count(*) as bills, (
         select count(*) from ${rawSql(bill)}_line line
@@ -70,7 +69,7 @@ export const sumBills = (tx: Transaction, bill: Bill, shop: string, period: Peri
     from ${rawSql(bill)} where ${liveBills(bill, shop, period)}`)
 
 /** `total_paisa` of `sumBills` for every bucket of the period. */
-export async function listBillTotals(tx: Transaction, bill: Bill, shop: string, period: Period) {
+export async function listBillTotals(tx: Transaction, bill: BillKind, shop: string, period: Period) {
   const rows = await tx.list<{ bucket: Day; total_paisa: Paisa }>(sql`
     select ${bucketOf(period)} as bucket, sum(${keptPaisa[bill]})::bigint as total_paisa
     from ${rawSql(bill)} where ${liveBills(bill, shop, period)} group by 1`)
@@ -87,7 +86,7 @@ export interface ReturnSums {
 }
 
 /** The live returns that were made in the period, of whichever day their bills are. */
-export const sumReturns = (tx: Transaction, kind: Bill, shop: string, period: Period) =>
+export const sumReturns = (tx: Transaction, kind: BillKind, shop: string, period: Period) =>
   tx.one<ReturnSums>(sql`
     select count(*) as count, coalesce(sum((
         select count(*) from bill_return_line line

@@ -2,6 +2,7 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { UdhaarMovement } from '../../../contract/reports/audit-people.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import type { BillKind } from '../../trade/bill-kinds.ts'
 import { liveBills } from './by-bill.ts'
 import { forEachDay, type Period, within } from './periods.ts'
 
@@ -90,7 +91,7 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
     select why, sum(debit_paisa - credit_paisa)::bigint as paisa, sum(live_paisa)::bigint as live_paisa from ledger_day
     where shop_id = ${shop} and ${within(period)} and account = 'people' group by why`)
   // By the bills: the price of a purchase may be corrected when its day is closed, and is then booked on a later one.
-  const unpaid = (bill: 'sale' | 'purchase') => sql`(
+  const unpaid = (bill: BillKind) => sql`(
     select coalesce(sum(total_paisa - paid_paisa - set_off_paisa), 0)::bigint
     from ${rawSql(bill)} where ${liveBills(bill, shop, period)}
   )`

@@ -6,6 +6,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
 import { countStock } from '../../stock/devices.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
+import type { BillKind } from '../../trade/bill-kinds.ts'
 import { duePaisa, isKept, isLive, withDebt } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
 import { keptPaisa, lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
@@ -45,7 +46,7 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
   const profit = await readProfit(tx, shop, period, asker)
   const sentBack = await sumReturns(tx, 'purchase', shop, period)
   const payments = await readPayments(tx, shop, period)
-  const listTop = async (bill: 'sale' | 'purchase') =>
+  const listTop = async (bill: BillKind) =>
     (await listTopGoods(tx, bill, shop, period, { most: mostGoods, modelsFirst: true })).map(inRupees)
   return {
     show_cost,
@@ -102,7 +103,7 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
  * How the total was settled: by money, by the other phone of an exchange, or not yet. Together they are the total, so what was
  * paid for goods that came back is in none of them.
  */
-async function sumPaidAndDue(tx: Transaction, bill: 'sale' | 'purchase', shop: string, period: Period) {
+async function sumPaidAndDue(tx: Transaction, bill: BillKind, shop: string, period: Period) {
   const stretches = await readInStretches(period, (stretch) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(settled - by_phone), 0)::bigint as paid, coalesce(sum(by_phone), 0)::bigint as exchanged,

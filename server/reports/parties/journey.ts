@@ -8,6 +8,7 @@ import { column, figure, figures, ofPhones, table } from '../../core/documents/c
 import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import type { BillKind } from '../../trade/bill-kinds.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
 import { readAsOf } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
@@ -56,7 +57,7 @@ async function followParty(tx: Transaction, shop: string, id: string, day: Day) 
   const all = (kind: Dealing['kind']) => dealings.filter((dealing) => dealing.kind === kind)
   const total = (kind: Dealing['kind'], figure: 'amount_paisa' | 'money_paisa' = 'amount_paisa') =>
     sumOf(all(kind), (dealing) => dealing[figure])
-  const traded = (kind: 'sale' | 'purchase') => {
+  const traded = (kind: BillKind) => {
     // He may also have brought back the goods of a walk-in's bill.
     const bills = new Set(all(kind).map((bill) => bill.id))
     const back = sumOf(all(`${kind}_return`), (one) => (bills.has(one.ref_id!) ? one.off_bill_paisa : 0))
@@ -105,7 +106,7 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
       where line.shop_id = dealing.shop_id and line.${bill}_id = ${of} and device_id is not null ${more}
       group by label order by min(position)
     )`)
-  const bills = (bill: 'sale' | 'purchase') => sql`
+  const bills = (bill: BillKind) => sql`
     select ${bill}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phones(bill, 'dealing.id')} as labels,
       total_paisa as amount_paisa, paid_paisa as money_paisa, 0::bigint as off_bill_paisa
     from ${rawSql(bill)} dealing where ${his}`
@@ -132,7 +133,7 @@ function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
   const wasKept = sql`not line.is_void and line.day <= ${day} and (
     line.return_id is null or (select day from bill_return where shop_id = line.shop_id and id = line.return_id) > ${day}
   )`
-  const hisLines = (bill: 'sale' | 'purchase') => sql`
+  const hisLines = (bill: BillKind) => sql`
     from ${rawSql(bill)} bill join ${rawSql(bill)}_line line on line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
     where bill.shop_id = ${shop} and bill.party_id = ${party} and ${wasKept}`
   return tx.one<

@@ -8,6 +8,7 @@ import { type Paper, takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { describeKhata, type KhataLine } from '../../money/statements.ts'
+import { type BillKind, billKinds } from '../../trade/bill-kinds.ts'
 
 /** A party's khata with what was dealt in: the lines of each bill, return and old balance, and how each payment was made. */
 export const partyLedger = subject((on) => {
@@ -131,13 +132,13 @@ interface BillLine {
 const likeness = ({ number, ...line }: BillLine, at: number) => (number ? line : at)
 
 /** Deleted ones too: they stay on the khata, crossed out. */
-const listBills = (tx: Transaction, shop: string, party: string, bill: 'sale' | 'purchase') =>
+const listBills = (tx: Transaction, shop: string, party: string, bill: BillKind) =>
   listLong<Bill>(
     tx,
     sql`
     select id, discount_paisa as discount, total_paisa - subtotal_paisa + discount_paisa as added, (
       select coalesce(json_agg(json_build_object(
-        'qty', qty, 'price', rupees(${rawSql(bill === 'sale' ? 'unit_price_paisa' : 'unit_cost_paisa')}), 'return_id', return_id,
+        'qty', qty, 'price', rupees(${rawSql(billKinds[bill].price)}), 'return_id', return_id,
         'label', label, 'number', (select imei1 from device where shop_id = line.shop_id and id = line.device_id)
       ) order by position), '[]')
       from ${rawSql(bill)}_line line where line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id

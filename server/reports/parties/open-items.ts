@@ -5,6 +5,7 @@ import type { BalanceItem, BalanceSource } from '../../../contract/reports/parti
 import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { laterPayments } from '../../money/debts.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
+import type { BillKind } from '../../trade/bill-kinds.ts'
 
 /* Every khata, taken apart into what is open on it: documents, len-den, and the rest. Together they make the khata. */
 
@@ -128,7 +129,7 @@ const figuresOf = (table: string, total: string, paid: string) =>
   )
 
 /** A due is about the phones that were kept, a credit about those that came back. */
-const unitsOf = (bill: 'sale' | 'purchase') =>
+const unitsOf = (bill: BillKind) =>
   rawSql(`(
     select json_agg(array[device.imei1, device.imei2, line.label] order by line.position)
     from ${bill}_line line join device on device.shop_id = line.shop_id and device.id = line.device_id

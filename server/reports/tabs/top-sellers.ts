@@ -5,6 +5,7 @@ import { type Block, column, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { ownerOrManager, shopStaff, subject } from '../../core/http/requests.ts'
+import type { BillKind } from '../../trade/bill-kinds.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
@@ -50,7 +51,7 @@ const sums = {
 /** What was sold or bought most, by pieces. `modelsFirst`: where few are shown, covers and cables would leave no phone among them. */
 export async function listTopGoods(
   tx: Transaction,
-  bill: 'sale' | 'purchase',
+  bill: BillKind,
   shop: string,
   period: Period,
   { most = 50, modelsFirst = false } = {},

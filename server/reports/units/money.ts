@@ -5,6 +5,7 @@ import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { shopStaff, subject } from '../../core/http/requests.ts'
 import { listHistory } from '../../stock/devices.ts'
 import { readUnit, type Unit } from '../../stock/units.ts'
+import type { BillKind } from '../../trade/bill-kinds.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** What one unit was bought and sold for, what is still owed on it, and all that happened to it. */
@@ -44,7 +45,7 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
   }
 }
 
-async function listDealsOf(tx: Transaction, shop: string, side: 'sale' | 'purchase', unit: string) {
+async function listDealsOf(tx: Transaction, shop: string, side: BillKind, unit: string) {
   const itsBills = sql`bill.id = any(array(
     select ${rawSql(side)}_id from ${rawSql(side)}_line where shop_id = ${shop} and device_id = ${unit}
   ))`

@@ -7,6 +7,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { refuseUnseen, tokenOf } from '../../core/seen.ts'
 import { listUnits } from '../../stock/units.ts'
+import { billKinds } from '../bill-kinds.ts'
 import { billToken, withDebt } from '../bill-sql.ts'
 import { readReturnRecord } from './records.ts'
 import type { LiveReturn } from './rows.ts'
@@ -172,7 +173,7 @@ const listPosted = (tx: Transaction, shop: string, entries: string[]) =>
 function booksOf(kind: ReturnKind, posted: Posted[]) {
   const credited = (accounts: RegExp) =>
     toRupees(sumOf(posted, (row) => (accounts.test(row.account) ? -row.paisa : 0)))
-  const people = kind === 'sale' ? 'receivable' : 'payable'
+  const { people } = billKinds[kind]
   return {
     profit: credited(/^(sales|cogs|other_income|purchases|expense:.*)$/),
     stock_value: -credited(/^inventory$/),

@@ -2,10 +2,11 @@ import { logActivity } from '../../core/activity.ts'
 import { assignments, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { billKinds } from '../bill-kinds.ts'
 import { bookSaleReturn } from './from-customer.ts'
 import { type Change, confirm, preview } from './preview.ts'
 import { readReturnRecord } from './records.ts'
-import { entities, type ReplacedReturn, readLiveReturn } from './rows.ts'
+import { type ReplacedReturn, readLiveReturn } from './rows.ts'
 import { listSoldGoods } from './sold.ts'
 import { bookPurchaseReturn } from './to-seller.ts'
 import { listReturnBlockers, takeBackReturn } from './void.ts'
@@ -90,7 +91,7 @@ async function undoing(tx: Transaction, asker: Asker, id: string, reason: string
     await takeBackReturn(tx, asker, old, { cause: 'void', reason })
     await logActivity(tx, asker, {
       action: 'void',
-      entity: entities[kind],
+      entity: billKinds[kind].document,
       paper: bill_id,
       ref: no,
       amount_paisa,
@@ -110,7 +111,12 @@ async function correctReason(
     await tx.run(
       sql`update bill_return set ${assignments(words)} where shop_id = ${asker.shop} and id = ${id}`,
     )
-  await logActivity(tx, asker, { action: 'update', entity: entities[kind], paper: bill_id, ref: no })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: billKinds[kind].document,
+    paper: bill_id,
+    ref: no,
+  })
   return readReturnRecord(tx, asker.shop, id)
 }
 

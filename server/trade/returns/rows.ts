@@ -11,14 +11,12 @@ import type { Asker } from '../../core/http/requests.ts'
 import { refuseGone } from '../../core/seen.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
+import { billKinds } from '../bill-kinds.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
 import type { LiveBill } from '../bills.ts'
 import { sumUpReturns } from './sums.ts'
 
 /* What returns do alike, whichever way the goods go. */
-
-/** As the activity log calls their bills. */
-export const entities = { sale: 'invoice', purchase: 'purchase' } as const
 
 export interface BillLine {
   id: string
@@ -151,7 +149,7 @@ export async function saveReturn(
   await rewriteBillMessages(tx, asker, kind, bill.id)
   await logActivity(tx, asker, {
     action: 'return',
-    entity: entities[kind],
+    entity: billKinds[kind].document,
     paper: bill.id,
     ref: no,
     amount_paisa,

@@ -3,6 +3,7 @@ import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/repo
 import { rawSql, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { Refusal } from '../../../core/http/refusal.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import type { BillKind } from '../../../trade/bill-kinds.ts'
 import { isKept } from '../../../trade/bill-sql.ts'
 import { keptPaisa, lineProfitPaisa, liveBills } from '../../figures/by-bill.ts'
 import { isUnpaidBill, khatasOn } from '../../figures/khatas.ts'
@@ -61,7 +62,7 @@ export async function rankParties(
 
 /** Each party with his value, and the bills or phones behind it. */
 function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
-  const ofBills = (bill: 'sale' | 'purchase', value: Sql, lines = sql``) => sql`
+  const ofBills = (bill: BillKind, value: Sql, lines = sql``) => sql`
     select party_id, ${value}, count(*) from ${rawSql(bill)} ${lines}
     where ${liveBills(bill, shop, period)} and party_id is not null group by party_id`
   const keptLines = sql`line.shop_id = ${shop} and ${within(period, 'line.day')} and ${isKept}`

@@ -10,6 +10,7 @@ import {
 } from '../../../core/database/database.ts'
 import { isNumber } from '../../../core/numbers.ts'
 import { partyMatches } from '../../../parties/parties.ts'
+import type { BillKind } from '../../../trade/bill-kinds.ts'
 import { duePaisa, withDebt } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisa, liveBills, onCreditPaisa, payStatus } from '../../figures/by-bill.ts'
 import { returnedLines } from '../../figures/by-book.ts'
@@ -25,8 +26,6 @@ import {
 import { inRupees } from '../../figures/rupees.ts'
 
 /* The period's sale or purchase bills, summed every way that the audit shows them. In rupees. */
-
-type Bill = 'sale' | 'purchase'
 
 const nothing = {
   bills: 0,
@@ -64,7 +63,7 @@ const own = {
 
 export async function sumTrade(
   tx: Transaction,
-  kind: Bill,
+  kind: BillKind,
   shop: string,
   period: AuditPeriod,
   filters: TradeFilters,
@@ -99,7 +98,13 @@ export async function sumTrade(
 }
 
 /** Biggest first within each `part`. */
-async function listGroups(tx: Transaction, kind: Bill, shop: string, period: Period, filters: TradeFilters) {
+async function listGroups(
+  tx: Transaction,
+  kind: BillKind,
+  shop: string,
+  period: Period,
+  filters: TradeFilters,
+) {
   const groups = new Map<string, BillGroup>()
   const bucket = bucketOf(period, `${kind}.day`)
   const stretches = await readInStretches(period, (stretch) =>
@@ -119,7 +124,7 @@ async function listGroups(tx: Transaction, kind: Bill, shop: string, period: Per
 
 function listStretch(
   tx: Transaction,
-  kind: Bill,
+  kind: BillKind,
   shop: string,
   stretch: Period,
   { status, user_id, q }: TradeFilters,
@@ -187,7 +192,7 @@ export interface TradeBill {
 /** As many as a person would scroll through: the others are found by narrowing. */
 export const listNewestBills = (
   tx: Transaction,
-  kind: Bill,
+  kind: BillKind,
   shop: string,
   period: Period,
   filters: TradeFilters,
@@ -232,10 +237,10 @@ export const countTakenBack = (tx: Transaction, shop: string, period: Period, fi
       where ${narrowed('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}
     ) group by 1`)
 
-const chosenBills = (kind: Bill, shop: string, period: Period, filters: TradeFilters) =>
+const chosenBills = (kind: BillKind, shop: string, period: Period, filters: TradeFilters) =>
   narrowed(kind, shop, liveBills(kind, shop, period), filters)
 
-function narrowed(kind: Bill, shop: string, bills: Sql, { status, user_id, q }: TradeFilters): Sql {
+function narrowed(kind: BillKind, shop: string, bills: Sql, { status, user_id, q }: TradeFilters): Sql {
   const bill = rawSql(kind)
   const tests = [bills]
   if (status) tests.push(sql`${payStatus(kind)} = ${status}`)

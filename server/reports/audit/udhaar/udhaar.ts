@@ -3,6 +3,7 @@ import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
 import { joinSql, listLong, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { type BillKind, billKinds } from '../../../trade/bill-kinds.ts'
 import { listRunningPlans } from '../../../trade/installments/plans.ts'
 import { isUnpaidBill, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
 import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/periods.ts'
@@ -79,15 +80,15 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
 
 async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string, Paisa>) {
   const { shop, day: today } = asker
-  const onBills = (bill: 'sale' | 'purchase') => sql`
+  const onBills = (bill: BillKind) => sql`
     select case when count(*) > 1 then count(*) || ' × ' else '' end || label as label,
       case count(*) when 1 then min(device_id::text) end as device_id, case count(*) when 1 then min(imei1) end as imei1,
       document_id as bill_id, party.name as party_name, document_no as no,
       debt.day as date, ${today}::date - debt.day as age_days, greatest(${today}::date - due_date, 0) as overdue_days, due_date,
-      ${bill === 'sale' ? 'receivable' : 'payable'}::text as side
+      ${billKinds[bill].people}::text as side
     from debt join ${rawSql(bill)}_line line on line.shop_id = debt.shop_id and line.${rawSql(bill)}_id = debt.document_id
     join device on device.shop_id = debt.shop_id and device.id = device_id join party on party.shop_id = debt.shop_id and party.id = debt.party_id
-    where debt.shop_id = ${shop} and document_type = ${bill === 'sale' ? 'invoice' : bill} and ${isUnpaidBill}
+    where debt.shop_id = ${shop} and document_type = ${billKinds[bill].document} and ${isUnpaidBill}
       and device_id is not null and return_id is null
     group by document_id, document_no, debt.day, due_date, party.name, label`
   // What is due on a purchase tells what its phones cost.
