@@ -263,7 +263,7 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
           column('text', 'Details', 'تفصیل', (row) => row.description),
           column('text', 'Who', 'کس کو', (row) => row.staff_name ?? row.party_name),
           column('text', 'Account', 'اکاؤنٹ', (row) => row.account_name),
-          column('money', 'Amount', 'رقم', (row) => toPaisa(row.amount), { total: 'sum' }),
+          column('rupees', 'Amount', 'رقم', (row) => row.amount, { total: 'sum' }),
           column('text', 'Entered by', 'کس نے لکھا', (row) => row.user_name),
         ],
         { totals },

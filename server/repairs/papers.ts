@@ -46,7 +46,7 @@ function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publ
   const warranty = warrantyOf(job)
   const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
   const money = (en: string, ur: string, rupees: Rupees, more = {}) =>
-    rupees > 0 && figure('money', en, ur, toPaisa(rupees), more)
+    rupees > 0 && figure('rupees', en, ur, rupees, more)
   const pieces = [
     isCalledOff && stamp(paper, repairStatusWords[job.status]),
     person(paper, {
@@ -118,7 +118,7 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
       return said && `${paper.say({ en, ur })}: ${paper.say(said)}`
     },
   })
-  const money = (rupees: Rupees) => (rupees > 0 ? paper.money(toPaisa(rupees)) : null)
+  const money = (rupees: Rupees) => (rupees > 0 ? paper.rupees(rupees) : null)
   const fields: Record<RepairStickerField, Field> = {
     shop: { look: 'line', text: () => bothNames(paper.settings.name, paper.settings.name_ur) },
     no: { look: 'title', text: (job) => job.no, essential: true },

@@ -1,3 +1,4 @@
+import { toPaisa } from '../../contract/money.ts'
 import { moneyText } from '../../contract/money-text.ts'
 import { defaultSettings } from '../../contract/settings/settings.ts'
 import type { Paper } from '../core/documents/paper.ts'
@@ -22,6 +23,7 @@ export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
     showsSecrets: true,
     say: (text) => (typeof text === 'string' ? text : text[lang]),
     money: (paisa) => moneyText(paisa, settings.currency),
+    rupees: (amount) => moneyText(toPaisa(amount), settings.currency),
     ...own,
   }
 }

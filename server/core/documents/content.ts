@@ -1,6 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import { nameGoods } from '../../../contract/goods-words.ts'
-import type { Paisa } from '../../../contract/money.ts'
+import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
 import { mayShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
 
 /*
@@ -18,15 +18,21 @@ interface Values {
   /** 12.5 for 12.5 %. */
   percent: number
   money: Paisa
+  /** The same as answers have it. */
+  rupees: Rupees
   day: Day
   moment: Date | string
   /** Filled in by hand: a box to tick, room to write. */
   tick: null
   blank: null
 }
-export type Kind = keyof Values
+export type Kind = Exclude<keyof Values, 'rupees'>
 export type Cell = Values[Kind] | undefined
-type ValueOf<K extends Kind> = Values[K] | null | undefined
+type ValueOf<K extends keyof Values> = Values[K] | null | undefined
+
+const kindOf = (kind: keyof Values): Kind => (kind === 'rupees' ? 'money' : kind)
+const cellOf = <K extends keyof Values>(kind: K, value: ValueOf<K>): Cell =>
+  kind === 'rupees' && value != null ? toPaisa(value as Rupees) : value
 
 export interface Marks extends Secrecy {
   /** A number that speaks of phones: a shop of accessories is not told that it has none. */
@@ -45,13 +51,19 @@ export interface Column<Row> extends Heading {
 }
 
 /** `total` is what stands under it, and under each group: the sum, or what is worked out from those rows. */
-export const column = <Row, K extends Kind>(
+export const column = <Row, K extends keyof Values>(
   kind: K,
   en: string,
   ur: string,
   cell: (row: Row) => ValueOf<K>,
-  more: Marks & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
-): Column<Row> => ({ kind, name: { en, ur }, cell, ...more })
+  { total, ...more }: Marks & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
+): Column<Row> => ({
+  kind: kindOf(kind),
+  name: { en, ur },
+  cell: (row) => cellOf(kind, cell(row)),
+  ...(total && { total: total === 'sum' ? total : (rows) => cellOf(kind, total(rows)) }),
+  ...more,
+})
 
 export interface Figure extends Heading {
   value: Cell
@@ -61,13 +73,13 @@ export interface Figure extends Heading {
 }
 
 /** A value with its name. Without a value it is left out. */
-export const figure = <K extends Kind>(
+export const figure = <K extends keyof Values>(
   kind: K,
   en: string,
   ur: string,
   value: ValueOf<K>,
   more: Marks & { strong?: boolean; part?: boolean } = {},
-): Figure => ({ kind, name: { en, ur }, value, ...more })
+): Figure => ({ kind: kindOf(kind), name: { en, ur }, value: cellOf(kind, value), ...more })
 
 /** `gone` is struck through; say it in words too, for a CSV strikes nothing through. */
 type RowLook = 'gone' | 'strong'

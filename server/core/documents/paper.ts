@@ -1,6 +1,6 @@
 import type { DocumentFormat, DocumentLanguage } from '../../../contract/documents.ts'
 import type { OtherGoods } from '../../../contract/goods-words.ts'
-import type { Paisa } from '../../../contract/money.ts'
+import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
 import { moneyText } from '../../../contract/money-text.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { Transaction } from '../database/database.ts'
@@ -27,6 +27,8 @@ export interface Paper {
   say(text: Text): string
   /** With the currency, which no line's end parts from it: for sentences. Tables name it once, in the column's head. */
   money(paisa: Paisa): string
+  /** The same of an amount as answers have it. */
+  rupees(amount: Rupees): string
 }
 
 export async function takePaper(
@@ -35,6 +37,7 @@ export async function takePaper(
   { lang, format = 'a4' }: { lang: DocumentLanguage; format?: DocumentFormat },
 ): Promise<Paper> {
   const settings = await readShopSettings(tx, asker.shop)
+  const money = (paisa: Paisa) => moneyText(paisa, settings.currency).replaceAll(' ', '\u00a0')
   return {
     shop: asker.shop,
     settings,
@@ -44,7 +47,8 @@ export async function takePaper(
     showsSecrets: mayManage(asker),
     goods: asker.goods,
     say: (text) => (typeof text === 'string' ? text : text[lang]),
-    money: (paisa) => moneyText(paisa, settings.currency).replaceAll(' ', '\u00a0'),
+    money,
+    rupees: (amount) => money(toPaisa(amount)),
   }
 }
 

@@ -10,7 +10,7 @@ import { faultOf, ownDevice } from '../../repairs/words.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { bucketOf, fillBuckets, granularityOf, type Period, within } from '../figures/periods.ts'
 import { sumClosedRepairs } from '../figures/repairs.ts'
-import { type AuditSection, forAuditPeriod, listTitle, rupeeColumn, rupeeFigure, summed } from './section.ts'
+import { type AuditSection, forAuditPeriod, listTitle, summed } from './section.ts'
 
 export const auditRepairs = subject((on) => {
   on.get('/shop-audit/repairs', { who: shopStaff }, forAuditPeriod(readAuditRepairs))
@@ -101,8 +101,8 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
   const device = column('text', 'Phone', 'موبائل', (row: { device_desc: string }) => row.device_desc)
   return section({ en: 'Repairs', ur: 'مرمت' }, [
     figures([
-      rupeeFigure('Repair income', 'مرمت کی آمدنی', money.income, { strong: true }),
-      rupeeFigure('Average bill', 'اوسط بل', money.avg_bill),
+      figure('rupees', 'Repair income', 'مرمت کی آمدنی', money.income, { strong: true }),
+      figure('rupees', 'Average bill', 'اوسط بل', money.avg_bill),
       figure('count', 'Taken in', 'آئے', counts.came),
       figure('count', 'Given back repaired', 'ٹھیک کر کے واپس دیے', counts.given),
       figure('count', 'Could not fix', 'ٹھیک نہ ہوئے', counts.not_fixed),
@@ -114,16 +114,24 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
     ]),
     figures(
       [
-        rupeeFigure('Parts cost', 'پرزوں کی لاگت', money.parts),
-        rupeeFigure(
+        figure('rupees', 'Parts cost', 'پرزوں کی لاگت', money.parts),
+        figure(
+          'rupees',
           'Lab charges on phones given back',
           'واپس دیے گئے موبائلوں پر لیب کے پیسے',
           money.lab_customer,
           ofPhones,
         ),
-        rupeeFigure('Repair profit', 'مرمت کا منافع', money.profit, { strong: true }),
-        rupeeFigure('Lab charges on own phones', 'اپنے موبائلوں پر لیب کے پیسے', money.lab_stock, ofPhones),
-        rupeeFigure(
+        figure('rupees', 'Repair profit', 'مرمت کا منافع', money.profit, { strong: true }),
+        figure(
+          'rupees',
+          'Lab charges on own phones',
+          'اپنے موبائلوں پر لیب کے پیسے',
+          money.lab_stock,
+          ofPhones,
+        ),
+        figure(
+          'rupees',
           'Lab charges on jobs not given back',
           'جو موبائل ابھی واپس نہیں دیے، ان پر لیب کے پیسے',
           money.lab_waiting,
@@ -141,7 +149,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
           column('count', 'Not fixed', 'ٹھیک نہیں', (row) => row.not_fixed, summed),
           column('count', 'At lab', 'لیب میں', (row) => row.at_lab, summed),
           column('percent', 'Fix rate', 'کامیابی', (row) => row.fix_rate),
-          rupeeColumn('Charges', 'خرچہ', (row) => row.cost, { ...summed, secret: true }),
+          column('rupees', 'Charges', 'خرچہ', (row) => row.cost, { ...summed, secret: true }),
         ],
         {
           title: {

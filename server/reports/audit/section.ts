@@ -1,8 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
-import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import type { Transaction } from '../../core/database/database.ts'
-import { type Column, column, figure, type Marks, type Section } from '../../core/documents/content.ts'
+import { type Column, column, type Section } from '../../core/documents/content.ts'
 import type { Paper, Words } from '../../core/documents/paper.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { type AuditPeriod, readAuditPeriod } from '../figures/periods.ts'
@@ -27,20 +26,6 @@ export interface SectionForm {
 /** A list's title, which says so where the list is cut: its total is then that of the rows shown. */
 export const listTitle = (en: string, ur: string, most: number, all: number): Words =>
   all > most ? { en: `${en} (${most} of ${all})`, ur: `${ur} (${all} میں سے ${most})` } : { en, ur }
-
-// Answers are in rupees, documents in paisa.
-type Amount = Rupees | null | undefined
-const paisaOf = (amount: Amount) => (amount == null ? null : toPaisa(amount))
-
-export const rupeeFigure = (en: string, ur: string, amount: Amount, more?: Marks & { strong?: boolean }) =>
-  figure('money', en, ur, paisaOf(amount), more)
-
-export const rupeeColumn = <Row>(
-  en: string,
-  ur: string,
-  cell: (row: Row) => Amount,
-  more?: Marks & { total?: 'sum' },
-): Column<Row> => column('money', en, ur, (row: Row) => paisaOf(cell(row)), more)
 
 export const summed = { total: 'sum' } as const
 

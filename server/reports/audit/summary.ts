@@ -1,5 +1,5 @@
 import { nameDevices } from '../../../contract/goods-words.ts'
-import { type Rupees, toPaisa } from '../../../contract/money.ts'
+import type { Rupees } from '../../../contract/money.ts'
 import type { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import type { BooksCheck } from '../../../contract/reports/checks.ts'
 import { column, figure, figures, notes, ofPhones, section, table } from '../../core/documents/content.ts'
@@ -7,7 +7,7 @@ import { bothNames, type Paper, type Words } from '../../core/documents/paper.ts
 import { checkTheBooks } from '../figures/checks.ts'
 import { type BalanceDay, changePct } from '../figures/periods.ts'
 import { readAuditOverview } from './overview.ts'
-import { type AuditSection, rupeeColumn, rupeeFigure, summed } from './section.ts'
+import { type AuditSection, summed } from './section.ts'
 
 /* The audit's first page on paper: its figures, what they say in words, and the checks of the books. */
 
@@ -27,20 +27,20 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
   const hasAsOf = period.as_of !== period.date_to
   return section({ en: 'Executive summary', ur: 'خلاصہ' }, [
     figures([
-      rupeeFigure('Net sales', 'خالص فروخت', sales.net_sales, { strong: true }),
-      rupeeFigure('Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', profit?.net_profit, {
+      figure('rupees', 'Net sales', 'خالص فروخت', sales.net_sales, { strong: true }),
+      figure('rupees', 'Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', profit?.net_profit, {
         strong: true,
         secret: true,
       }),
-      rupeeFigure('Profit on sales', 'فروخت پر منافع', profit?.gross_profit, { secret: true }),
-      rupeeFigure('Expenses', 'خرچے', expenses.total),
+      figure('rupees', 'Profit on sales', 'فروخت پر منافع', profit?.gross_profit, { secret: true }),
+      figure('rupees', 'Expenses', 'خرچے', expenses.total),
       figure('count', 'Bills', 'بل', sales.invoices),
       figure('count', 'Phones sold', 'بکے موبائل', sales.phones_sold, ofPhones),
-      rupeeFigure('Stock bought', 'خریدا گیا اسٹاک', purchases.purchases_net),
+      figure('rupees', 'Stock bought', 'خریدا گیا اسٹاک', purchases.purchases_net),
       figure('count', 'Phones bought', 'خریدے موبائل', purchases.phones_bought, ofPhones),
-      rupeeFigure('Money in', 'پیسہ آیا', money.inflows),
-      rupeeFigure('Money out', 'پیسہ گیا', money.outflows),
-      rupeeFigure('Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', money.transfers || null),
+      figure('rupees', 'Money in', 'پیسہ آیا', money.inflows),
+      figure('rupees', 'Money out', 'پیسہ گیا', money.outflows),
+      figure('rupees', 'Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', money.transfers || null),
       figure('count', 'Phones in stock at the end', 'آخر میں اسٹاک کے موبائل', stock.closing.count, ofPhones),
     ]),
     table(
@@ -63,10 +63,10 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       ],
       [
         column('text', 'Balance', 'بیلنس', (row) => row.name),
-        rupeeColumn('Start', 'شروع', (row) => row.on('opening')),
-        rupeeColumn('End', 'آخر', (row) => row.on('closing')),
-        hasAsOf && rupeeColumn('On the chosen day', 'چنے ہوئے دن', (row) => row.on('as_of')),
-        rupeeColumn('Now', 'ابھی', (row) => row.on('current')),
+        column('rupees', 'Start', 'شروع', (row) => row.on('opening')),
+        column('rupees', 'End', 'آخر', (row) => row.on('closing')),
+        hasAsOf && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.on('as_of')),
+        column('rupees', 'Now', 'ابھی', (row) => row.on('current')),
       ],
       { title: { en: 'Balances', ur: 'بیلنس' } },
     ),
@@ -74,8 +74,8 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       money.accounts,
       [
         column('text', 'Account', 'اکاؤنٹ', (row) => bothNames(row.name, row.name_ur)),
-        rupeeColumn('End', 'آخر', (row) => row.closing, summed),
-        hasAsOf && rupeeColumn('On the chosen day', 'چنے ہوئے دن', (row) => row.as_of, summed),
+        column('rupees', 'End', 'آخر', (row) => row.closing, summed),
+        hasAsOf && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.as_of, summed),
       ],
       { title: { en: 'Where the money is', ur: 'رقم کہاں ہے' } },
     ),
@@ -103,7 +103,7 @@ function listInsights(
 ) {
   const all: Insight[] = []
   const say = (mark: Insight['mark'], en: string, ur: string) => all.push({ mark, en, ur })
-  const rs = (amount: Rupees) => paper.money(Math.abs(toPaisa(amount)))
+  const rs = (amount: Rupees) => paper.rupees(Math.abs(amount))
   /** A change against the period before, where there is one. */
   const compare = (en: string, ur: string, now: Rupees, before: Rupees, goodWay: 1 | -1) => {
     const pct = changePct(now, before)

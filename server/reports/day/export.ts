@@ -1,4 +1,4 @@
-import { type Rupees, toPaisa } from '../../../contract/money.ts'
+import type { Rupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { wayWords } from '../../books/entry-words.ts'
 import { column, figure, figures, ofPhones, table } from '../../core/documents/content.ts'
@@ -14,9 +14,9 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
     ur: string,
     rupees: Rupees | null,
     more: { secret?: true; strong?: true } = {},
-  ) => figure('money', en, ur, toPaisa(rupees ?? 0), more)
+  ) => figure('rupees', en, ur, rupees ?? 0, more)
   const hasReturns = day.returns_refunded > 0 || day.returns_kept > 0
-  const [sold, net] = [day.sales_total, Math.abs(day.cash_net)].map((rupees) => paper.money(toPaisa(rupees)))
+  const [sold, net] = [day.sales_total, Math.abs(day.cash_net)].map(paper.rupees)
   const kept = day.items.filter((item) => !item.returned)
   const cameBack = day.items.filter((item) => item.returned)
   return exportReport(paper, {
@@ -63,7 +63,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
           column('text', 'Buyer', 'خریدار', (item) => item.party_name ?? { en: 'Customer', ur: 'گاہک' }),
           column('text', 'Sold by', 'کس نے بیچا', (item) => item.sold_by),
           column('text', 'How paid', 'ادائیگی', (item) => ways[item.how]),
-          column('money', 'Amount', 'رقم', (item) => toPaisa(item.amount), { total: 'sum' }),
+          column('rupees', 'Amount', 'رقم', (item) => item.amount, { total: 'sum' }),
           column('text', 'Returned', 'واپسی', (item) =>
             item.returned ? { en: 'Returned', ur: 'واپس آیا' } : null,
           ),
@@ -105,7 +105,7 @@ function amountsBy<Key extends string>(
       keys,
       [
         column('text', heading.en, heading.ur, (key) => names[key]),
-        column('money', 'Amount', 'رقم', (key) => toPaisa(amounts[key]), { total: 'sum' }),
+        column('rupees', 'Amount', 'رقم', (key) => amounts[key], { total: 'sum' }),
       ],
       { title },
     )

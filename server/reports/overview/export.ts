@@ -1,4 +1,3 @@
-import { toPaisa } from '../../../contract/money.ts'
 import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
 import {
   column,
@@ -17,7 +16,7 @@ const secret = { secret: true }
 const titled = (en: string, ur: string, more: Secrecy = {}) => ({ title: { en, ur }, ...more })
 const count = (en: string, ur: string, value: number, more?: Marks) => figure('count', en, ur, value, more)
 const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =>
-  figure('money', en, ur, rupees === null ? null : toPaisa(rupees), more)
+  figure('rupees', en, ur, rupees, more)
 
 /** The screen's cards on paper. */
 export const overviewSections = (overview: BusinessOverview, withDevices: boolean): Section[] => [
@@ -30,7 +29,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
   const goods = <Row extends { name: string; qty: number; amount: number }>() => [
     column('text', 'Name', 'نام', (row: Row) => row.name),
     column('count', 'Qty', 'تعداد', (row: Row) => row.qty),
-    column('money', 'Amount', 'رقم', (row: Row) => toPaisa(row.amount)),
+    column('rupees', 'Amount', 'رقم', (row: Row) => row.amount),
   ]
   return section({ en: 'Sales and purchases', ur: 'فروخت اور خریداری' }, [
     figures(
@@ -108,9 +107,8 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
       top_sold,
       [
         ...goods(),
-        top_sold.some((row) => row.tax) &&
-          column('money', 'Of it tax', 'اس میں ٹیکس', (row) => toPaisa(row.tax)),
-        column('money', 'Profit', 'منافع', (row) => toPaisa(row.profit ?? 0), secret),
+        top_sold.some((row) => row.tax) && column('rupees', 'Of it tax', 'اس میں ٹیکس', (row) => row.tax),
+        column('rupees', 'Profit', 'منافع', (row) => row.profit ?? 0, secret),
       ],
       titled('Top sold', 'سب سے زیادہ بکے'),
     ),
@@ -125,7 +123,7 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
       [
         column('text', 'Name', 'نام', (row) => row.name ?? { en: 'Walk-in customers', ur: 'عام گاہک' }),
         column('call', 'Phone', 'فون', (row) => row.phone),
-        column('money', 'Amount', 'رقم', (row) => toPaisa(row.amount)),
+        column('rupees', 'Amount', 'رقم', (row) => row.amount),
       ],
       options,
     )

@@ -1,5 +1,5 @@
 import { addDays, type Day, daysBetween, shopClock } from '../../../contract/days.ts'
-import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { Forecast } from '../../../contract/reports/tabs.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, notes, table } from '../../core/documents/content.ts'
@@ -94,18 +94,18 @@ export async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Blo
   const guess = await readForecast(tx, asker)
   return [
     figures([
-      figure('money', 'Next 7 days (estimate)', 'اگلے 7 دن (اندازہ)', toPaisa(guess.next_7_total), {
+      figure('rupees', 'Next 7 days (estimate)', 'اگلے 7 دن (اندازہ)', guess.next_7_total, {
         strong: true,
       }),
-      figure('money', 'Last 7 days', 'پچھلے 7 دن', toPaisa(guess.last_7_days)),
-      figure('money', '7 days before', 'اس سے پہلے 7 دن', toPaisa(guess.previous_7_days)),
+      figure('rupees', 'Last 7 days', 'پچھلے 7 دن', guess.last_7_days),
+      figure('rupees', '7 days before', 'اس سے پہلے 7 دن', guess.previous_7_days),
     ]),
     table(
       guess.next_7_days,
       [
         column('day', 'Date', 'تاریخ', (day) => day.date),
         column('text', 'Day', 'دن', (day) => weekdayOf(day.date)),
-        column('money', 'Expected sales', 'متوقع فروخت', (day) => toPaisa(day.expected), { total: 'sum' }),
+        column('rupees', 'Expected sales', 'متوقع فروخت', (day) => day.expected, { total: 'sum' }),
       ],
       { title: { en: 'Next 7 days', ur: 'اگلے 7 دن' } },
     ),

@@ -1,6 +1,5 @@
 import { shopDay } from '../../../contract/days.ts'
 import { readUnitNote } from '../../../contract/kept-words.ts'
-import { toPaisa } from '../../../contract/money.ts'
 import { isOfSale, type UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { DeviceEventType } from '../../../contract/stock/values.ts'
 import type { Transaction } from '../../core/database/database.ts'
@@ -25,7 +24,7 @@ async function exportHistory(
   const paper = await takePaper(tx, asker, query)
   const unit = await readUnit(tx, asker.shop, id)
   const { timeline } = await readUnitMoney(tx, asker.shop, unit)
-  const amountOf = ({ amount }: UnitTimelineEntry) => (amount === undefined ? null : toPaisa(amount))
+  const amountOf = ({ amount }: UnitTimelineEntry) => amount
   const { status: place, lock_type } = unit
   const status = place === 'removed' ? undefined : statusOf({ status: place, lock_type })
   return exportReport(paper, {
@@ -43,10 +42,10 @@ async function exportHistory(
           ),
           column('code', 'No.', 'نمبر', (entry) => entry.no),
           column('text', 'With', 'کس کے ساتھ', (entry) => entry.party_name),
-          column('money', 'Buying', 'خرید', (entry) => (isOfSale(entry) ? null : amountOf(entry)), {
+          column('rupees', 'Buying', 'خرید', (entry) => (isOfSale(entry) ? null : amountOf(entry)), {
             secret: true,
           }),
-          column('money', 'Selling', 'فروخت', (entry) => (isOfSale(entry) ? amountOf(entry) : null)),
+          column('rupees', 'Selling', 'فروخت', (entry) => (isOfSale(entry) ? amountOf(entry) : null)),
           column('text', 'Details', 'تفصیل', (entry) => sayDetails(paper, entry)),
           column('text', 'Entered by', 'درج کرنے والا', (entry) => entry.user_name),
         ],
@@ -60,11 +59,11 @@ async function exportHistory(
 const missing: Words = { en: 'Missing: written off', ur: 'گم: اسٹاک سے نکالا' }
 
 function sayDetails(
-  { say, money, showsSecrets }: Paper,
+  { say, rupees, showsSecrets }: Paper,
   { event, reason, data = {} }: UnitTimelineEntry,
 ): string {
   const { field = '', from, to } = data
-  const written = (side: typeof from) => (typeof side === 'number' ? money(toPaisa(side)) : (side ?? '—'))
+  const written = (side: typeof from) => (typeof side === 'number' ? rupees(side) : (side ?? '—'))
   const change = say({
     en: `from ${written(from)} to ${written(to)}`,
     ur: `پہلے ${written(from)}، اب ${written(to)}`,

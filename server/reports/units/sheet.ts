@@ -179,7 +179,7 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
       ),
     ],
     seller: [figure('text', 'Bought from', 'جس سے خریدا', unit.source_party_name, { secret: true })],
-    cost: [figure('money', 'Cost', 'قیمتِ خرید', toPaisa(unit.cost_price ?? 0), { secret: true })],
+    cost: [figure('rupees', 'Cost', 'قیمتِ خرید', unit.cost_price ?? 0, { secret: true })],
     notes: [figure('text', 'Notes', 'نوٹ', unit.notes)],
   }
 }

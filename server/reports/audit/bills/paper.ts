@@ -2,7 +2,7 @@ import type { AuditDocKind } from '../../../../contract/reports/audit-bills.ts'
 import { column, figure, figures, section, table } from '../../../core/documents/content.ts'
 import type { Words } from '../../../core/documents/paper.ts'
 import { saleStatusWords } from '../../../trade/paper/sales-export.ts'
-import { type AuditSection, listTitle, rupeeColumn } from '../section.ts'
+import { type AuditSection, listTitle } from '../section.ts'
 import { readBillsCheck } from './bills.ts'
 
 const kinds: Record<AuditDocKind, Words & { secret?: true }> = {
@@ -29,15 +29,15 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
       column('text', 'Kind', 'قسم', ({ kind }) => kinds[kind]),
       column('count', 'Documents', 'تعداد', (row) => row.count, sum),
       column('count', 'Voided', 'منسوخ', (row) => row.voided, sum),
-      rupeeColumn('Amount', 'رقم', amountOf),
+      column('rupees', 'Amount', 'رقم', amountOf),
     ]),
     table(
       by_status,
       [
         column('text', 'Status today', 'آج کی حالت', ({ status }) => saleStatusWords[status]),
         column('count', 'Bills', 'بل', (row) => row.count, sum),
-        rupeeColumn('Amount', 'رقم', (row) => row.amount, sum),
-        rupeeColumn('Due', 'باقی', (row) => row.due, sum),
+        column('rupees', 'Amount', 'رقم', (row) => row.amount, sum),
+        column('rupees', 'Due', 'باقی', (row) => row.due, sum),
       ],
       {
         title: { en: 'Sale bills by status', ur: 'سیل بل، اسٹیٹس کے حساب سے' },
@@ -55,7 +55,7 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
       [
         column('text', 'Employee', 'ملازم', (user) => user.user_name),
         column('count', 'Sale bills', 'سیل کے بل', (user) => user.sales, sum),
-        rupeeColumn('Billed', 'بلوں کی رقم', (user) => user.sales_amount, sum),
+        column('rupees', 'Billed', 'بلوں کی رقم', (user) => user.sales_amount, sum),
         column('count', 'Purchases', 'خریداری', (user) => user.purchases, { ...sum, secret: true }),
         column('count', 'Payments', 'ادائیگیاں', (user) => user.payments, sum),
         column('count', 'Voided', 'منسوخ', (user) => user.voids, sum),
@@ -71,7 +71,7 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
           column('day', 'Date', 'تاریخ', (row) => row.date),
           column('text', 'Voided by', 'منسوخ کرنے والا', (row) => row.by),
           column('text', 'Reason', 'وجہ', (row) => row.reason),
-          rupeeColumn('Amount', 'رقم', amountOf),
+          column('rupees', 'Amount', 'رقم', amountOf),
         ],
         { title: listTitle('Voided documents', 'منسوخ دستاویزات', most, voided.length), totals: [] },
       ),

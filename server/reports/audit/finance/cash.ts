@@ -2,13 +2,13 @@ import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
 import { wayWords } from '../../../books/entry-words.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
-import { column, figures, notes, section, table } from '../../../core/documents/content.ts'
+import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames } from '../../../core/documents/paper.ts'
 import type { Asker } from '../../../core/http/requests.ts'
 import { listMoneyOn, moneyReasons, readFlows } from '../../figures/money.ts'
 import { type AuditPeriod, type BalanceDay, balanceDays, within } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
-import { type AuditSection, inEnglish, rupeeColumn, rupeeFigure, summed } from '../section.ts'
+import { type AuditSection, inEnglish, summed } from '../section.ts'
 import { internationalTable } from './international.ts'
 import { reasonWords } from './words.ts'
 
@@ -82,23 +82,23 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
       Object.entries(cash[side]),
       [
         column('text', 'Reason', 'وجہ', ([reason]) => reasonWords(reason)),
-        rupeeColumn('Amount', 'رقم', ([, amount]) => amount, summed),
+        column('rupees', 'Amount', 'رقم', ([, amount]) => amount, summed),
       ],
       { title: { en, ur } },
     )
   const inAndOut = <Row extends { in: number; out: number }>() => [
-    rupeeColumn<Row>('In', 'آئے', (row) => row.in, summed),
-    rupeeColumn<Row>('Out', 'گئے', (row) => row.out, summed),
+    column('rupees', 'In', 'آئے', (row: Row) => row.in, summed),
+    column('rupees', 'Out', 'گئے', (row: Row) => row.out, summed),
   ]
   return section({ en: 'Cash & bank', ur: 'نقد اور بینک' }, [
     figures([
-      rupeeFigure('Start', 'شروع', cash.opening),
-      rupeeFigure('Money in', 'پیسہ آیا', less(cash.in_total, moved('transfers_in'))),
-      rupeeFigure('Money out', 'پیسہ گیا', less(cash.out_total, moved('transfers_out'))),
-      rupeeFigure('Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', moved('transfers_in') || null),
-      rupeeFigure('End', 'آخر', cash.closing, { strong: true }),
-      period.as_of !== period.date_to && rupeeFigure('On the chosen day', 'چنے ہوئے دن', cash.as_of),
-      rupeeFigure('Now', 'ابھی', cash.current),
+      figure('rupees', 'Start', 'شروع', cash.opening),
+      figure('rupees', 'Money in', 'پیسہ آیا', less(cash.in_total, moved('transfers_in'))),
+      figure('rupees', 'Money out', 'پیسہ گیا', less(cash.out_total, moved('transfers_out'))),
+      figure('rupees', 'Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', moved('transfers_in') || null),
+      figure('rupees', 'End', 'آخر', cash.closing, { strong: true }),
+      period.as_of !== period.date_to && figure('rupees', 'On the chosen day', 'چنے ہوئے دن', cash.as_of),
+      figure('rupees', 'Now', 'ابھی', cash.current),
     ]),
     reasons('in', 'Where money came from', 'رقم کہاں سے آئی'),
     reasons('out', 'Where money went', 'رقم کہاں گئی'),
@@ -106,10 +106,10 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
       cash.accounts,
       [
         column('text', 'Account', 'اکاؤنٹ', (row) => bothNames(row.name, row.name_ur)),
-        rupeeColumn('Start', 'شروع', (row) => row.opening, summed),
-        rupeeColumn('In', 'آئے', (row) => row.cash_in, summed),
-        rupeeColumn('Out', 'گئے', (row) => row.cash_out, summed),
-        rupeeColumn('End', 'آخر', (row) => row.closing, summed),
+        column('rupees', 'Start', 'شروع', (row) => row.opening, summed),
+        column('rupees', 'In', 'آئے', (row) => row.cash_in, summed),
+        column('rupees', 'Out', 'گئے', (row) => row.cash_out, summed),
+        column('rupees', 'End', 'آخر', (row) => row.closing, summed),
       ],
       { title: { en: 'Each account', ur: 'ہر اکاؤنٹ' } },
     ),
@@ -118,7 +118,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
       [
         column('text', 'Account type', 'اکاؤنٹ کی قسم', (row) => wayWords[row.kind]),
         ...inAndOut(),
-        rupeeColumn('End', 'آخر', (row) => row.closing, summed),
+        column('rupees', 'End', 'آخر', (row) => row.closing, summed),
       ],
       { title: { en: 'By channel', ur: 'اکاؤنٹ کی قسم کے حساب سے' } },
     ),

@@ -8,7 +8,7 @@ import { type Asker, mayManage } from '../../../core/http/requests.ts'
 import { deletedExpense } from '../../books/accounts.ts'
 import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf, within } from '../../figures/periods.ts'
-import { type AuditSection, inEnglish, rupeeColumn, rupeeFigure, summed } from '../section.ts'
+import { type AuditSection, inEnglish, summed } from '../section.ts'
 
 /** Staff get the expenses without lost stock. */
 const howToRead = (asker: Asker) => [
@@ -91,15 +91,17 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
   const before = new Map(spent.previous_by_category.map(({ key, amount }) => [key, amount]))
   return section({ en: 'Expenses', ur: 'خرچے' }, [
     figures([
-      rupeeFigure('Expenses', 'خرچے', spent.total, { strong: true }),
-      rupeeFigure('Period before', 'پچھلا عرصہ', spent.previous_total),
+      figure('rupees', 'Expenses', 'خرچے', spent.total, { strong: true }),
+      figure('rupees', 'Period before', 'پچھلا عرصہ', spent.previous_total),
       figure('count', 'Entries', 'اندراج', spent.count),
-      rupeeFigure(
+      figure(
+        'rupees',
         'Owner took out (not an expense)',
         'مالک نے نکالے (خرچہ نہیں)',
         spent.owner_drawing || null,
       ),
-      rupeeFigure(
+      figure(
+        'rupees',
         'Sales tax paid to the government (not an expense)',
         'حکومت کو جمع کرایا سیلز ٹیکس (خرچہ نہیں)',
         spent.tax_paid || null,
@@ -110,8 +112,8 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
       [
         column('text', 'Category', 'قسم', (row) => bothNames(row.name, row.name_ur)),
         column('count', 'Entries', 'اندراج', (row) => row.count, summed),
-        rupeeColumn('Amount', 'رقم', (row) => row.amount, summed),
-        rupeeColumn('Period before', 'پچھلا عرصہ', (row) => before.get(row.key)),
+        column('rupees', 'Amount', 'رقم', (row) => row.amount, summed),
+        column('rupees', 'Period before', 'پچھلا عرصہ', (row) => before.get(row.key)),
       ],
       { title: { en: 'By category', ur: 'قسم کے حساب سے' } },
     ),
@@ -124,7 +126,7 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
           column('text', 'Category', 'قسم', (row) => bothNames(row.category_name, row.category_name_ur)),
           column('text', 'Details', 'تفصیل', (row) => row.description),
           column('text', 'Entered by', 'درج کرنے والا', (row) => row.user_name),
-          rupeeColumn('Amount', 'رقم', (row) => row.amount),
+          column('rupees', 'Amount', 'رقم', (row) => row.amount),
         ],
         { title: { en: 'Largest expenses', ur: 'سب سے بڑے خرچے' } },
       ),
@@ -134,7 +136,7 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
         [
           column('text', 'Entered by', 'درج کرنے والا', (row) => row.user_name),
           column('count', 'Entries', 'اندراج', (row) => row.count, summed),
-          rupeeColumn('Amount', 'رقم', (row) => row.amount, summed),
+          column('rupees', 'Amount', 'رقم', (row) => row.amount, summed),
         ],
         {
           title: spent.by_category.some(({ key }) => isNoExpense(key))

@@ -5,7 +5,7 @@ import { column, table } from '../../../core/documents/content.ts'
 import { type Asker, mayManage } from '../../../core/http/requests.ts'
 import { liveBills } from '../../figures/by-bill.ts'
 import { type Period, within } from '../../figures/periods.ts'
-import { listTitle, rupeeColumn, summed } from '../section.ts'
+import { listTitle, summed } from '../section.ts'
 
 type Remittance = AuditInternational['rows'][number]
 
@@ -85,8 +85,8 @@ export async function internationalTable(tx: Transaction, asker: Asker, period: 
           'بھیجی گئی رقم',
           (row) => `${row.currency} ${row.foreign_amount} @ ${row.rate}`,
         ),
-        rupeeColumn('Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, summed),
-        rupeeColumn('Service fee', 'سروس فیس', (row) => row.fee, summed),
+        column('rupees', 'Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, summed),
+        column('rupees', 'Service fee', 'سروس فیس', (row) => row.fee, summed),
       ],
       { title: listTitle('From abroad (remittances)', 'بیرونِ ملک سے', most, rows.length) },
     )

@@ -6,7 +6,7 @@ import type { Asker } from '../../../core/http/requests.ts'
 import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
-import { type AuditSection, bucketColumn, inEnglish, rupeeColumn } from '../section.ts'
+import { type AuditSection, bucketColumn, inEnglish } from '../section.ts'
 
 const howToRead = [
   {
@@ -84,8 +84,8 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
         lines,
         [
           column('text', 'Line', 'مد', ([, en, ur]) => ({ en, ur })),
-          rupeeColumn('This period', 'یہ عرصہ', amountIn(pnl.current)),
-          rupeeColumn('Period before', 'پچھلا عرصہ', amountIn(pnl.previous)),
+          column('rupees', 'This period', 'یہ عرصہ', amountIn(pnl.current)),
+          column('rupees', 'Period before', 'پچھلا عرصہ', amountIn(pnl.previous)),
         ],
         { look: ([, , , is]) => is === 'sum' && 'strong' },
       ),
@@ -93,8 +93,11 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
         pnl.series.filter((row) => row.net_sales || row.net_profit),
         [
           bucketColumn(pnl.granularity),
-          rupeeColumn('Net sales', 'خالص فروخت', (row) => row.net_sales, { total: 'sum' }),
-          rupeeColumn('Real profit', 'اصل منافع', (row) => row.net_profit, { total: 'sum', secret: true }),
+          column('rupees', 'Net sales', 'خالص فروخت', (row) => row.net_sales, { total: 'sum' }),
+          column('rupees', 'Real profit', 'اصل منافع', (row) => row.net_profit, {
+            total: 'sum',
+            secret: true,
+          }),
         ],
         { title: { en: 'Over the period', ur: 'عرصے کے دوران' } },
       ),

@@ -6,15 +6,7 @@ import type { Asker } from '../../../core/http/requests.ts'
 import { liveBills, sumBills } from '../../figures/by-bill.ts'
 import { readProfit } from '../../figures/by-book.ts'
 import type { Period } from '../../figures/periods.ts'
-import {
-  type AuditSection,
-  inEnglish,
-  listTitle,
-  rupeeColumn,
-  rupeeFigure,
-  summed,
-  walkIn,
-} from '../section.ts'
+import { type AuditSection, inEnglish, listTitle, summed, walkIn } from '../section.ts'
 
 const howToRead = [
   {
@@ -58,9 +50,9 @@ export const taxSection: AuditSection = async (tx, asker, period, { most }) => {
     figures([
       figure('count', 'Bills', 'بل', tax.invoices),
       figure('count', 'Taxed bills', 'ٹیکس والے بل', tax.taxed_invoices),
-      rupeeFigure('Taxable sales', 'ٹیکس والی فروخت', tax.taxable_sales),
-      rupeeFigure('Tax collected', 'گاہکوں سے لیا ٹیکس', tax.tax_on_invoices),
-      rupeeFigure('Tax net of returns', 'واپسی نکال کر ٹیکس', tax.tax_net_of_returns, { strong: true }),
+      figure('rupees', 'Taxable sales', 'ٹیکس والی فروخت', tax.taxable_sales),
+      figure('rupees', 'Tax collected', 'گاہکوں سے لیا ٹیکس', tax.tax_on_invoices),
+      figure('rupees', 'Tax net of returns', 'واپسی نکال کر ٹیکس', tax.tax_net_of_returns, { strong: true }),
     ]),
     tax.rows.length > 0 &&
       table(
@@ -69,10 +61,10 @@ export const taxSection: AuditSection = async (tx, asker, period, { most }) => {
           column('day', 'Date', 'تاریخ', (row) => row.date),
           column('code', 'No.', 'نمبر', (row) => row.no),
           column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkIn),
-          rupeeColumn('Taxable', 'قابلِ ٹیکس', (row) => row.taxable, summed),
+          column('rupees', 'Taxable', 'قابلِ ٹیکس', (row) => row.taxable, summed),
           column('percent', 'Rate', 'شرح', (row) => row.tax_rate),
-          rupeeColumn('Tax', 'ٹیکس', (row) => row.tax_amount, summed),
-          rupeeColumn('Returned', 'واپسی', (row) => row.returned_total || null, summed),
+          column('rupees', 'Tax', 'ٹیکس', (row) => row.tax_amount, summed),
+          column('rupees', 'Returned', 'واپسی', (row) => row.returned_total || null, summed),
         ],
         { title: listTitle('Taxed bills', 'ٹیکس والے بل', most, tax.rows.length) },
       ),

@@ -2,15 +2,15 @@ import type { AuditLending } from '../../../../contract/reports/audit-lending.ts
 import { wayWords } from '../../../books/entry-words.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { dayText } from '../../../core/documents/format.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed } from '../section.ts'
+import { type AuditSection, listTitle, summed } from '../section.ts'
 import { readAuditLending } from './lending.ts'
 import { sumOpenLendingOn } from './open.ts'
 
 type Row<List extends 'by_method' | 'due' | 'people' | 'entries'> = AuditLending[List][number]
 
 const givenAndTaken = [
-  rupeeColumn('Given', 'دے دیے', (row: { lent: number }) => row.lent, summed),
-  rupeeColumn('Taken', 'لے لیے', (row: { borrowed: number }) => row.borrowed, summed),
+  column('rupees', 'Given', 'دے دیے', (row: { lent: number }) => row.lent, summed),
+  column('rupees', 'Taken', 'لے لیے', (row: { borrowed: number }) => row.borrowed, summed),
 ]
 const person = column('text', 'Name', 'نام', (row: { name: string }) => row.name)
 
@@ -21,13 +21,13 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
   const entered = totals.lent_count + totals.borrowed_count
   return section({ en: 'Len-den', ur: 'لین دین' }, [
     figures([
-      rupeeFigure('People owe us now', 'اب لینے ہیں', now.owed_to_shop.amount, { strong: true }),
-      rupeeFigure('We owe people now', 'اب دینے ہیں', now.shop_owes.amount, { strong: true }),
-      then && rupeeFigure(`People owed us on ${day}`, `${day} کو لینے تھے`, then.owed_to_shop.amount),
-      then && rupeeFigure(`We owed people on ${day}`, `${day} کو دینے تھے`, then.shop_owes.amount),
-      rupeeFigure('Given in the period', 'اس عرصے میں دیے', totals.lent),
-      rupeeFigure('Taken in the period', 'اس عرصے میں لیے', totals.borrowed),
-      rupeeFigure('Adjusted against bills, all time', 'اب تک بلوں میں ایڈجسٹ', totals.adjusted_on_bills),
+      figure('rupees', 'People owe us now', 'اب لینے ہیں', now.owed_to_shop.amount, { strong: true }),
+      figure('rupees', 'We owe people now', 'اب دینے ہیں', now.shop_owes.amount, { strong: true }),
+      then && figure('rupees', `People owed us on ${day}`, `${day} کو لینے تھے`, then.owed_to_shop.amount),
+      then && figure('rupees', `We owed people on ${day}`, `${day} کو دینے تھے`, then.shop_owes.amount),
+      figure('rupees', 'Given in the period', 'اس عرصے میں دیے', totals.lent),
+      figure('rupees', 'Taken in the period', 'اس عرصے میں لیے', totals.borrowed),
+      figure('rupees', 'Adjusted against bills, all time', 'اب تک بلوں میں ایڈجسٹ', totals.adjusted_on_bills),
       figure('count', 'Cancelled entries', 'منسوخ اندراج', totals.voided),
     ]),
     by_method.length > 0 &&
@@ -43,13 +43,15 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
           person,
           column('day', 'Return date', 'واپسی کی تاریخ', (row: Row<'due'>) => row.due_date),
           column('count', 'Days late', 'دن کی دیر', (row: Row<'due'>) => row.days_late || null),
-          rupeeColumn(
+          column(
+            'rupees',
             'To get',
             'لینے ہیں',
             (row: Row<'due'>) => (row.side === 'they_owe' ? row.amount : null),
             summed,
           ),
-          rupeeColumn(
+          column(
+            'rupees',
             'To give',
             'دینے ہیں',
             (row: Row<'due'>) => (row.side === 'we_owe' ? row.amount : null),
@@ -64,14 +66,21 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
         [
           person,
           ...givenAndTaken,
-          rupeeColumn('To get', 'لینے ہیں', (row: Row<'people'>) => (row.open > 0 ? row.open : null), summed),
-          rupeeColumn(
+          column(
+            'rupees',
+            'To get',
+            'لینے ہیں',
+            (row: Row<'people'>) => (row.open > 0 ? row.open : null),
+            summed,
+          ),
+          column(
+            'rupees',
             'To give',
             'دینے ہیں',
             (row: Row<'people'>) => (row.open < 0 ? -row.open : null),
             summed,
           ),
-          rupeeColumn('Whole khata', 'پورا کھاتہ', (row: Row<'people'>) => row.khata),
+          column('rupees', 'Whole khata', 'پورا کھاتہ', (row: Row<'people'>) => row.khata),
         ],
         { title: listTitle('Len-den by person', 'ہر شخص کا لین دین', most, people.length) },
       ),
@@ -84,13 +93,15 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
           column('text', 'Name', 'نام', (row: Row<'entries'>) => row.party_name),
           column('text', 'Note', 'نوٹ', (row: Row<'entries'>) => row.notes),
           column('text', 'Entered by', 'درج کیا', (row: Row<'entries'>) => row.by),
-          rupeeColumn(
+          column(
+            'rupees',
             'Given',
             'دے دیے',
             (row: Row<'entries'>) => (row.direction === 'out' ? row.amount : null),
             summed,
           ),
-          rupeeColumn(
+          column(
+            'rupees',
             'Taken',
             'لے لیے',
             (row: Row<'entries'>) => (row.direction === 'in' ? row.amount : null),

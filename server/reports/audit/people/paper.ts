@@ -1,7 +1,7 @@
 import type { AuditPeopleMetric } from '../../../../contract/reports/audit-people.ts'
 import { column, figure, figures, ofPhones, section, table } from '../../../core/documents/content.ts'
 import { bothNames, type Words } from '../../../core/documents/paper.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { type AuditSection, listTitle } from '../section.ts'
 import { countParties, isCounted, type Ranking, rankParties } from './rankings.ts'
 
 interface List {
@@ -75,7 +75,7 @@ function peopleSection(kind: 'customer' | 'supplier', title: Words, lists: List[
         ...ranked.map(({ metric, value: { en, ur }, total, secret = false }) =>
           isCounted(metric)
             ? figure('count', en, ur, total, countOf(metric))
-            : rupeeFigure(en, ur, total, { secret }),
+            : figure('rupees', en, ur, total, { secret }),
         ),
       ]),
       ...ranked.map(rankingTable),
@@ -99,7 +99,7 @@ function rankingTable({ metric, title, value: { en, ur }, secret = false, rows, 
       column('percent', 'Share', 'حصہ', (row) => row.share),
       isCounted(metric)
         ? column('count', en, ur, (row) => row.value, { total: 'sum', ...countOf(metric) })
-        : rupeeColumn(en, ur, (row) => row.value, { total: 'sum' }),
+        : column('rupees', en, ur, (row) => row.value, { total: 'sum' }),
     ],
     { title: listTitle(title.en, title.ur, rows.length, parties), secret },
   )

@@ -3,7 +3,7 @@ import type { DeviceCategory } from '../../../../contract/stock/values.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import type { Text, Words } from '../../../core/documents/paper.ts'
 import { categoryWords } from '../../../stock/unit-words.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { type AuditSection, listTitle } from '../section.ts'
 import { type Products, readProducts } from './products.ts'
 
 const classWords: Record<ProductClass, Words> = {
@@ -27,8 +27,8 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { most
         column('text', 'Class', 'درجہ', (row) => classWords[row.performance]),
         column('count', 'Sold', 'بکے', (row) => row.units, { total: 'sum' }),
         column('percent', 'Share', 'حصہ', (row) => row.share),
-        rupeeColumn('Net sales', 'خالص بکری', (row) => row.revenue, { total: 'sum' }),
-        rupeeColumn('Profit', 'منافع', (row) => row.profit, { total: 'sum', secret: true }),
+        column('rupees', 'Net sales', 'خالص بکری', (row) => row.revenue, { total: 'sum' }),
+        column('rupees', 'Profit', 'منافع', (row) => row.profit, { total: 'sum', secret: true }),
         column('count', 'Days to sell', 'بکنے کے دن', (row) => row.avg_holding_days),
         column('count', 'Returned', 'واپس', (row) => row.returns, { total: 'sum' }),
         column('count', 'In stock', 'اسٹاک میں', (row) => row.in_stock),
@@ -38,8 +38,8 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { most
   return section({ en: 'Products', ur: 'مصنوعات' }, [
     figures([
       figure('count', 'Units sold', 'کتنے بکے', models.total_units),
-      rupeeFigure('Net sales', 'خالص بکری', models.total_revenue),
-      rupeeFigure('Profit on sales', 'فروخت کا منافع', models.total_profit, { secret: true }),
+      figure('rupees', 'Net sales', 'خالص بکری', models.total_revenue),
+      figure('rupees', 'Profit on sales', 'فروخت کا منافع', models.total_profit, { secret: true }),
     ]),
     list('By model', 'ماڈل کے حساب سے', models),
     list('Devices by brand', 'ڈیوائسز، برانڈ کے حساب سے', brands),

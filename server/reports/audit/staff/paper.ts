@@ -11,7 +11,7 @@ import { column, figure, figures, notes, section, table } from '../../../core/do
 import { numberText } from '../../../core/documents/format.ts'
 import type { Paper, Words } from '../../../core/documents/paper.ts'
 import { checkSkipped } from '../../../stock/unit-words.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed } from '../section.ts'
+import { type AuditSection, listTitle, summed } from '../section.ts'
 import { readSecurity } from './security.ts'
 import { readAuditStaff } from './staff.ts'
 
@@ -23,8 +23,8 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
   type Row = AuditStaffRow
   return section({ en: 'Employee activity', ur: 'عملے کا کام' }, [
     figures([
-      rupeeFigure('Sales by the team', 'ٹیم کی سیل', totals.sales_billed, { strong: true }),
-      rupeeFigure('Discounts given', 'دی گئی رعایت', totals.discount),
+      figure('rupees', 'Sales by the team', 'ٹیم کی سیل', totals.sales_billed, { strong: true }),
+      figure('rupees', 'Discounts given', 'دی گئی رعایت', totals.discount),
       figure('count', 'People', 'لوگ', totals.people),
     ]),
     table(
@@ -32,10 +32,10 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       [
         employee,
         column('count', 'Bills', 'بل', (row: Row) => row.sales?.bills, summed),
-        rupeeColumn('Sold', 'سیل', (row: Row) => row.sales?.billed, summed),
-        rupeeColumn('Discounts', 'رعایت', (row: Row) => row.sales?.discount, summed),
-        rupeeColumn('On credit', 'ادھار', (row: Row) => row.sales?.on_credit, summed),
-        rupeeColumn('Profit', 'منافع', (row: Row) => row.sales?.profit, { ...summed, secret: true }),
+        column('rupees', 'Sold', 'سیل', (row: Row) => row.sales?.billed, summed),
+        column('rupees', 'Discounts', 'رعایت', (row: Row) => row.sales?.discount, summed),
+        column('rupees', 'On credit', 'ادھار', (row: Row) => row.sales?.on_credit, summed),
+        column('rupees', 'Profit', 'منافع', (row: Row) => row.sales?.profit, { ...summed, secret: true }),
         column('count', 'Returns', 'واپسیاں', (row: Row) => row.sales?.returns, summed),
       ],
       { title: { en: 'What each person sold', ur: 'کس نے کتنا بیچا' } },
@@ -48,11 +48,11 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
           ...summed,
           secret: true,
         }),
-        rupeeColumn('Bought', 'خریدا', (row: Row) => row.purchases?.total, { ...summed, secret: true }),
+        column('rupees', 'Bought', 'خریدا', (row: Row) => row.purchases?.total, { ...summed, secret: true }),
         column('count', 'Payments in', 'وصولیاں', (row: Row) => row.payments?.in_count, summed),
         column('count', 'Payments out', 'ادائیگیاں', (row: Row) => row.payments?.out_count, summed),
         column('count', 'Expenses', 'خرچے', (row: Row) => row.expenses?.count, summed),
-        rupeeColumn('Spent', 'خرچ کیا', (row: Row) => row.expenses?.amount, summed),
+        column('rupees', 'Spent', 'خرچ کیا', (row: Row) => row.expenses?.amount, summed),
       ],
       { title: { en: 'What else each person entered', ur: 'کس نے اور کیا درج کیا' } },
     ),
@@ -97,7 +97,7 @@ export const securitySection: AuditSection = async (tx, asker, period, { paper, 
           column('text', 'Kind', 'قسم', (row: SecurityEvent) => kindWords[row.kind]),
           column('text', 'Who', 'کس نے', (row: SecurityEvent) => row.user_name),
           column('text', 'What', 'کیا', (row: SecurityEvent) => describe(paper, row)),
-          rupeeColumn('Amount', 'رقم', (row: SecurityEvent) => row.amount),
+          column('rupees', 'Amount', 'رقم', (row: SecurityEvent) => row.amount),
         ],
         { title: listTitle('Newest records', 'تازہ ریکارڈ', most, total) },
       ),

@@ -23,7 +23,7 @@ import {
   statusWords,
   writtenOffWords,
 } from '../../../stock/unit-words.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { type AuditSection, listTitle } from '../section.ts'
 import { readAgeing } from './ageing.ts'
 import { checkStatuses, readIdChecks } from './id-checks.ts'
 import { readInventory } from './inventory.ts'
@@ -49,9 +49,9 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
       // Where every device is now, "in stock" and "faulty" stand apart.
       day === asker.day && figure('count', 'Of it faulty', 'ان میں خراب', stock.status_counts.faulty || null),
       figure('count', 'Without asking price', 'بغیر قیمت کے', stock.unpriced || null),
-      rupeeFigure('At cost', 'لاگت پر', stock.cost_value, { secret }),
-      rupeeFigure('At asking', 'مانگی قیمت پر', stock.asking_value),
-      rupeeFigure('Expected margin', 'متوقع منافع', stock.expected_margin, { secret }),
+      figure('rupees', 'At cost', 'لاگت پر', stock.cost_value, { secret }),
+      figure('rupees', 'At asking', 'مانگی قیمت پر', stock.asking_value),
+      figure('rupees', 'Expected margin', 'متوقع منافع', stock.expected_margin, { secret }),
       figure('percent', 'Margin on cost', 'لاگت پر منافع', stock.expected_margin_pct, { secret }),
     ]),
     split('Condition', 'حالت', stock.by_condition, (key) => conditionWords[key]),
@@ -97,11 +97,11 @@ const countColumn = column('count', 'Phones', 'موبائل', (row: { count: num
   total: 'sum',
   ...ofPhones,
 })
-const costColumn = rupeeColumn('At cost', 'لاگت پر', (row: { cost: Amount }) => row.cost, {
+const costColumn = column('rupees', 'At cost', 'لاگت پر', (row: { cost: Amount }) => row.cost, {
   total: 'sum',
   secret,
 })
-const askingColumn = rupeeColumn('At asking', 'مانگی قیمت پر', (row: { asking: Amount }) => row.asking, {
+const askingColumn = column('rupees', 'At asking', 'مانگی قیمت پر', (row: { asking: Amount }) => row.asking, {
   total: 'sum',
 })
 const worthColumns = [countColumn, costColumn, askingColumn]

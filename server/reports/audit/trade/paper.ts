@@ -10,11 +10,11 @@ import {
 } from '../../../core/documents/content.ts'
 import type { Words } from '../../../core/documents/paper.ts'
 import { mayManage } from '../../../core/http/requests.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed, walkIn } from '../section.ts'
+import { type AuditSection, listTitle, summed, walkIn } from '../section.ts'
 import { readAuditPurchases, readAuditSales } from './trade.ts'
 
 const inExchange = ({ exchanged }: { exchanged: number }) =>
-  exchanged !== 0 && rupeeFigure('Of it with exchanged goods', 'اس میں ایکسچینج کا مال', exchanged)
+  exchanged !== 0 && figure('rupees', 'Of it with exchanged goods', 'اس میں ایکسچینج کا مال', exchanged)
 
 export const salesSection: AuditSection = async (tx, asker, period, { most }) => {
   const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditSales(
@@ -23,22 +23,22 @@ export const salesSection: AuditSection = async (tx, asker, period, { most }) =>
     period,
     {},
   )
-  const billed = rupeeColumn('Billed', 'بل کی رقم', (row: { billed: number }) => row.billed, summed)
-  const due = rupeeColumn('Due', 'باقی', (row: { due: number }) => row.due, summed)
+  const billed = column('rupees', 'Billed', 'بل کی رقم', (row: { billed: number }) => row.billed, summed)
+  const due = column('rupees', 'Due', 'باقی', (row: { due: number }) => row.due, summed)
   return section({ en: 'Sales', ur: 'فروخت' }, [
     figures([
-      rupeeFigure('Billed', 'بل کی رقم', totals.billed, { strong: true }),
+      figure('rupees', 'Billed', 'بل کی رقم', totals.billed, { strong: true }),
       figure('count', 'Bills', 'بل', totals.bills),
       figure('count', 'Items sold', 'بکی چیزیں', totals.units),
-      rupeeFigure('Profit on sales', 'فروخت پر منافع', totals.profit, { secret: true }),
-      rupeeFigure('Paid at the counter', 'کاؤنٹر پر وصول', totals.at_counter),
+      figure('rupees', 'Profit on sales', 'فروخت پر منافع', totals.profit, { secret: true }),
+      figure('rupees', 'Paid at the counter', 'کاؤنٹر پر وصول', totals.at_counter),
       inExchange(totals),
-      rupeeFigure('On credit', 'ادھار پر', totals.on_credit),
-      rupeeFigure('Still due', 'ابھی باقی', totals.due),
-      rupeeFigure('Discounts given', 'دی گئی رعایت', totals.discount),
-      rupeeFigure('Tax', 'ٹیکس', totals.tax),
-      rupeeFigure('Returned by customers', 'گاہکوں کی واپسی', totals.returned),
-      rupeeFigure('Average bill', 'اوسط بل', totals.avg_bill),
+      figure('rupees', 'On credit', 'ادھار پر', totals.on_credit),
+      figure('rupees', 'Still due', 'ابھی باقی', totals.due),
+      figure('rupees', 'Discounts given', 'دی گئی رعایت', totals.discount),
+      figure('rupees', 'Tax', 'ٹیکس', totals.tax),
+      figure('rupees', 'Returned by customers', 'گاہکوں کی واپسی', totals.returned),
+      figure('rupees', 'Average bill', 'اوسط بل', totals.avg_bill),
     ]),
     statusTable(by_status),
     table(
@@ -47,9 +47,9 @@ export const salesSection: AuditSection = async (tx, asker, period, { most }) =>
         employee,
         bills,
         billed,
-        rupeeColumn('Discounts', 'رعایت', (row) => row.discount, summed),
-        rupeeColumn('On credit', 'ادھار پر', (row) => row.on_credit, summed),
-        rupeeColumn('Profit', 'منافع', (row) => row.profit, { ...summed, secret: true }),
+        column('rupees', 'Discounts', 'رعایت', (row) => row.discount, summed),
+        column('rupees', 'On credit', 'ادھار پر', (row) => row.on_credit, summed),
+        column('rupees', 'Profit', 'منافع', (row) => row.profit, { ...summed, secret: true }),
       ],
       { title: byEmployee },
     ),
@@ -83,29 +83,30 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { most }
     period,
     {},
   )
-  const total = rupeeColumn('Bought', 'خرید', (row: { total: number }) => row.total, summed)
-  const owed = rupeeColumn('Still owed', 'ابھی دینے ہیں', (row: { owed: number }) => row.owed, summed)
+  const total = column('rupees', 'Bought', 'خرید', (row: { total: number }) => row.total, summed)
+  const owed = column('rupees', 'Still owed', 'ابھی دینے ہیں', (row: { owed: number }) => row.owed, summed)
   const phones = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, {
     ...summed,
     ...ofPhones,
   })
   return section({ en: 'Purchases', ur: 'خرید' }, [
     figures([
-      rupeeFigure('Bought', 'خرید', totals.total, { strong: true }),
+      figure('rupees', 'Bought', 'خرید', totals.total, { strong: true }),
       figure('count', 'Bills', 'بل', totals.bills),
       figure('count', 'Phones', 'موبائل', totals.phones, ofPhones),
       figure('count', 'Other items', 'دیگر چیزیں', totals.items),
-      rupeeFigure('Paid at purchase', 'خرید پر ادا', totals.at_counter),
+      figure('rupees', 'Paid at purchase', 'خرید پر ادا', totals.at_counter),
       inExchange(totals),
       totals.to_exchangers !== 0 &&
-        rupeeFigure(
+        figure(
+          'rupees',
           'Of it to customers in exchanges',
           'اس میں ایکسچینج پر گاہکوں کو ادا',
           totals.to_exchangers,
         ),
-      rupeeFigure('On credit', 'ادھار پر', totals.on_credit),
-      rupeeFigure('Still owed', 'ابھی دینے ہیں', totals.owed),
-      rupeeFigure('Returned to suppliers', 'سپلائر کو واپسی', totals.returns_amount),
+      figure('rupees', 'On credit', 'ادھار پر', totals.on_credit),
+      figure('rupees', 'Still owed', 'ابھی دینے ہیں', totals.owed),
+      figure('rupees', 'Returned to suppliers', 'سپلائر کو واپسی', totals.returns_amount),
     ]),
     statusTable(by_status),
     table(
@@ -155,8 +156,8 @@ const statusTable = (rows: AuditSales['by_status']) =>
     [
       column('text', 'Status', 'حالت', (row) => statusWords[row.status]),
       column('count', 'Bills', 'بل', (row) => row.count, summed),
-      rupeeColumn('Amount', 'رقم', (row) => row.amount, summed),
-      rupeeColumn('Due', 'باقی', (row) => row.due, summed),
+      column('rupees', 'Amount', 'رقم', (row) => row.amount, summed),
+      column('rupees', 'Due', 'باقی', (row) => row.due, summed),
     ],
     { title: { en: 'How the bills stand today', ur: 'بلوں کی آج کی حالت' } },
   )

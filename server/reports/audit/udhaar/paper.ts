@@ -3,7 +3,7 @@ import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/a
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames, type Words } from '../../../core/documents/paper.ts'
 import { movementSigns } from '../../figures/khatas.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { type AuditSection, listTitle } from '../section.ts'
 import { readUdhaar } from './udhaar.ts'
 
 const movements: Record<UdhaarMovement, Words> = {
@@ -49,26 +49,29 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, mo
       sides,
       [
         column('text', 'Khatas', 'کھاتے', (side) => side.name),
-        rupeeColumn('Start', 'شروع میں', (side) => side.opening),
-        rupeeColumn('End', 'آخر میں', (side) => side.closing),
+        column('rupees', 'Start', 'شروع میں', (side) => side.opening),
+        column('rupees', 'End', 'آخر میں', (side) => side.closing),
         period.as_of !== period.date_to &&
-          rupeeColumn('On the chosen day', 'چنے ہوئے دن', (side) => side.as_of),
+          column('rupees', 'On the chosen day', 'چنے ہوئے دن', (side) => side.as_of),
         column('count', 'People', 'لوگ', (side) => side.parties),
-        rupeeColumn('Now', 'اب', (side) => side.current),
+        column('rupees', 'Now', 'اب', (side) => side.current),
       ],
       { totals: [] },
     ),
     figures([
-      rupeeFigure('Overdue now', 'لیٹ (اب)', udhaar.receivable_overdue),
-      rupeeFigure('Of which len-den, to get', 'جس میں لین دین، لینے ہیں', lending.receivable),
-      rupeeFigure('Of which len-den, to give', 'جس میں لین دین، دینے ہیں', lending.payable, { secret: true }),
+      figure('rupees', 'Overdue now', 'لیٹ (اب)', udhaar.receivable_overdue),
+      figure('rupees', 'Of which len-den, to get', 'جس میں لین دین، لینے ہیں', lending.receivable),
+      figure('rupees', 'Of which len-den, to give', 'جس میں لین دین، دینے ہیں', lending.payable, {
+        secret: true,
+      }),
     ]),
     table(
       moved,
       [
         column('text', 'What moved', 'تفصیل', (name) => movements[name]),
-        rupeeColumn('Amount', 'رقم', (name) => udhaar.movement[name]),
-        rupeeColumn(
+        column('rupees', 'Amount', 'رقم', (name) => udhaar.movement[name]),
+        column(
+          'rupees',
           'Change in what people owe',
           'لوگوں کے ذمے میں فرق',
           (name) => movementSigns[name] * udhaar.movement[name] || 0,
@@ -104,9 +107,9 @@ const bandsTable = (title: Words, get: Bands, give: Bands) =>
     [
       column('text', 'Days', 'دن', ({ band }) => namedBands[band] ?? { en: band, ur: `\u200e${band}\u200e` }),
       column('count', 'People who owe', 'مقروض لوگ', (row) => row.parties),
-      rupeeColumn(toGet.en, toGet.ur, (row) => row.amount, { total: 'sum' }),
+      column('rupees', toGet.en, toGet.ur, (row) => row.amount, { total: 'sum' }),
       column('count', 'People owed', 'قرض خواہ', (row) => row.give.parties, { secret: true }),
-      rupeeColumn(toGive.en, toGive.ur, (row) => row.give.amount, { total: 'sum', secret: true }),
+      column('rupees', toGive.en, toGive.ur, (row) => row.give.amount, { total: 'sum', secret: true }),
     ],
     { title },
   )
@@ -120,7 +123,7 @@ const debtorsTable = ({ en, ur }: Words, rows: AuditUdhaar['receivable_rows'], m
       column('day', 'Promised', 'وعدہ', (row) => row.due_date),
       column('count', 'Days overdue', 'دن لیٹ', (row) => row.overdue_days || null),
       column('day', 'Last paid', 'آخری ادائیگی', (row) => row.last_payment),
-      rupeeColumn('Amount', 'رقم', (row) => row.amount, { total: 'sum' }),
+      column('rupees', 'Amount', 'رقم', (row) => row.amount, { total: 'sum' }),
     ],
     { title: listTitle(en, ur, most, rows.length) },
   )
@@ -134,8 +137,10 @@ const phonesTable = (phones: AuditUdhaar['phones'], most: number) =>
       column('text', 'Party', 'پارٹی', (row) => row.party_name),
       column('code', 'Bill', 'بل', (row) => row.no),
       column('day', 'Date', 'تاریخ', (row) => row.date),
-      rupeeColumn('They owe', 'ان پر باقی', (row) => (row.side === 'receivable' ? row.doc_remaining : null)),
-      rupeeColumn('We owe', 'ہم نے دینا', (row) => (row.side === 'payable' ? row.doc_remaining : null), {
+      column('rupees', 'They owe', 'ان پر باقی', (row) =>
+        row.side === 'receivable' ? row.doc_remaining : null,
+      ),
+      column('rupees', 'We owe', 'ہم نے دینا', (row) => (row.side === 'payable' ? row.doc_remaining : null), {
         secret: true,
       }),
     ],
@@ -145,9 +150,9 @@ const phonesTable = (phones: AuditUdhaar['phones'], most: number) =>
 const installmentBlocks = (plans: AuditUdhaar['installments'], most: number) => [
   figures([
     figure('count', 'Open plans', 'چلتی قسطیں', plans.open),
-    rupeeFigure('Still to come', 'ابھی آنا ہے', plans.remaining),
+    figure('rupees', 'Still to come', 'ابھی آنا ہے', plans.remaining),
     figure('count', 'Late plans', 'لیٹ قسطیں', plans.late_plans),
-    rupeeFigure('Late amount', 'لیٹ رقم', plans.late_amount),
+    figure('rupees', 'Late amount', 'لیٹ رقم', plans.late_amount),
   ]),
   table(
     plans.rows.slice(0, most),
@@ -157,7 +162,7 @@ const installmentBlocks = (plans: AuditUdhaar['installments'], most: number) => 
       column('text', 'Goods', 'سامان', (plan) => plan.item),
       column('day', 'Next due', 'اگلی قسط', (plan) => plan.next_due),
       column('count', 'Days overdue', 'دن لیٹ', (plan) => plan.days_late || null),
-      rupeeColumn('Still to come', 'ابھی آنا ہے', (plan) => plan.remaining, { total: 'sum' }),
+      column('rupees', 'Still to come', 'ابھی آنا ہے', (plan) => plan.remaining, { total: 'sum' }),
     ],
     { title: listTitle('Installments', 'قسطیں', most, plans.open) },
   ),
