@@ -8,6 +8,7 @@ import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/
 import { accountWords, deletedExpense, listAccounts } from '../books/accounts.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { type Period, readPeriod } from '../figures/periods.ts'
+import { profitWords as words } from '../figures/profit-words.ts'
 import { eachInRupees, inRupees } from '../figures/rupees.ts'
 
 export const profitLoss = subject((on) => {
@@ -51,25 +52,23 @@ export async function profitLossBlocks(tx: Transaction, shop: string, period: Pe
   const expenseName = (key: string) =>
     accountWords(accounts.find((account) => account.key === `expense:${key}`) ?? deletedExpense(key))
   const line = (name: Words, paisa: Paisa) => ({ name, paisa, isSum: false })
-  const ifAny = (en: string, ur: string, paisa: Paisa) => (paisa === 0 ? [] : [line({ en, ur }, paisa)])
-  const sum = (en: string, ur: string, paisa: Paisa) => ({ name: { en, ur }, paisa, isSum: true })
+  const ifAny = (name: Words, paisa: Paisa) => (paisa === 0 ? [] : [line(name, paisa)])
+  const sum = (name: Words, paisa: Paisa) => ({ name, paisa, isSum: true })
 
   const lines = [
-    line({ en: 'Sales before discounts', ur: 'رعایت سے پہلے فروخت' }, profit.gross_sales_paisa),
-    ...ifAny('Discounts given', 'دی گئی رعایت', -profit.discounts_paisa),
-    ...ifAny('Returned by customers', 'گاہکوں کی واپسی', -profit.sales_returns_paisa),
-    sum('Net sales', 'خالص فروخت', profit.net_sales_paisa),
-    line({ en: 'Buying price of what was sold', ur: 'بکے مال کی قیمتِ خرید' }, 0 - profit.cogs_paisa),
-    sum('Profit on sales', 'فروخت پر منافع', profit.gross_profit_paisa),
+    line(words.gross_sales, profit.gross_sales_paisa),
+    ...ifAny(words.discounts, -profit.discounts_paisa),
+    ...ifAny(words.sales_returns, -profit.sales_returns_paisa),
+    sum(words.net_sales, profit.net_sales_paisa),
+    line(words.cogs, 0 - profit.cogs_paisa),
+    sum(words.gross_profit, profit.gross_profit_paisa),
     ...Object.entries(profit.expenses).map(([key, paisa]) => line(expenseName(key), -paisa)),
-    ...(profit.total_expenses_paisa
-      ? [sum('Profit after expenses', 'خرچوں کے بعد منافع', profit.operating_profit_paisa)]
-      : []),
-    ...ifAny('Repair profit', 'مرمت کا منافع', profit.repair_income_paisa),
-    ...ifAny('Other income', 'دیگر آمدنی', profit.other_income_paisa),
+    ...(profit.total_expenses_paisa ? [sum(words.operating_profit, profit.operating_profit_paisa)] : []),
+    ...ifAny(words.repair_income, profit.repair_income_paisa),
+    ...ifAny(words.other_income, profit.other_income_paisa),
     profit.net_profit_paisa < 0
-      ? sum('Loss (after expenses)', 'نقصان (خرچوں کے بعد)', profit.net_profit_paisa)
-      : sum('Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', profit.net_profit_paisa),
+      ? sum({ en: 'Loss (after expenses)', ur: 'نقصان (خرچوں کے بعد)' }, profit.net_profit_paisa)
+      : sum(words.net_profit, profit.net_profit_paisa),
   ]
   return [
     table(

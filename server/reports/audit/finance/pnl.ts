@@ -2,9 +2,11 @@ import { toRupees } from '../../../../contract/money.ts'
 import type { AuditPnl } from '../../../../contract/reports/audit-finance.ts'
 import type { Transaction } from '../../../core/database/database.ts'
 import { column, notes, section, table } from '../../../core/documents/content.ts'
+import type { Words } from '../../../core/documents/paper.ts'
 import type { Asker } from '../../../core/http/requests.ts'
 import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
+import { profitWords } from '../../figures/profit-words.ts'
 import { inRupees } from '../../figures/rupees.ts'
 import { type AuditSection, bucketColumn, inEnglish } from '../section.ts'
 
@@ -41,29 +43,29 @@ function statementOf(profit: Profit): Statement {
   return { ...lines, operating_expenses: total_expenses }
 }
 
-type Line = [field: keyof Statement, en: string, ur: string, is?: 'less' | 'sum']
+type Line = [field: keyof Statement, name: Words, is?: 'less' | 'sum']
 
 const upToSales: Line[] = [
-  ['gross_sales', 'Sales before discounts', 'رعایت سے پہلے فروخت'],
-  ['discounts', 'Discounts given', 'دی گئی رعایت', 'less'],
-  ['sales_returns', 'Returned by customers', 'گاہکوں کی واپسی', 'less'],
-  ['net_sales', 'Net sales', 'خالص فروخت', 'sum'],
+  ['gross_sales', profitWords.gross_sales],
+  ['discounts', profitWords.discounts, 'less'],
+  ['sales_returns', profitWords.sales_returns, 'less'],
+  ['net_sales', profitWords.net_sales, 'sum'],
 ]
 const downToProfit: Line[] = [
-  ['cogs', 'Buying price of what was sold', 'بکے مال کی قیمتِ خرید', 'less'],
-  ['gross_profit', 'Profit on sales', 'فروخت پر منافع', 'sum'],
-  ['operating_expenses', 'Expenses', 'خرچے', 'less'],
-  ['operating_profit', 'Profit after expenses', 'خرچوں کے بعد منافع', 'sum'],
-  ['repair_income', 'Repair profit', 'مرمت کا منافع'],
-  ['other_income', 'Other income', 'دیگر آمدنی'],
-  ['net_profit', 'Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', 'sum'],
+  ['cogs', profitWords.cogs, 'less'],
+  ['gross_profit', profitWords.gross_profit, 'sum'],
+  ['operating_expenses', profitWords.operating_expenses, 'less'],
+  ['operating_profit', profitWords.operating_profit, 'sum'],
+  ['repair_income', profitWords.repair_income],
+  ['other_income', profitWords.other_income],
+  ['net_profit', profitWords.net_profit, 'sum'],
 ]
 const tax: Line[] = [
-  ['tax_collected', 'Apart: tax collected', 'الگ: وصول شدہ ٹیکس'],
-  ['tax_returned', 'Apart: tax given back on returns', 'الگ: واپسی پر لوٹایا ٹیکس'],
-  ['tax_paid', 'Apart: sales tax paid to the government', 'الگ: حکومت کو جمع کرایا سیلز ٹیکس'],
+  ['tax_collected', { en: 'Apart: tax collected', ur: 'الگ: وصول شدہ ٹیکس' }],
+  ['tax_returned', { en: 'Apart: tax given back on returns', ur: 'الگ: واپسی پر لوٹایا ٹیکس' }],
+  ['tax_paid', { en: 'Apart: sales tax paid to the government', ur: 'الگ: حکومت کو جمع کرایا سیلز ٹیکس' }],
 ]
-const drawings: Line = ['owner_drawing', 'Apart: owner took out', 'الگ: مالک نے نکالے']
+const drawings: Line = ['owner_drawing', { en: 'Apart: owner took out', ur: 'الگ: مالک نے نکالے' }]
 
 /** What is taken off stands below zero, so each bold line is the sum of those above. */
 export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => {
@@ -74,7 +76,7 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
     : [...upToSales, ...tax]
   const amountIn =
     (statement: Statement) =>
-    ([field, , , is]: Line) =>
+    ([field, , is]: Line) =>
       is === 'less' ? 0 - statement[field]! : statement[field]
   const open = { noSecret: 'its lines of cost and profit are left out for who may not see them' }
   return section(
@@ -83,11 +85,11 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
       table(
         lines,
         [
-          column('text', 'Line', 'مد', ([, en, ur]) => ({ en, ur })),
+          column('text', 'Line', 'مد', ([, name]) => name),
           column('rupees', 'This period', 'یہ عرصہ', amountIn(pnl.current)),
           column('rupees', 'Period before', 'پچھلا عرصہ', amountIn(pnl.previous)),
         ],
-        { look: ([, , , is]) => is === 'sum' && 'strong' },
+        { look: ([, , is]) => is === 'sum' && 'strong' },
       ),
       table(
         pnl.series.filter((row) => row.net_sales || row.net_profit),
