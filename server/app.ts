@@ -16,6 +16,7 @@ import { answerFailure, answerFailures } from './core/http/answers.ts'
 import { packAnswers } from './core/http/compression.ts'
 import { longestOfStrangers, openGate } from './core/http/gate.ts'
 import { forgetAnswers } from './core/http/once.ts'
+import { protect } from './core/http/protection.ts'
 import { type JobRunner, type JobWorker, openJobRunner } from './core/jobs.ts'
 import { watchMachine } from './core/machine.ts'
 import { makeVaultKey } from './core/vault.ts'
@@ -39,7 +40,7 @@ import { tradeRoutes } from './trade/routes.ts'
 import { fbrWorker } from './trade/tax-authority/sending.ts'
 import { taxAuthority } from './trade/tax-authority/tax-authority.ts'
 import { userRoutes } from './users/routes.ts'
-import { identify } from './users/sign-ins.ts'
+import { identify } from './users/sessions.ts'
 import { findStaff } from './users/staff.ts'
 
 declare module 'fastify' {
@@ -64,6 +65,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   })
   answerFailures(server)
   packAnswers(server)
+  await protect(server)
   await serveSite(server, database, environment)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)

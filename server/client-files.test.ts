@@ -6,6 +6,7 @@ import Fastify, { type FastifyInstance } from 'fastify'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { serveAndroidApp, serveClient } from './client-files.ts'
 import { answerFailures } from './core/http/answers.ts'
+import { protect } from './core/http/protection.ts'
 
 let folder: string
 let server: FastifyInstance
@@ -19,6 +20,7 @@ beforeAll(async () => {
   await writeFile(join(folder, 'assets/main-1a2b.js.gz'), gzipSync('start()'))
   server = Fastify()
   answerFailures(server)
+  await protect(server)
   await serveClient(server, folder)
   serveAndroidApp(server, { DATA_DIR: folder })
   server.get('/api/v1/parties', async () => [])

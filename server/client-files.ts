@@ -1,11 +1,8 @@
 import { createReadStream, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import helmet from '@fastify/helmet'
-import rateLimit from '@fastify/rate-limit'
 import files from '@fastify/static'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Environment } from './core/environment.ts'
-import { Refusal } from './core/http/refusal.ts'
 
 const built = join(import.meta.dirname, '..', 'dist')
 
@@ -15,7 +12,6 @@ export async function serveClient(
   folder = built,
   complete: (page: string, path: string) => string | Promise<string> = (page) => page,
 ) {
-  await protect(server)
   // While the client is worked on, its own development server has the page.
   if (!existsSync(join(folder, 'index.html'))) return
 
@@ -67,39 +63,4 @@ function howLong(path: string, isFile: boolean): string {
   // Browsers want the icon with every page that is opened, and the website's pictures seldom change.
   if (isFile && /\.(svg|js|png|jpg|webp|webm)$/.test(path)) return 'public, max-age=86400'
   return 'no-cache'
-}
-
-async function protect(server: FastifyInstance) {
-  await server.register(helmet, {
-    contentSecurityPolicy: {
-      useDefaults: false,
-      directives: {
-        defaultSrc: ["'self'"],
-        // The scanner and the reader of ID cards are WebAssembly.
-        scriptSrc: ["'self'", "'wasm-unsafe-eval'"],
-        // Printed pages bring their own styles, and stand under this policy in the window that the client opens.
-        styleSrc: ["'self'", "'unsafe-inline'"],
-        imgSrc: ["'self'", 'blob:', 'data:'],
-        mediaSrc: ["'self'", 'blob:'],
-        fontSrc: ["'self'", 'data:'],
-        connectSrc: ["'self'", 'blob:', 'data:'],
-        workerSrc: ["'self'", 'blob:'],
-        frameSrc: ["'self'", 'blob:'],
-        objectSrc: ["'none'"],
-        baseUri: ["'none'"],
-        formAction: ["'self'"],
-        frameAncestors: ["'self'"],
-      },
-    },
-    // A shop's own server is reached without https inside the shop. Whoever adds https decides about this.
-    strictTransportSecurity: false,
-  })
-  // Far above what a busy shop with ten tills behind one address asks. Sign-in counts its tries by itself.
-  await server.register(rateLimit, {
-    max: 3000,
-    timeWindow: '1 minute',
-    // Behind a proxy on this machine that TRUST_PROXY doesn't name, all shops would be one visitor.
-    allowList: ['127.0.0.1', '::1'],
-    errorResponseBuilder: () => new Refusal('too_many_requests'),
-  })
 }

@@ -36,10 +36,10 @@ import {
  * the caller posts exactly that with his document. What pieces turn out to have cost beyond it is posted here.
  */
 export const moveItems = async (tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]) =>
-  carryOut(tx, asker, cause, await planMoves(tx, asker, cause, moves))
+  makeMoves(tx, asker, cause, await planMoves(tx, asker, cause, moves))
 
 /** The same door for who had to know before what his pieces cost. */
-export async function carryOut(
+export async function makeMoves(
   tx: Transaction,
   asker: Asker,
   cause: ItemCause,

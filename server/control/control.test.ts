@@ -5,7 +5,7 @@ import { sql } from '../core/database/database.ts'
 import { saved } from '../testing/goods.ts'
 import { knock, newPhone, startProvider, startShop, testApp } from '../testing/shop.ts'
 import { goTo } from '../testing/worked-example.ts'
-import { signIn } from '../users/sign-ins.ts'
+import { signIn } from '../users/sessions.ts'
 
 const wanted = (changes = {}) => ({
   shop_name: ' Madina  Mobiles ',

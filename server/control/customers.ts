@@ -17,7 +17,7 @@ import { readShopSettings } from '../core/shop-settings.ts'
 import { openBusiness, openShop } from '../users/businesses.ts'
 import { logCredential } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
-import { endSignIns } from '../users/sign-ins.ts'
+import { endSignIns } from '../users/sessions.ts'
 
 /** The provider works in no shop. What he does to one, he writes into that shop's own log. */
 export const asProvider = { who: provider, quiet: true } as const

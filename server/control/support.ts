@@ -4,7 +4,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
 import { listCredentialEvents, setPassword, setPin } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
-import { endVisits } from '../users/sign-ins.ts'
+import { endVisits } from '../users/sessions.ts'
 import { asProvider, byProvider, hashPassword, readBusinessOf, visit } from './customers.ts'
 
 /** What the provider does while an owner is on the phone. The owner finds each step in his shop's log. */

@@ -19,7 +19,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { openBusiness, openShop } from '../users/businesses.ts'
 import { saveProvider } from '../users/providers.ts'
 import { hashSecret } from '../users/secrets.ts'
-import { signIn } from '../users/sign-ins.ts'
+import { signIn } from '../users/sessions.ts'
 import { leftOpen } from './left-open.ts'
 import { copyModel } from './postgres.ts'
 

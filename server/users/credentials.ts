@@ -5,10 +5,10 @@ import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, shopStaff, signedIn, subject } from '../core/http/requests.ts'
 import { lastSent, writeMessage } from '../core/messages.ts'
 import { countAttempt } from './attempts.ts'
-import { takeProof } from './one-time-codes.ts'
+import { takeConfirmation } from './one-time-codes.ts'
 import { forgiveGuesses, proveUser } from './proof.ts'
 import { hashSecret } from './secrets.ts'
-import { endSignIns, signIn } from './sign-ins.ts'
+import { endSignIns, signIn } from './sessions.ts'
 
 /** A user's own password and PIN: changed, forgotten, and the history of both. */
 export const credentials = subject((on) => {
@@ -35,7 +35,7 @@ export const credentials = subject((on) => {
 
   on.post('/auth/reset-password', door, async (database, visitor, request) => {
     const { phone, otp_token, password } = request
-    await database.transaction((tx) => takeProof(tx, phone, 'reset', otp_token))
+    await database.transaction((tx) => takeConfirmation(tx, phone, 'reset', otp_token))
     const hash = await hashSecret(password)
     return database.transaction(async (tx) => {
       const user = await tx.one<{ id: string }>(sql`select id from app_user where phone = ${phone}`)

@@ -11,9 +11,9 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, signedIn, subject } from '../core/http/requests.ts'
+import { mayUseFingerprint } from './may-sign-in.ts'
 import { hashToken, newToken } from './secrets.ts'
-import { mayUseFingerprint } from './sign-in-rules.ts'
-import { signIn } from './sign-ins.ts'
+import { signIn } from './sessions.ts'
 
 /** Signing in by touch: with the Android app's own key, or with a passkey of the browser. */
 export const fingerprint = (environment: Environment) =>

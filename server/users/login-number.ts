@@ -4,7 +4,7 @@ import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { SignedIn } from '../core/http/requests.ts'
 import { forgiveGuesses } from './proof.ts'
-import { endSignIns } from './sign-ins.ts'
+import { endSignIns } from './sessions.ts'
 
 /**
  * Gives an owner another number to log in with. Only whoever sits at the server can do this: a code to the number opens the shop,

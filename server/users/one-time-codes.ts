@@ -74,7 +74,7 @@ const sayCode = {
 }
 
 /** Uses up the proof that a number was confirmed. It is good once. */
-export async function takeProof(tx: Transaction, phone: string, purpose: Purpose, token: string) {
+export async function takeConfirmation(tx: Transaction, phone: string, purpose: Purpose, token: string) {
   const taken = await tx.run(sql`
     delete from one_time_code
     where phone = ${phone} and purpose = ${purpose} and proof_hash = ${hashToken(token)} and expires_at > now()`)

@@ -4,10 +4,10 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
-import { endSignIns, endVisits } from './sign-ins.ts'
+import { endSignIns, endVisits } from './sessions.ts'
 import { staffOf } from './staff.ts'
 
-/** The owner's watch over the door: who is signed in, and his rules for it. `sign-in-rules.ts` applies them. */
+/** The owner's watch over the door: who is signed in, and his rules for it. `may-sign-in.ts` applies them. */
 export const security = subject((on) => {
   on.get('/login-activity', { who: owner }, listSignIns)
   on.post('/login-activity/:id/end', { who: owner, once: true }, endSignIn)

@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import { shopClock } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { knock, newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
+import { isWithin } from './may-sign-in.ts'
 import { hashSecret, hashToken } from './secrets.ts'
-import { isWithin } from './sign-in-rules.ts'
 
 const password = 'mera-password'
 

@@ -5,10 +5,10 @@ import { anonymous, subject } from '../core/http/requests.ts'
 import { countAttempt } from './attempts.ts'
 import { openBusiness } from './businesses.ts'
 import { logCredential } from './credentials.ts'
-import { takeProof } from './one-time-codes.ts'
+import { takeConfirmation } from './one-time-codes.ts'
 import { proveUser, readProven } from './proof.ts'
 import { hashSecret, hashToken } from './secrets.ts'
-import { refresh, signIn } from './sign-ins.ts'
+import { refresh, signIn } from './sessions.ts'
 
 // Hashing takes long on purpose, so these rules open their own transactions. There is no shop yet to note them in.
 const door = { who: anonymous, quiet: true, ownTransactions: true } as const
@@ -36,7 +36,7 @@ export const signingIn = (environment: Environment) =>
       ])
       const password_hash = await hashSecret(request.password)
       return database.transaction(async (tx) => {
-        if (confirms) await takeProof(tx, phone, 'signup', otp_token ?? '')
+        if (confirms) await takeConfirmation(tx, phone, 'signup', otp_token ?? '')
         const { user } = await openBusiness(tx, { ...request, password_hash })
         await logCredential(tx, user, 'password', 'set', { by: 'self', agent: visitor.browser.agent })
         return signIn(tx, user, 'signup', visitor)

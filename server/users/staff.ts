@@ -5,7 +5,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
 import { logCredential, setPassword } from './credentials.ts'
 import { hashSecret } from './secrets.ts'
-import { endSignIns } from './sign-ins.ts'
+import { endSignIns } from './sessions.ts'
 
 /** Who works in the shop, as its owner keeps it. */
 export const staff = subject((on) => {

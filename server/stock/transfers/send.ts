@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { carryItems, hideCarried } from '../../accessories/carry.ts'
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
+import { findInBranch, hideUnused } from '../../accessories/same-in-branch.ts'
 import { credit, debit, post } from '../../books/ledger.ts'
 import { carryNames } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -195,7 +195,7 @@ async function sendItems(
     itemCause,
     items.map(({ id, qty }) => ({ item: id, out: qty })),
   )
-  const there = await carryItems(
+  const there = await findInBranch(
     tx,
     from.shop,
     to.shop,
@@ -258,7 +258,7 @@ export async function sendBack(
       select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${sent.id} order by seq desc`)
     await moveItems(tx, asker, transfer.itemCause, moves)
   }
-  await hideCarried(
+  await hideUnused(
     tx,
     home.shop,
     branch.shop,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Paisa, toRupees } from '../../../contract/money.ts'
-import { carryOut } from '../../accessories/moves.ts'
+import { makeMoves } from '../../accessories/moves.ts'
 import { type Line, post } from '../../books/ledger.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
@@ -101,7 +101,7 @@ async function handOver(
     asker.shop,
     lines.map((line) => ({ id: line.unit.id, round: line.unit.round, ...boxItemsOf(line) })),
   )
-  const moved = await carryOut(tx, asker, { ...cause, reason: 'sale' }, pieces)
+  const moved = await makeMoves(tx, asker, { ...cause, reason: 'sale' }, pieces)
   const units = lines.map(({ unit }) => unit)
   return goodsLines('out', units, moved)
 }

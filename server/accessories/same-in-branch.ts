@@ -8,14 +8,14 @@ import { isUndone } from './plan-moves.ts'
  * The same items in another branch. One that has none gets it, without any pieces. Where it has made its own, that one learns
  * the code that the pieces bear.
  */
-export async function carryItems(
+export async function findInBranch(
   tx: Transaction,
   from: string,
   to: string,
   ids: string[],
 ): Promise<{ id: string; label: string }[]> {
   const sent = await listDescribed(tx, sql`shop_id = ${from} and id = any(${ids}::uuid[])`)
-  const carried = []
+  const found = []
   let listed: Map<string, Described[]> | undefined
   for (const id of ids) {
     const item = sent.find((one) => one.id === id)
@@ -26,19 +26,19 @@ export async function carryItems(
     const there =
       known ??
       (await tx.one<{ id: string }>(sql`
-        insert into item (shop_id, ${carriedColumns})
-        select ${to}::uuid, ${carriedColumns} from item where shop_id = ${from} and id = ${id} returning id`))
+        insert into item (shop_id, ${sharedColumns})
+        select ${to}::uuid, ${sharedColumns} from item where shop_id = ${from} and id = ${id} returning id`))
     await learnCodes(tx, from, to, id, there.id)
-    carried.push({ id: there.id, label: item.label })
+    found.push({ id: there.id, label: item.label })
   }
-  return carried
+  return found
 }
 
 /**
  * Items that the branch has only from a transfer that was taken back leave its lists, until pieces come once more. One that
  * stands on the bill of an open repair stays, as when somebody deletes it: the bill could not be saved any more.
  */
-export const hideCarried = (tx: Transaction, from: string, to: string, ids: string[]) =>
+export const hideUnused = (tx: Transaction, from: string, to: string, ids: string[]) =>
   tx.run(sql`
     update item set hidden_at = now()
     where shop_id = ${to} and id = any(${ids}::uuid[]) and qty = 0
@@ -141,7 +141,7 @@ const learnCodes = (tx: Transaction, from: string, to: string, sent: string, the
     )`)
 
 // Its shelf, its count and its dealers are each shop's own.
-const carriedColumns = sql`
+const sharedColumns = sql`
   product_id, variant, sku, barcode, name, name_ur, category, brand, color, size, capacity, connector, wattage, compatible, grade,
   description, pack_units, reorder_level, max_stock, show_in_sale, warranty_days, warranty_by, warranty_terms, price_paisa,
   wholesale_price_paisa, min_price_paisa, promo_price_paisa, promo_from, promo_to, markup_pct, tax_rate, tax_inclusive`

@@ -4,9 +4,9 @@ import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Identify } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
+import { findSignInRefusal, findStayRefusal, type SignInMethod } from './may-sign-in.ts'
 import { isAdmitted, readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
-import { findSignInRefusal, findStayRefusal, type SignInMethod } from './sign-in-rules.ts'
 
 /**
  * Lets in a user who has proved who he is. Every way of signing in ends here, so that none of them passes by the
