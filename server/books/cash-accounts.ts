@@ -73,10 +73,9 @@ export const readAccount = (tx: Transaction, shop: string, id: string) => readWh
 export const readOpenAccount = (tx: Transaction, shop: string, id: string) => readWhere(tx, shop, id, isHere)
 
 async function readWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
-  const account = await tx.find<CashAccount>(
+  const account = await tx.read<CashAccount>(
     sql`${selectAccounts} where shop_id = ${shop} and id = ${id} and ${condition}`,
   )
-  if (!account) throw new Refusal('not_found')
   return account
 }
 

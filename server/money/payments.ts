@@ -261,12 +261,11 @@ async function checkDelete(
 type StoredPayment = PaymentRecord & { id: string; party_id: string; user_id: string; payment_token: string }
 
 async function readLivePayment(tx: Transaction, shop: string, id: string) {
-  const found = await tx.find<StoredPayment & { is_void: boolean; successor: string | null }>(sql`
+  const found = await tx.read<StoredPayment & { is_void: boolean; successor: string | null }>(sql`
     select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, user_id,
       ${paymentToken} as payment_token, voided_at is not null as is_void,
       (select no from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id) as successor
     from payment where shop_id = ${shop} and id = ${id}`)
-  if (!found) throw new Refusal('not_found')
   const { is_void, successor, ...payment } = found
   refuseGone({ is_void, successor })
   return { party: await readKhata(tx, shop, payment.party_id), payment }
