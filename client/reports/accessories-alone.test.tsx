@@ -28,6 +28,7 @@ test.each([
   ['sale', <SaleWizard key="" />, /phone/i],
   ['purchase', <PurchaseWizard key="" />, /phone/i],
   ['choice of reports', <ReportTabs key="" first="top" />, /Old stock/],
+  ['choice of reports', <ReportTabs key="" first="top" />, /Estimate/],
 ])('the %s says nothing of phones to a shop of accessories alone', async (_, page, words) => {
   serve({
     'GET /reports/day': aRecord(DayReport, {}),

@@ -160,7 +160,7 @@ export interface TradeLines {
   devices: boolean
 }
 
-function linesOf(me: Me | null): TradeLines {
+export function linesOf(me: Me | null): TradeLines {
   const list = me?.plan.modules
   const trades = (line: string) => !list || list.includes(line) || Boolean(me?.user.is_superuser)
   const mobiles = !list?.includes('no_mobiles')

@@ -22,7 +22,7 @@ import { useAppearance } from '../look/appearance.ts'
 import { usePageTitle } from '../pageTitle.ts'
 import { PeriodPicker, rangeOfPreset, useMovingPeriod } from '../periods.tsx'
 import { lookupBarcode, ScanButton, waitHere } from '../scan/index.ts'
-import { jobsFor } from '../shell/jobs.ts'
+import { useShopJobs } from '../shell/jobs.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AttendanceCard } from './AttendanceCard.tsx'
@@ -47,7 +47,7 @@ export function HomePage() {
 function Counter() {
   const layout = useAppearance((look) => look.dashboardLayout)
   const mayManage = useIsOwnerOrManager()
-  const jobs = jobsFor(useTradeLines())
+  const jobs = useShopJobs()
   const [chosen, choose] = useMovingPeriod(useState(() => rangeOfPreset('today')))
   const range = mayManage ? chosen : rangeOfPreset('today')
   const { items: glance, failed } = useGlance(range)

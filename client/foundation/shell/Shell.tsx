@@ -2,14 +2,14 @@ import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { Outlet, useLocation, useNavigate } from 'react-router'
 import { LateNewsBar } from '../connection/LateNewsBar.tsx'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
-import { useActiveShop, useTradeLines } from '../connection/session.ts'
+import { useActiveShop } from '../connection/session.ts'
 import { useShopsDocumentLanguage } from '../documents/language.ts'
 import { isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
 import { useWatchCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomNav } from './BottomNav.tsx'
-import { jobsFor } from './jobs.ts'
+import { useShopJobs } from './jobs.ts'
 import { LanguageSheet } from './LanguageSheet.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { TopBar } from './TopBar.tsx'
@@ -53,7 +53,7 @@ export function Shell() {
 function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   const navigate = useNavigate()
   const { pathname } = useLocation()
-  const jobs = jobsFor(useTradeLines())
+  const jobs = useShopJobs()
   const press = useEffectEvent((event: KeyboardEvent) => {
     // The browser's autofill sends key events that name no key.
     const job = jobs.find(({ fkey }) => fkey && fkey === event.key)

@@ -1,18 +1,17 @@
 import { LayoutDashboard, LayoutGrid } from 'lucide-react'
 import { NavLink } from 'react-router'
-import { useSession, useTradeLines } from '../connection/session.ts'
 import { DirChevron } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
+import { useOffers } from '../offers.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { jobColours, jobsFor, shopSectionFor } from './jobs.ts'
+import { jobColours, shopSection, useShopJobs } from './jobs.ts'
 import { panelDesign } from './panelDesigns.ts'
 
 /** The way to everything on wide screens: the dashboard, the jobs with their keys, the shop's books. */
 export function SidePanel() {
   const { pick, cls, ur, dir } = useUiLanguage()
   const layout = useAppearance((look) => look.dashboardLayout)
-  const role = useSession((session) => session.me?.user.role)
-  const jobs = jobsFor(useTradeLines()).filter((job) => !job.homeOnly)
+  const jobs = useShopJobs().filter((job) => !job.homeOnly)
   const design = panelDesign(layout)
   const small = ur ? cls('sm') : 'text-xs'
 
@@ -49,7 +48,7 @@ export function SidePanel() {
           {pick('nav.shopSection')}
         </h2>
         <div data-testid="side-shop" className={`${design.pages} ${small}`}>
-          {shopSectionFor(role).map(({ to, label, icon: Icon }) => (
+          {shopSection.filter(useOffers()).map(({ to, label, icon: Icon }) => (
             <NavLink key={to} to={to} className={design.page}>
               <Icon size={18} className="shrink-0" />
               <span className={design.pageLabel}>{pick(label)}</span>

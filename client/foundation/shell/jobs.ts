@@ -19,12 +19,12 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
-import type { Role } from '../../../contract/users/users.ts'
 import type { TextKey } from '../../texts/index.ts'
-import type { TradeLines } from '../connection/session.ts'
+import { type TradeLines, useTradeLines } from '../connection/session.ts'
 import { DeviceIcon } from '../kit/DeviceIcon.tsx'
+import { managers, type Offer, useOffers } from '../offers.ts'
 
-export interface ShopJob {
+export interface ShopJob extends Offer {
   id: string
   to: string
   label: TextKey
@@ -90,6 +90,7 @@ export const shopJobs: ShopJob[] = [
     icon: ArrowLeftRight,
     colours: 'sell',
     homeOnly: true,
+    needs: 'devices',
   },
   { id: 'sales', to: '/sales', label: 'more.sales', icon: ReceiptText, colours: 'sell', homeOnly: true },
   { id: 'repair', to: '/repairs', label: 'counter.repair', icon: Wrench, colours: 'repair', fkey: 'F7' },
@@ -105,36 +106,26 @@ export const jobTo = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id 
 export const stockPlace = (lines: TradeLines) =>
   lines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }
 
-/** The jobs of a shop that trades these lines. */
-export function jobsFor(lines: TradeLines): ShopJob[] {
-  if (lines.devices) return shopJobs
-  return shopJobs
-    .filter((job) => job.id !== 'exchange')
-    .map((job) => {
-      if (job.id === 'stock') return { ...job, ...stockPlace(lines) }
-      return job
-    })
+/** The jobs of the shop being worked in. */
+export function useShopJobs(): ShopJob[] {
+  const place = stockPlace(useTradeLines())
+  return shopJobs.filter(useOffers()).map((job) => (job.id === 'stock' ? { ...job, ...place } : job))
 }
 
-interface ShopPage {
+interface ShopPage extends Offer {
   to: string
   label: TextKey
   icon: LucideIcon
-  /** Left out: everyone. */
-  roles?: Role[]
 }
 
 /** The shop's books, reports and administration, below the jobs of the side panel. */
 export const shopSection: ShopPage[] = [
   { to: '/parties', label: 'party.title', icon: Users },
-  { to: '/audit', label: 'audit.title', icon: ClipboardCheck, roles: ['owner', 'manager'] },
+  { to: '/audit', label: 'audit.title', icon: ClipboardCheck, roles: managers },
   { to: '/hisaab', label: 'counter.dayTitle', icon: NotebookPen },
   { to: '/reports', label: 'more.reports', icon: ChartColumn },
-  { to: '/more/cash', label: 'more.cashAccounts', icon: Landmark, roles: ['owner', 'manager'] },
+  { to: '/more/cash', label: 'more.cashAccounts', icon: Landmark, roles: managers },
   { to: '/purchases', label: 'nav.purchases', icon: ShoppingBag },
   { to: '/more/staff', label: 'more.staff', icon: IdCard, roles: ['owner'] },
   { to: '/more/settings', label: 'more.settings', icon: Settings, roles: ['owner'] },
 ]
-
-export const shopSectionFor = (role: Role | undefined) =>
-  shopSection.filter(({ roles }) => !roles || (role !== undefined && roles.includes(role)))

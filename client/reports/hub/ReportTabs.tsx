@@ -2,9 +2,10 @@ import { ClipboardCheck, LayoutGrid } from 'lucide-react'
 import { type ComponentType, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
-import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { CardList, HelpButton, ListRow, PageHeader, Tabs, Text } from '../../foundation/kit/index.ts'
+import { managers, type Offer, useOffers } from '../../foundation/offers.ts'
 import { type DateRange, PeriodPicker, rangeOfPreset, useMovingPeriod } from '../../foundation/periods.tsx'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -16,40 +17,50 @@ import { ProfitTab } from './tabs/ProfitTab.tsx'
 import { EstimateTab, TopTab } from './tabs/SalesTabs.tsx'
 import { OldStockTab, TypesTab } from './tabs/StockTabs.tsx'
 
-interface Tab {
+interface Tab extends Offer {
   value: HelpUnder<'report.tab.'>
   text: TextValue
   Body: ComponentType<{ range: DateRange }>
   download?: Download
   isDated?: boolean
-  /** The server answers salesmen and technicians too: without cost, and of today. */
-  forStaff?: boolean
-  /** It tells of phones and laptops alone. */
-  ofUnits?: boolean
 }
 
+/** Salesmen and technicians get theirs without cost, and of today. */
 const tabs: Tab[] = [
-  { value: 'profit', text: 'counter.tabProfit', Body: ProfitTab, download: downloads.profit, isDated: true },
   {
-    value: 'top',
-    text: 'counter.tabTop',
-    Body: TopTab,
-    download: downloads.top,
+    value: 'profit',
+    text: 'counter.tabProfit',
+    Body: ProfitTab,
+    download: downloads.profit,
     isDated: true,
-    forStaff: true,
+    roles: managers,
   },
-  { value: 'estimate', text: 'counter.tabEstimate', Body: EstimateTab, download: downloads.estimate },
+  { value: 'top', text: 'counter.tabTop', Body: TopTab, download: downloads.top, isDated: true },
+  {
+    value: 'estimate',
+    text: 'counter.tabEstimate',
+    Body: EstimateTab,
+    download: downloads.estimate,
+    roles: managers,
+    needs: 'devices',
+  },
   {
     value: 'old',
     text: 'counter.tabOld',
     Body: OldStockTab,
     download: downloads.oldStock,
-    forStaff: true,
-    ofUnits: true,
+    needs: 'devices',
   },
-  { value: 'types', text: 'devx.typesTab', Body: TypesTab, forStaff: true, ofUnits: true },
-  { value: 'prices', text: 'prices.tab', Body: PricesTab, isDated: true, ofUnits: true },
-  { value: 'books', text: 'books.tab', Body: BooksView },
+  { value: 'types', text: 'devx.typesTab', Body: TypesTab, needs: 'devices' },
+  {
+    value: 'prices',
+    text: 'prices.tab',
+    Body: PricesTab,
+    isDated: true,
+    roles: managers,
+    needs: 'devices',
+  },
+  { value: 'books', text: 'books.tab', Body: BooksView, roles: managers },
 ]
 
 /** Seven reports behind one choice. The address only says which comes `first`, and on which days. */
@@ -62,8 +73,7 @@ export function ReportTabs({ first }: { first: string }) {
   const [range, setRange] = useMovingPeriod(
     useState(() => asked ?? rangeOfPreset(mayManage ? 'month' : 'today')),
   )
-  const { devices } = useTradeLines()
-  const offered = tabs.filter((tab) => (mayManage || tab.forStaff) && (devices || !tab.ofUnits))
+  const offered = tabs.filter(useOffers())
   const { value, Body, download, isDated } = offered.find((tab) => tab.value === chosen) ?? offered[0]!
   return (
     <div className="space-y-3">

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Link, useNavigate, useSearchParams } from 'react-router'
 import { folded, searchWords } from '../../../contract/search.ts'
-import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { covering, TapCard } from '../../foundation/home/TapCard.tsx'
 import {
@@ -59,12 +59,11 @@ const ownReports = {
 /** Where every report is found, with one choice of days for all of them. */
 export function ReportsHub() {
   const me = useSession((session) => session.me)
-  const lines = useTradeLines()
   const [search, setSearch] = useState('')
   const [range, setRange] = useMovingPeriod(useState(() => rangeOfPreset('today')))
 
   const words = searchWords(search).map((word) => spoken[word] ?? word)
-  const found = visibleReports(me?.user.role, me?.shops.length ?? 1, lines).filter((report) => {
+  const found = visibleReports(me).filter((report) => {
     const text = textOf(report)
     return words.every((word) => text.includes(word))
   })

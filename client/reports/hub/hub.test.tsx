@@ -1,11 +1,13 @@
 import { screen, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { Forecast, ProfitLoss } from '../../../contract/reports/tabs.ts'
+import type { Role } from '../../../contract/users/users.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { refusal, serve, signIn } from '../../testing/server.ts'
 import { ReportsHome } from './ReportsHub.tsx'
 import { reportCatalogue, visibleReports } from './reportCatalogue.ts'
 
@@ -17,30 +19,34 @@ const page = (
 )
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
+function reportsOf(role: Role, shops = ['shop'], modules: string[] | null = null) {
+  signIn({ role }, shops)
+  return visibleReports({ ...useSession.getState().me!, plan: { modules } })
+}
+
 test.each([
-  { role: 'owner', shops: 2, devices: true, accessories: true, offered: 45 },
-  { role: 'owner', shops: 1, devices: true, accessories: true, offered: 44 },
-  { role: 'manager', shops: 1, devices: true, accessories: true, offered: 42 },
-  { role: 'salesman', shops: 2, devices: true, accessories: true, offered: 15 },
-  { role: 'salesman', shops: 1, devices: false, accessories: true, offered: 11 },
-  { role: 'technician', shops: 1, devices: true, accessories: false, offered: 14 },
-] as const)('a $role with $shops shops is offered $offered reports', ({ role, shops, offered, ...lines }) => {
-  expect(visibleReports(role, shops, lines)).toHaveLength(offered)
+  { role: 'owner', shops: ['shop', 'saddar'], modules: null, offered: 45 },
+  { role: 'owner', shops: ['shop'], modules: null, offered: 44 },
+  { role: 'manager', shops: ['shop'], modules: null, offered: 42 },
+  { role: 'salesman', shops: ['shop', 'saddar'], modules: null, offered: 15 },
+  { role: 'salesman', shops: ['shop'], modules: ['no_mobiles', 'accessories'], offered: 11 },
+  { role: 'technician', shops: ['shop'], modules: [], offered: 14 },
+] as const)('a $role of $shops is offered $offered reports', ({ role, shops, modules, offered }) => {
+  expect(reportsOf(role, [...shops], modules && [...modules])).toHaveLength(offered)
 })
 
 test('every report has its texts, and staff are offered no file that would be refused', () => {
   expect(
     reportCatalogue.filter(({ id }) => !translator.has(`hub.r.${id}.t`) || !translator.has(`hub.r.${id}.d`)),
   ).toEqual([])
-  const ofSalesman = visibleReports('salesman', 1, { devices: true, accessories: true })
+  const ofSalesman = reportsOf('salesman')
   // The sheet's own description speaks of the cost.
   expect(ofSalesman.find(({ id }) => id === 'itemSheet')?.hint).toBe('ledgerRep.staffHint')
   expect(ofSalesman.find(({ id }) => id === 'day')?.hint).toMatchObject({
     en: expect.stringMatching(/^Today/),
   })
   // Who deleted what is the owner's to know.
-  const staffHint = (role: 'owner' | 'manager') =>
-    visibleReports(role, 1, { devices: true, accessories: true }).find(({ id }) => id === 'staff')?.hint
+  const staffHint = (role: 'owner' | 'manager') => reportsOf(role).find(({ id }) => id === 'staff')?.hint
   expect(staffHint('owner')).toBeUndefined()
   expect(staffHint('manager')).toMatchObject({ en: expect.not.stringContaining('delet') })
   const files = ofSalesman.flatMap(({ download }) => download?.name ?? [])

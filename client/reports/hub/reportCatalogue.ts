@@ -45,11 +45,11 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
-import type { Role } from '../../../contract/users/users.ts'
+import type { Me } from '../../../contract/users/users.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
-import type { TradeLines } from '../../foundation/connection/session.ts'
 import type { DocumentRequest } from '../../foundation/documents/files.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
+import { managers, type Offer, offersTo } from '../../foundation/offers.ts'
 import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
 import type { TextValue } from '../../foundation/text/translator.ts'
 
@@ -62,7 +62,7 @@ export interface Download {
   name: string
 }
 
-export interface ReportEntry {
+export interface ReportEntry extends Offer {
   /** Its title is the text `hub.r.<id>.t`, its description `hub.r.<id>.d`. */
   id: string
   /** In place of that description. */
@@ -71,14 +71,6 @@ export interface ReportEntry {
   icon: LucideIcon
   to: (range: DateRange) => string
   download?: Download
-  /** Only for the owner and managers. */
-  managers?: boolean
-  ownerOnly?: boolean
-  /** Only in a business of several shops. */
-  branches?: boolean
-  /** Only in a shop that trades devices. */
-  units?: boolean
-  accessoryLine?: boolean
 }
 
 /** The files that the hub and the report tabs offer. */
@@ -98,8 +90,7 @@ export const downloads = {
   people: { name: 'people', path: () => '/api/v1/exports/parties' },
 } satisfies Record<string, Download>
 
-type Flag = 'managers' | 'ownerOnly' | 'branches' | 'units' | 'accessoryLine'
-type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], ...flags: Flag[]]
+type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], offer?: Offer]
 
 /** A page that opens on the hub's days. */
 const dated = (path: string) => (range: DateRange) => onDays(path, range)
@@ -112,72 +103,72 @@ const audit =
 const rows: Record<ReportGroup, Row[]> = {
   daily: [
     ['day', CalendarCheck, dated('/hisaab')],
-    ['tally', ClipboardList, '/stock/summary', 'units'],
+    ['tally', ClipboardList, '/stock/summary', { needs: 'devices' }],
     ['khata', BookOpen, '/khata'],
     ['sales', Receipt, '/sales'],
     ['purchases', ShoppingBag, '/purchases'],
-    ['lending', HandCoins, audit('/lending'), 'managers'],
-    ['cash', Wallet, '/more/cash', 'managers'],
-    ['expenses', Coins, dated('/expenses'), 'managers'],
+    ['lending', HandCoins, audit('/lending'), { roles: managers }],
+    ['cash', Wallet, '/more/cash', { roles: managers }],
+    ['expenses', Coins, dated('/expenses'), { roles: managers }],
     ['returns', Undo2, '/returns'],
   ],
   sales: [
-    ['profit', TrendingUp, '/reports?tab=profit', 'managers'],
-    ['top', Trophy, '/reports?tab=top', 'managers'],
-    ['salesAudit', ChartColumn, audit('/sales'), 'managers'],
-    ['bills', FileCheck, audit('/bills'), 'managers'],
-    ['returnsReport', RotateCcw, audit('/returns'), 'managers'],
-    ['products', Package, audit('/products'), 'managers'],
-    ['prices', BadgePercent, '/reports?tab=prices', 'managers', 'units'],
-    ['estimate', Telescope, '/reports?tab=estimate', 'managers', 'units'],
+    ['profit', TrendingUp, '/reports?tab=profit', { roles: managers }],
+    ['top', Trophy, '/reports?tab=top', { roles: managers }],
+    ['salesAudit', ChartColumn, audit('/sales'), { roles: managers }],
+    ['bills', FileCheck, audit('/bills'), { roles: managers }],
+    ['returnsReport', RotateCcw, audit('/returns'), { roles: managers }],
+    ['products', Package, audit('/products'), { roles: managers }],
+    ['prices', BadgePercent, '/reports?tab=prices', { roles: managers, needs: 'devices' }],
+    ['estimate', Telescope, '/reports?tab=estimate', { roles: managers, needs: 'devices' }],
     ['invoices', Files, '/invoices'],
     ['installments', CalendarClock, '/installments'],
   ],
   stock: [
-    ['stock', DeviceIcon, '/stock', 'units'],
-    ['worth', Gem, '/stock/summary', 'units'],
-    ['itemSheet', Table2, '/stock/summary', 'units'],
-    ['oldStock', Hourglass, '/reports?tab=old', 'managers', 'units'],
-    ['byType', Boxes, '/reports?tab=types', 'managers', 'units'],
-    ['stockAudit', PackageSearch, audit('/stock'), 'managers', 'units'],
-    ['count', ScanBarcode, '/stock/count', 'managers'],
-    ['items', Cable, '/accessories/reports', 'accessoryLine'],
-    ['transfers', Truck, '/transfers', 'managers', 'branches'],
+    ['stock', DeviceIcon, '/stock', { needs: 'devices' }],
+    ['worth', Gem, '/stock/summary', { needs: 'devices' }],
+    ['itemSheet', Table2, '/stock/summary', { needs: 'devices' }],
+    ['oldStock', Hourglass, '/reports?tab=old', { roles: managers, needs: 'devices' }],
+    ['byType', Boxes, '/reports?tab=types', { roles: managers, needs: 'devices' }],
+    ['stockAudit', PackageSearch, audit('/stock'), { roles: managers, needs: 'devices' }],
+    ['count', ScanBarcode, '/stock/count', { roles: managers }],
+    ['items', Cable, '/accessories/reports', { needs: 'accessories' }],
+    ['transfers', Truck, '/transfers', { roles: managers, needs: 'branches' }],
   ],
   people: [
-    ['balances', ArrowLeftRight, '/balances', 'managers'],
-    ['ageing', Layers, audit('/udhaar'), 'managers'],
-    ['people', Users, audit('/people'), 'managers'],
+    ['balances', ArrowLeftRight, '/balances', { roles: managers }],
+    ['ageing', Layers, audit('/udhaar'), { roles: managers }],
+    ['people', Users, audit('/people'), { roles: managers }],
     ['personLedger', BookUser, '/parties'],
     ['payments', Banknote, '/payments'],
     ['reminders', BellRing, '/khata/reminders'],
   ],
   money: [
-    ['accounts', Landmark, '/accounts', 'managers'],
-    ['finance', ChartPie, audit('/finance'), 'managers'],
-    ['books', Scale, '/reports?tab=books', 'managers'],
-    ['ledger', BookText, dated('/reports/ledger'), 'managers'],
-    ['overview', LayoutDashboard, '/overview', 'managers'],
-    ['audit', ClipboardCheck, audit(''), 'managers'],
-    ['full', FileDown, audit('/reports'), 'managers'],
+    ['accounts', Landmark, '/accounts', { roles: managers }],
+    ['finance', ChartPie, audit('/finance'), { roles: managers }],
+    ['books', Scale, '/reports?tab=books', { roles: managers }],
+    ['ledger', BookText, dated('/reports/ledger'), { roles: managers }],
+    ['overview', LayoutDashboard, '/overview', { roles: managers }],
+    ['audit', ClipboardCheck, audit(''), { roles: managers }],
+    ['full', FileDown, audit('/reports'), { roles: managers }],
   ],
   staff: [
-    ['staff', UserCog, audit('/staff'), 'managers'],
-    ['security', ShieldAlert, audit('/security'), 'ownerOnly'],
-    ['repairs', Wrench, audit('/repairs'), 'managers'],
-    ['logins', KeyRound, '/more/logins', 'ownerOnly'],
+    ['staff', UserCog, audit('/staff'), { roles: managers }],
+    ['security', ShieldAlert, audit('/security'), { roles: ['owner'] }],
+    ['repairs', Wrench, audit('/repairs'), { roles: managers }],
+    ['logins', KeyRound, '/more/logins', { roles: ['owner'] }],
   ],
 }
 
 /** Every report and sheet of the software, in the order of the hub. A row has the download of its own name. */
 export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
-  rows[group].map(([id, icon, to, ...flags]) => ({
+  rows[group].map(([id, icon, to, offer]) => ({
     id,
     group,
     icon,
     to: typeof to === 'string' ? () => to : to,
     download: (downloads as Record<string, Download>)[id],
-    ...Object.fromEntries(flags.map((flag) => [flag, true])),
+    ...offer,
   })),
 )
 
@@ -234,30 +225,18 @@ const staffForManagers = {
   ur: 'عملے میں کس نے کتنا بیچا، کتنی رعایت دی، کیا خریدا اور کتنا خرچ کیا۔',
 }
 
-export const visibleReports = (
-  role: Role | undefined,
-  shops: number,
-  lines: Pick<TradeLines, 'devices' | 'accessories'>,
-) => {
-  const mayManage = role === 'owner' || role === 'manager'
-  return reportCatalogue
-    .filter(
-      (report) =>
-        (!report.managers || mayManage) &&
-        (!report.ownerOnly || role === 'owner') &&
-        (!report.branches || shops > 1) &&
-        (!report.units || lines.devices) &&
-        (!report.accessoryLine || lines.accessories),
-    )
-    .map((report): ReportEntry => {
-      if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
-      if (report.id === 'reminders') return { ...report, hint: whoWasReminded }
-      if (report.id === 'audit') return { ...report, hint: auditOfAll }
-      if (report.id === 'expenses') return { ...report, hint: eachExpense }
-      if (report.id === 'day') return { ...report, hint: mayManage ? dayOfAll : dayForStaff }
-      if (report.id === 'staff' && role !== 'owner') return { ...report, hint: staffForManagers }
-      // Its own description promises the cost, which staff don't get.
-      if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
-      return report
-    })
+export function visibleReports(me: Me | null) {
+  const isOffered = offersTo(me)
+  const mayManage = isOffered({ roles: managers })
+  return reportCatalogue.filter(isOffered).map((report): ReportEntry => {
+    if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
+    if (report.id === 'reminders') return { ...report, hint: whoWasReminded }
+    if (report.id === 'audit') return { ...report, hint: auditOfAll }
+    if (report.id === 'expenses') return { ...report, hint: eachExpense }
+    if (report.id === 'day') return { ...report, hint: mayManage ? dayOfAll : dayForStaff }
+    if (report.id === 'staff' && me?.user.role !== 'owner') return { ...report, hint: staffForManagers }
+    // Its own description promises the cost, which staff don't get.
+    if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
+    return report
+  })
 }

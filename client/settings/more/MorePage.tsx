@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { MeUser } from '../../../contract/users/users.ts'
 import { version } from '../../../package.json'
-import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import {
   Button,
   DirChevron,
@@ -35,7 +35,7 @@ export function MorePage() {
   const navigate = useNavigate()
   const me = useSession((session) => session.me)
   usePageTitle('nav.more')
-  const groups = menuFor(me, useTradeLines())
+  const groups = menuFor(me)
   const [sheet, setSheet] = useState<'pin' | 'password'>()
   const close = () => setSheet(undefined)
 

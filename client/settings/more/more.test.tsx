@@ -1,7 +1,7 @@
 import { act, screen } from '@testing-library/react'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Role } from '../../../contract/users/users.ts'
-import { tradeLines, useSession } from '../../foundation/connection/session.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { switchLanguage } from '../../foundation/text/translator.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
 import { serve, signIn } from '../../testing/server.ts'
@@ -12,7 +12,7 @@ function menu(role: Role | null, { shops = ['shop'], modules = null as string[] 
   signIn({ role: role ?? 'owner' }, shops)
   const { me, setMe } = useSession.getState()
   setMe({ ...me!, plan: { modules } })
-  return menuFor(role && me, tradeLines())
+  return menuFor(role && useSession.getState().me)
 }
 
 test.each<[Role | null, number[]]>([

@@ -43,21 +43,17 @@ import {
   Wrench,
 } from 'lucide-react'
 import type { Me, Role } from '../../../contract/users/users.ts'
-import type { TradeLines } from '../../foundation/connection/session.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
+import { managers, type Offer, offersTo } from '../../foundation/offers.ts'
 import { jobColours } from '../../foundation/shell/jobs.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 
-export type MoreTile = {
+export type MoreTile = Offer & {
   label: TextKey
   icon: LucideIcon
   tone?: keyof typeof tileTones
   help: HelpTerm
-  /** Left out: everyone. */
-  roles?: Role[]
-  /** What the shop must trade, or that the user works in several shops. */
-  needs?: 'devices' | 'accessories' | 'branches'
 } & ({ to: string } | { action: 'pin' | 'password' })
 
 interface MoreGroup {
@@ -69,18 +65,13 @@ interface MoreGroup {
 /** The colours of a tile's icon: those of its kind of work, as in the side panel. */
 export const tileTones = { ...jobColours, plain: { tile: 'border border-line bg-ground text-ink' } }
 
-/** The groups and tiles that this user is offered. The screens behind them don't depend on it: the server decides. */
-export function menuFor(me: Me | null, lines: TradeLines): MoreGroup[] {
-  const has = { ...lines, branches: (me?.shops.length ?? 0) > 1 }
-  const isShown = ({ roles, needs }: MoreTile) =>
-    (!roles || (me !== null && roles.includes(me.user.role))) && (!needs || has[needs])
-  return moreMenu
-    .map((group) => ({ ...group, tiles: group.tiles.filter(isShown) }))
+/** The groups and tiles that this user is offered. */
+export const menuFor = (me: Me | null): MoreGroup[] =>
+  moreMenu
+    .map((group) => ({ ...group, tiles: group.tiles.filter(offersTo(me)) }))
     .filter(({ tiles }) => tiles.length)
-}
 
 const owner: Role[] = ['owner']
-const managers: Role[] = ['owner', 'manager']
 
 // biome-ignore format: a table, one tile a line
 export const moreMenu: MoreGroup[] = [

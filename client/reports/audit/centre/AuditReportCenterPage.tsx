@@ -1,7 +1,6 @@
 import { FileSpreadsheet, FileText, Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
-import { useSession, useTradeLines } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import {
   Button,
@@ -18,6 +17,7 @@ import {
   toggled,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
+import { useOffers } from '../../../foundation/offers.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLayout,
@@ -26,7 +26,7 @@ import {
   useAuditPeriodState,
   useAuditReport,
 } from '../frame/index.ts'
-import { exportsFor, sectionsFor } from './offered.ts'
+import { auditReportSections, individualExports } from './offered.ts'
 
 /** Documents for the accountant: the whole audit in one, and each report by itself. */
 export const AuditReportCenterPage = () => (
@@ -42,16 +42,6 @@ export const AuditReportCenterPage = () => (
   </AuditLayout>
 )
 
-const useRole = () => useSession((session) => session.me?.user.role)
-
-/** The sections and downloads that tell of phones and laptops alone. */
-const ofUnits = ['inventory', 'ageing', 'verification', 'stock', 'stockSummary']
-
-function useIsTraded() {
-  const { devices } = useTradeLines()
-  return (name: string) => devices || !ofUnits.includes(name)
-}
-
 /** The single reports beside it say less. */
 const whatItStates = {
   en: 'This report states its period, the day of its balances, the currency and what is not recorded.',
@@ -61,7 +51,10 @@ const whatItStates = {
 
 function FullReport() {
   const { pick } = useUiLanguage()
-  const offered = sectionsFor(useRole()).filter(useIsTraded())
+  const isOffered = useOffers()
+  const offered = (Object.keys(auditReportSections) as AuditSectionName[]).filter((name) =>
+    isOffered(auditReportSections[name]),
+  )
   const [chosen, choose] = useState<AuditSectionName[]>(offered)
   const [mode, setMode] = useState<'summary' | 'detail'>('summary')
   const { start, busy, failed } = useAuditReport(chosen, mode, 'shop-audit')
@@ -121,9 +114,8 @@ function FullReport() {
 }
 
 function IndividualReports() {
-  const isTraded = useIsTraded()
   const { pick } = useUiLanguage()
-  const offered = exportsFor(useRole()).filter(({ key }) => isTraded(key))
+  const offered = individualExports.filter(useOffers())
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
   const days =

@@ -7,7 +7,7 @@ import { AuditReportCenterPage } from './AuditReportCenterPage.tsx'
 import { auditReportSections } from './offered.ts'
 
 test('every section of the server is offered, in its order', () => {
-  expect(auditReportSections).toEqual(AuditSectionName.options)
+  expect(Object.keys(auditReportSections)).toEqual(AuditSectionName.options)
 })
 
 test("a manager's report has the sections in the order in which he ticked them; a failure is told", async () => {

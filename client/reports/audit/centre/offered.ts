@@ -1,38 +1,48 @@
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
 import type { Role } from '../../../../contract/users/users.ts'
+import { managers, type Offer } from '../../../foundation/offers.ts'
 
-/* What the report centre offers. Nobody is offered what the server would refuse him. */
-
-// biome-ignore format: a list of words
-export const auditReportSections: AuditSectionName[] = [
-  'summary', 'insights', 'sales', 'purchases', 'pnl', 'cash', 'expenses', 'tax', 'customers', 'suppliers', 'udhaar',
-  'lending', 'repairs', 'inventory', 'ageing', 'products', 'invoices', 'verification', 'checks', 'staff', 'security',
-]
-
-export function sectionsFor(role: Role | undefined): AuditSectionName[] {
-  const withheld =
-    role === 'owner' ? [] : role === 'manager' ? ['security'] : ['security', 'purchases', 'suppliers']
-  return auditReportSections.filter((name) => !withheld.includes(name))
+/** The sections of the full report, in its order. */
+export const auditReportSections: Record<AuditSectionName, Offer> = {
+  summary: {},
+  insights: {},
+  sales: {},
+  purchases: { roles: managers },
+  pnl: {},
+  cash: {},
+  expenses: {},
+  tax: {},
+  customers: {},
+  suppliers: { roles: managers },
+  udhaar: {},
+  lending: {},
+  repairs: {},
+  inventory: { needs: 'devices' },
+  ageing: { needs: 'devices' },
+  products: {},
+  invoices: {},
+  verification: { needs: 'devices' },
+  checks: {},
+  staff: {},
+  security: { roles: ['owner'] },
 }
+
+/** A salesman downloads no single report. */
+const notSalesmen: Role[] = [...managers, 'technician']
 
 // biome-ignore format: a table
 export const individualExports = [
-  { key: 'sales', path: '/api/v1/exports/sales', name: 'sales', followsPeriod: true, managers: false },
-  { key: 'purchases', path: '/api/v1/exports/purchases', name: 'purchases', followsPeriod: true, managers: false },
-  { key: 'profit', path: '/api/v1/exports/profit-loss', name: 'profit-loss', followsPeriod: true, managers: true },
+  { key: 'sales', path: '/api/v1/exports/sales', name: 'sales', followsPeriod: true, roles: notSalesmen },
+  { key: 'purchases', path: '/api/v1/exports/purchases', name: 'purchases', followsPeriod: true, roles: notSalesmen },
+  { key: 'profit', path: '/api/v1/exports/profit-loss', name: 'profit-loss', followsPeriod: true, roles: managers },
   // Staff get today's alone, whatever the period says.
-  { key: 'day', path: '/api/v1/exports/day', name: 'hisaab', followsPeriod: true, managers: true },
-  { key: 'expenses', path: '/api/v1/exports/expenses', name: 'expenses', followsPeriod: true, managers: false },
-  { key: 'top', path: '/api/v1/exports/top-sellers', name: 'best-sellers', followsPeriod: true, managers: true },
-  { key: 'khata', path: '/api/v1/exports/khata', name: 'udhaar-khata', followsPeriod: false, managers: false },
-  { key: 'parties', path: '/api/v1/exports/parties', name: 'people', followsPeriod: false, managers: true },
-  { key: 'stock', path: '/api/v1/exports/stock', name: 'stock', followsPeriod: false, managers: false },
-  { key: 'stockSummary', path: '/api/v1/exports/stock-summary', name: 'stock-worth', followsPeriod: false, managers: false },
-  { key: 'ageing', path: '/api/v1/exports/stock-ageing', name: 'old-stock', followsPeriod: false, managers: true },
-  { key: 'forecast', path: '/api/v1/exports/forecast', name: 'estimate', followsPeriod: false, managers: true },
+  { key: 'day', path: '/api/v1/exports/day', name: 'hisaab', followsPeriod: true, roles: managers },
+  { key: 'expenses', path: '/api/v1/exports/expenses', name: 'expenses', followsPeriod: true, roles: notSalesmen },
+  { key: 'top', path: '/api/v1/exports/top-sellers', name: 'best-sellers', followsPeriod: true, roles: managers },
+  { key: 'khata', path: '/api/v1/exports/khata', name: 'udhaar-khata', followsPeriod: false, roles: notSalesmen },
+  { key: 'parties', path: '/api/v1/exports/parties', name: 'people', followsPeriod: false, roles: managers },
+  { key: 'stock', path: '/api/v1/exports/stock', name: 'stock', followsPeriod: false, roles: notSalesmen, needs: 'devices' },
+  { key: 'stockSummary', path: '/api/v1/exports/stock-summary', name: 'stock-worth', followsPeriod: false, roles: notSalesmen, needs: 'devices' },
+  { key: 'ageing', path: '/api/v1/exports/stock-ageing', name: 'old-stock', followsPeriod: false, roles: managers, needs: 'devices' },
+  { key: 'forecast', path: '/api/v1/exports/forecast', name: 'estimate', followsPeriod: false, roles: managers, needs: 'devices' },
 ] as const
-
-export const exportsFor = (role: Role | undefined) =>
-  individualExports.filter(
-    ({ managers }) => role === 'owner' || role === 'manager' || (role === 'technician' && !managers),
-  )

@@ -1,16 +1,22 @@
 import { CalendarClock } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Link, useLocation } from 'react-router'
-import { useIsOwnerOrManager, useSession, useTradeLines } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { ChipLine, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
+import { type Offer, useOffers } from '../../../foundation/offers.ts'
 import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../../foundation/today.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { auditPresets, useAuditDaysQuery, useAuditPeriodState } from './period.ts'
 
-export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean; ofUnits?: boolean }[] = [
+interface AuditSection extends Offer {
+  path: string
+  text: TextKey
+}
+
+const auditSections: AuditSection[] = [
   { path: '/audit', text: 'audit.nav.overview' },
   { path: '/audit/finance', text: 'audit.nav.finance' },
   { path: '/audit/sales', text: 'audit.nav.sales' },
@@ -19,11 +25,11 @@ export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean; 
   { path: '/audit/udhaar', text: 'audit.nav.udhaar' },
   { path: '/audit/lending', text: 'audit.nav.lending' },
   { path: '/audit/repairs', text: 'audit.nav.repairs' },
-  { path: '/audit/stock', text: 'audit.nav.stock', ofUnits: true },
+  { path: '/audit/stock', text: 'audit.nav.stock', needs: 'devices' },
   { path: '/audit/products', text: 'audit.nav.products' },
   { path: '/audit/bills', text: 'audit.nav.bills' },
   { path: '/audit/staff', text: 'audit.nav.staff' },
-  { path: '/audit/security', text: 'audit.nav.security', ownerOnly: true },
+  { path: '/audit/security', text: 'audit.nav.security', roles: ['owner'] },
   { path: '/audit/reports', text: 'audit.nav.reports' },
 ]
 
@@ -47,16 +53,12 @@ export function AuditLayout({ children, right }: { children: ReactNode; right?: 
 function SectionTabs() {
   const { pick } = useUiLanguage()
   const { pathname, search } = useLocation()
-  const { devices } = useTradeLines()
-  const isOwner = useSession((session) => session.me?.user.role === 'owner')
   return (
     <nav aria-label={pick('audit.title')}>
       <ChipLine chosen={pathname}>
-        {auditSections
-          .filter(({ ownerOnly, ofUnits }) => (isOwner || !ownerOnly) && (devices || !ofUnits))
-          .map(({ path, text }) => (
-            <SmallChip key={path} to={`${path}${search}`} current={path === pathname} text={pick(text)} />
-          ))}
+        {auditSections.filter(useOffers()).map(({ path, text }) => (
+          <SmallChip key={path} to={`${path}${search}`} current={path === pathname} text={pick(text)} />
+        ))}
       </ChipLine>
     </nav>
   )

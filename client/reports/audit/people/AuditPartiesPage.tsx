@@ -2,7 +2,7 @@ import { Crown } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager, useTradeLines } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import {
   CardList,
   Column,
@@ -12,6 +12,7 @@ import {
   LoadState,
   Tabs,
 } from '../../../foundation/kit/index.ts'
+import { managers, type Offer, useOffers } from '../../../foundation/offers.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
@@ -34,13 +35,13 @@ import {
 } from '../frame/index.ts'
 
 /** In the order of the chips. */
-const metrics: Record<AuditPeopleMetric, { help: HelpTerm; isCount?: true; ofUnits?: true }> = {
+const metrics: Record<AuditPeopleMetric, Offer & { help: HelpTerm; isCount?: true }> = {
   customers_sales: { help: 'audit.people.m.customersSales' },
   customers_bills: { help: 'audit.people.m.customersBills', isCount: true },
-  customers_profit: { help: 'audit.people.m.customersProfit' },
+  customers_profit: { help: 'audit.people.m.customersProfit', roles: managers },
   suppliers_purchases: { help: 'audit.people.m.suppliersPurchases' },
-  suppliers_devices: { help: 'audit.people.m.suppliersDevices', isCount: true, ofUnits: true },
-  suppliers_profit: { help: 'audit.people.m.suppliersProfit', ofUnits: true },
+  suppliers_devices: { help: 'audit.people.m.suppliersDevices', isCount: true, needs: 'devices' },
+  suppliers_profit: { help: 'audit.people.m.suppliersProfit', roles: managers, needs: 'devices' },
   receivable: { help: 'audit.people.m.receivable' },
   payable: { help: 'audit.people.m.payable' },
 }
@@ -69,10 +70,8 @@ export function AuditPartiesPage() {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const { query } = useAuditPeriodState()
-  const { devices } = useTradeLines()
-  const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter(
-    (one) => (mayManage || !one.endsWith('_profit')) && (devices || !metrics[one].ofUnits),
-  )
+  const isOffered = useOffers()
+  const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter((one) => isOffered(metrics[one]))
   const [metric, choose] = useAuditChoice<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
   const { data, error, refetch } = useShopQuery(
     `/api/v1/shop-audit/rankings?${query}&metric=${metric}&limit=20`,
