@@ -1,3 +1,4 @@
+import { partyKinds } from '../contract/books.ts'
 import type { CatalogueBrand } from '../contract/catalogue.ts'
 import type { KnownPath } from '../contract/paths.ts'
 import type { Device } from '../contract/stock/devices.ts'
@@ -37,8 +38,7 @@ function* readings(): Generator<Reading> {
     yield words('/api/v1/accessories/categories')
   }
   yield words('/api/v1/expenses/categories')
-  for (const kind of ['customer', 'supplier', 'shop', 'technician'] as const)
-    yield goods(`/api/v1/parties${queryString({ kind })}`)
+  for (const kind of partyKinds) yield goods(`/api/v1/parties${queryString({ kind })}`)
   if (!devices) return
   yield words('/api/v1/devices/options')
   yield words('/api/v1/catalogue/storages')

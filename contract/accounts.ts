@@ -1,11 +1,9 @@
 import { z } from 'zod'
 import { moment, money, record } from './answers.ts'
+import { cashAccountKinds, openedAccountKinds } from './books.ts'
 import { VoidRequest } from './corrections.ts'
 import { id, LongListQuery, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
 
-/** Where the shop's money is. `cheque` and `remittance` hold what is on its way; only the server opens those. */
-const openedKinds = ['cash', 'bank', 'easypaisa', 'jazzcash'] as const
-export const cashAccountKinds = [...openedKinds, 'cheque', 'remittance'] as const
 export const CashAccountKind = z.enum(cashAccountKinds)
 export type CashAccountKind = z.output<typeof CashAccountKind>
 
@@ -23,7 +21,7 @@ export const CashAccount = record({
 export type CashAccount = z.output<typeof CashAccount>
 
 export const CashAccountRequest = z.object({
-  kind: z.enum(openedKinds),
+  kind: z.enum(openedAccountKinds),
   name: text(80),
   name_ur: optionalText(80),
   account_no: optionalText(60),

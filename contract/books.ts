@@ -62,6 +62,17 @@ export type KhataMovement =
   | 'repairs'
   | 'other'
 
+/** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
+export const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
+
+/** The money accounts that a shop opens itself. */
+export const openedAccountKinds = ['cash', 'bank', 'easypaisa', 'jazzcash'] as const
+/** Where the shop's money is. `cheque` and `remittance` hold what is on its way; only the server opens those. */
+export const cashAccountKinds = [...openedAccountKinds, 'cheque', 'remittance'] as const
+
+/** How far money from abroad has come. */
+export const remittanceStatuses = ['pending', 'received', 'settled'] as const
+
 /** In the order of the chart of accounts. */
 export const accountKinds = ['asset', 'liability', 'equity', 'income', 'expense', 'other'] as const
 export type AccountKind = (typeof accountKinds)[number]

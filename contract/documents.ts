@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { file, record } from './answers.ts'
 import { day, id, inOrder } from './fields.ts'
-import { mostStickers } from './stock/lists.ts'
+import { mostStickers, stickerSizes } from './stock/lists.ts'
 
 /** Documents are made in one of these, whatever the language of the screens. */
 export type DocumentLanguage = 'en' | 'ur'
@@ -36,7 +36,7 @@ export const StickerQuery = z.object({
   ids: commaList.pipe(z.array(id).min(1).max(mostStickers)),
   copies: z.coerce.number().int().min(1).max(10).default(1),
   fields: commaList.optional(),
-  size: z.enum(['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4']).default('50x30'),
+  size: z.enum(stickerSizes).default('50x30'),
   w: z.coerce.number().min(20).max(110).optional(),
   h: z.coerce.number().min(10).max(110).optional(),
   /** To be looked at in a small frame: without the sheet around it. */

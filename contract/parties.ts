@@ -1,13 +1,11 @@
 import { z } from 'zod'
 import { file, moment, money, record } from './answers.ts'
-import { entryTypes } from './books.ts'
+import { entryTypes, partyKinds } from './books.ts'
 import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
 import { mostRupees, optionalText, pastDay, rupees, rupeesAboveZero, text } from './fields.ts'
 import { phoneForApi } from './typed/phones.ts'
 
-/** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
-const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
 export type PartyKind = (typeof partyKinds)[number]
 
 export const Party = record({

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, file, moment, money, record, successor } from './answers.ts'
-import { entryTypes } from './books.ts'
+import { entryTypes, remittanceStatuses } from './books.ts'
 import { DeleteCheck, VoidRequest } from './corrections.ts'
 import { PageQuery } from './documents.ts'
 import {
@@ -38,7 +38,7 @@ export const PaymentDetails = z.discriminatedUnion('method', [
     reference: optionalText(80),
     /** What the transfer service kept. Only recorded: khata and account take the full rupee amount. */
     fee: rupeesAboveZero.nullish(),
-    status: z.enum(['pending', 'received', 'settled']).nullish(),
+    status: z.enum(remittanceStatuses).nullish(),
   }),
 ])
 export type PaymentDetails = z.input<typeof PaymentDetails>

@@ -1,7 +1,6 @@
+import { partyKinds } from '../../contract/books.ts'
 import type { PartyKind } from '../../contract/parties.ts'
 import { ChoiceCards, toggled } from '../foundation/kit/index.ts'
-
-const kinds: PartyKind[] = ['customer', 'supplier', 'shop', 'technician']
 
 interface Props {
   value: PartyKind[]
@@ -14,9 +13,9 @@ export const KindChoice = ({ value, onChange }: Props) => (
     label="party.kinds"
     help="party.kinds"
     columns={2}
-    options={kinds.map((kind) => ({ value: kind, text: `party.${kind}` as const }))}
+    options={partyKinds.map((kind) => ({ value: kind, text: `party.${kind}` as const }))}
     value={value}
     // In the order of the list, whatever the order of the taps.
-    onChange={(tapped) => onChange(kinds.filter((kind) => toggled(value, tapped).includes(kind)))}
+    onChange={(tapped) => onChange(partyKinds.filter((kind) => toggled(value, tapped).includes(kind)))}
   />
 )

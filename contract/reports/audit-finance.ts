@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { CashAccountKind } from '../accounts.ts'
 import { date, money, record, secret } from '../answers.ts'
+import { remittanceStatuses } from '../books.ts'
 import { Direction, PaymentMethod } from '../payments.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
@@ -93,7 +94,7 @@ export const AuditInternational = record({
       reference: text,
       fee: money.nullable(),
       net: money,
-      status: z.enum(['pending', 'received', 'settled']),
+      status: z.enum(remittanceStatuses),
     }),
   ),
   /** What came from abroad, less what was sent there. */

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { CashAccountKind } from '../accounts.ts'
 import { date, money, record, secret } from '../answers.ts'
+import { AuditAlertKind } from './audit-goods.ts'
 import { AuditQuery } from './periods.ts'
 
 const count = z.number()
@@ -42,7 +43,7 @@ export const AuditOverview = record({
     verification_flagged: count,
     alerts_total: count,
     /** Units by the kind of alert, most serious first, without the kinds that have none. */
-    alerts: z.record(z.string(), count),
+    alerts: z.partialRecord(AuditAlertKind, count),
     installments_overdue: count,
     installments_late_amount: money,
     installments_due_today: count,

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { cashAccountKinds } from '../accounts.ts'
 import { file, money, record, secret } from '../answers.ts'
+import { cashAccountKinds } from '../books.ts'
 import { ExportQuery } from '../documents.ts'
 import { PeriodQuery } from './periods.ts'
 

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { date, money, record } from '../answers.ts'
 import { day, inOrder, optionalText } from '../fields.ts'
+import { invoiceGroups } from './values.ts'
 
 /** `open`: a repair that is not finished. */
 const state = z.enum(['paid', 'due', 'open', 'returned', 'void'])
@@ -29,7 +30,7 @@ export const invoicesApi = {
         q: optionalText(200),
         date_from: day.optional(),
         date_to: day.optional(),
-        kind: z.enum(['sale', 'purchase', 'return', 'repair']).optional(),
+        kind: z.enum(invoiceGroups).optional(),
         state: state.optional(),
         limit: z.coerce.number().int().min(1).max(500).default(200),
       })

@@ -3,12 +3,10 @@ import { date, file, money, record, secret } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
 import { id, LongListQuery, optionalText } from '../fields.ts'
 import { AsOfQuery } from './periods.ts'
+import { balanceViews } from './values.ts'
 
 const word = z.string().nullable()
 const count = z.number().int()
-
-export const BalanceView = z.enum(['imei', 'customer', 'dealer', 'technician'])
-export type BalanceView = z.output<typeof BalanceView>
 
 export const BalanceSource = z.enum(['invoice', 'purchase', 'repair', 'lab', 'other'])
 export type BalanceSource = z.output<typeof BalanceSource>
@@ -17,7 +15,7 @@ export type BalanceSource = z.output<typeof BalanceSource>
 const side = z.enum(['get', 'give'])
 
 export const BalancesQuery = z.object({
-  view: BalanceView.default('imei'),
+  view: z.enum(balanceViews).default('imei'),
   direction: side.optional(),
   q: optionalText(200),
 })

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { date, record } from '../answers.ts'
 import { day } from '../fields.ts'
+import { auditPresets } from './values.ts'
 
 /* What reports are asked for. The server makes periods of them: `server/reports/figures/periods.ts`. */
 
@@ -13,19 +14,7 @@ export const AsOfQuery = z.object({ as_of: day.optional() })
 
 /** Asked of every answer of the shop audit. Days count with `custom`, or without a preset. */
 export const AuditQuery = PeriodQuery.extend({
-  preset: z
-    .enum([
-      'today',
-      'yesterday',
-      'this_week',
-      'last_week',
-      'this_month',
-      'last_month',
-      'this_year',
-      'all_time',
-      'custom',
-    ])
-    .optional(),
+  preset: z.enum(auditPresets).optional(),
   as_of: day.optional(),
 })
 export type AuditQuery = z.output<typeof AuditQuery>

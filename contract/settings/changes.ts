@@ -2,7 +2,14 @@ import { z } from 'zod'
 import { noSecret, record, secret } from '../answers.ts'
 import { phone } from '../fields.ts'
 import { isLandline } from '../typed/phones.ts'
-import { defaultSettings, type ShopSettings } from './settings.ts'
+import {
+  businessTypes,
+  currencySymbols,
+  defaultSettings,
+  priceCodeStyles,
+  provinces,
+  type ShopSettings,
+} from './settings.ts'
 
 // A field that a card does not send stays as it was, so nothing here has a default of its own at the top level.
 const clearable = (most: number) =>
@@ -33,7 +40,7 @@ export const PriceCode = z
     hundred: sizeSign,
     prefix: besideCode.default(''),
     postfix: besideCode.default(''),
-    style: z.enum(['short', 'exact', 'digits']),
+    style: z.enum(priceCodeStyles),
   })
   .refine(({ lakh, thousand, hundred }) => allDiffer([lakh, thousand, hundred].filter(Boolean)), 'signs')
 
@@ -58,10 +65,10 @@ export const SettingsChanges = z
     address: clearable(300),
     email: clearable(120),
     website: clearable(160),
-    business_type: z.enum(['sole', 'partnership', 'company', 'aop', 'other']).nullable(),
+    business_type: z.enum(businessTypes).nullable(),
     registration_no: clearable(40),
     established_year: z.number().int().min(1900).max(2100).nullable(),
-    province: z.enum(['punjab', 'sindh', 'kpk', 'balochistan', 'islamabad', 'gb', 'ajk']).nullable(),
+    province: z.enum(provinces).nullable(),
     opening_hours: clearable(120),
     social: z.object({ facebook: page, instagram: page, tiktok: page }),
     owner_name: clearable(120),
@@ -77,7 +84,7 @@ export const SettingsChanges = z
     fbr_pos_id: clearable(40),
 
     currency: z.object({
-      symbol: z.enum(['Rs.', 'Rs', 'PKR', '₨', 'روپے']),
+      symbol: z.enum(currencySymbols),
       position: z.enum(['before', 'after']),
       decimals: z.union([z.literal(0), z.literal(2)]),
     }),

@@ -1,4 +1,10 @@
+import { defaultGrades } from '../stock/values.ts'
 import type { CurrencySettings } from '../users/users.ts'
+
+export const businessTypes = ['sole', 'partnership', 'company', 'aop', 'other'] as const
+export const provinces = ['punjab', 'sindh', 'kpk', 'balochistan', 'islamabad', 'gb', 'ajk'] as const
+export const currencySymbols = ['Rs.', 'Rs', 'PKR', '₨', 'روپے'] as const
+export const priceCodeStyles = ['short', 'exact', 'digits'] as const
 
 /** One shop's settings record, as its owner sees it. Null: not filled in. */
 export interface ShopSettings {
@@ -16,10 +22,10 @@ export interface ShopSettings {
   address: string | null
   email: string | null
   website: string | null
-  business_type: 'sole' | 'partnership' | 'company' | 'aop' | 'other' | null
+  business_type: (typeof businessTypes)[number] | null
   registration_no: string | null
   established_year: number | null
-  province: 'punjab' | 'sindh' | 'kpk' | 'balochistan' | 'islamabad' | 'gb' | 'ajk' | null
+  province: (typeof provinces)[number] | null
   opening_hours: string | null
   social: Record<'facebook' | 'instagram' | 'tiktok', string>
   /** Where the logo is stored. Only the logo's own requests set it. */
@@ -79,7 +85,7 @@ export interface PriceCodePattern {
   hundred: string
   prefix: string
   postfix: string
-  style: 'short' | 'exact' | 'digits'
+  style: (typeof priceCodeStyles)[number]
 }
 
 /** The owner's remembered sticker choices. Width and height are millimetres as typed. */
@@ -184,5 +190,5 @@ export const defaultSettings: Omit<ShopSettings, 'name'> = {
     allow_negative_stock: false,
     units: { piece: 1, dozen: 12, box: 10, carton: 120 },
   },
-  device_prefs: { require_lock_check: false, grades: ['a', 'b', 'refurbished', 'copy'], cpid_label: '' },
+  device_prefs: { require_lock_check: false, grades: [...defaultGrades], cpid_label: '' },
 }

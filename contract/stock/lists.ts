@@ -76,6 +76,9 @@ export function sortRowsBy<Row>(
     .map(({ row }) => row)
 }
 
+/** What a sticker is printed on, in millimetres, or a whole sheet of them. */
+export const stickerSizes = ['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4'] as const
+
 /** So many units or items get their stickers at once: their ids travel in the address. */
 export const mostStickers = 500
 

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { date, moment, record } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { day, id, optionalText, rupees, rupeesAboveZero } from '../fields.ts'
-import { verificationStatuses } from './values.ts'
+import { loanViews, verificationStatuses } from './values.ts'
 
 /** A unit on amanat: it stays the shop's own until it comes back or its holder keeps it. */
 export const Loan = record({
@@ -25,8 +25,7 @@ export const Loan = record({
 })
 export type Loan = z.output<typeof Loan>
 
-/** Cancelled ones stand among those that came back. */
-const LoanFilter = z.object({ status: z.enum(['out', 'returned', 'sold']).optional() })
+const LoanFilter = z.object({ status: z.enum(loanViews).optional() })
 export type LoanFilter = z.input<typeof LoanFilter>
 
 export const loansApi = {

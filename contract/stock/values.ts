@@ -48,6 +48,9 @@ export const isWrittenOff = ({ status, lock_type }: { status: string; lock_type:
 /** No second unit can be entered under its IMEI or serial number. */
 export const holdsItsNumber = (status: string) => !(goneStatuses as readonly string[]).includes(status)
 
+/** Amanat as its page lists it. Cancelled loans stand among those that came back. */
+export const loanViews = ['out', 'returned', 'sold'] as const
+
 export const deviceEventTypes = [
   'purchased',
   'verified',
@@ -129,6 +132,9 @@ export const defaultFaults = [
   'software',
   'dead',
 ] as const
+
+/** Of used units. */
+export const defaultGrades = ['a', 'b', 'refurbished', 'copy'] as const
 
 export const defaultRegionCodes = [
   'LL/A',

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { CashAccount, CashAccountRequest } from '../../../contract/accounts.ts'
+import { openedAccountKinds } from '../../../contract/books.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
@@ -22,7 +23,7 @@ interface NewAccount {
 }
 export const noAccount: NewAccount = { kind: 'easypaisa', name: '', accountNo: '', opening: '' }
 
-const kinds = (['cash', 'bank', 'easypaisa', 'jazzcash'] as const).map((value) => ({
+const kinds = openedAccountKinds.map((value) => ({
   value,
   text: `pay.${value}` as const,
 }))

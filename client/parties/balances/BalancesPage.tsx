@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { Link, useSearchParams } from 'react-router'
-import type { BalanceGroup, BalanceView, OpenBalances } from '../../../contract/reports/parties.ts'
+import type { BalanceGroup, OpenBalances } from '../../../contract/reports/parties.ts'
+import { type BalanceView, balanceViews } from '../../../contract/reports/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDashboardQuery } from '../../foundation/connection/reads.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
@@ -25,13 +26,14 @@ import type { Side } from '../khata/SideTile.tsx'
 import { GroupSheet } from './GroupSheet.tsx'
 import { bothSides, groupTitle, sides } from './words.ts'
 
-const views: BalanceView[] = ['imei', 'customer', 'dealer', 'technician']
-
 /** What exactly is still open, by phone or by person, and the way to settle each amount. */
 export function BalancesPage() {
   const { pick } = useUiLanguage()
   const [params] = useSearchParams()
-  const [view, setView] = useLeftState('view', views.find((one) => one === params.get('view')) ?? 'imei')
+  const [view, setView] = useLeftState(
+    'view',
+    balanceViews.find((one) => one === params.get('view')) ?? 'imei',
+  )
   const [direction, setDirection] = useLeftState<Side | undefined>('side', undefined)
   const [search, setSearch] = useLeftState('q', params.get('q') ?? '')
   const [opened, setOpened] = useState<BalanceGroup>()
@@ -65,7 +67,7 @@ export function BalancesPage() {
           <div role="group" aria-label={pick('bal.view')}>
             <WithHelp help="bal.views">
               <SegmentedChoice
-                options={views.map((value) => ({ value, text: `bal.views.${value}` }))}
+                options={balanceViews.map((value) => ({ value, text: `bal.views.${value}` }))}
                 value={view}
                 onChange={chooseView}
               />

@@ -1,6 +1,6 @@
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
-import type { DeviceCategory } from '../../../contract/stock/values.ts'
+import { type DeviceCategory, deviceCategories } from '../../../contract/stock/values.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 
 /** Goods of an old dealing: so many pieces at one rate. */
@@ -13,8 +13,7 @@ export interface GoodsLine {
 export type GoodsKind = DeviceCategory | 'accessory' | 'other'
 
 export const goodsKinds = ({ mobiles, laptops, accessories }: TradeLines): GoodsKind[] => [
-  ...(mobiles ? (['phone', 'tablet', 'watch'] as const) : []),
-  ...(laptops ? (['laptop'] as const) : []),
+  ...deviceCategories.filter((category) => (category === 'laptop' ? laptops : mobiles)),
   ...(accessories ? (['accessory'] as const) : []),
   'other',
 ]

@@ -1,5 +1,6 @@
 import { Banknote, BookUser, Globe, type LucideIcon, ScrollText, Smartphone } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { remittanceStatuses } from '../../../contract/books.ts'
 import { currencySymbol } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -159,7 +160,7 @@ const asChoice = (name: string) => ({ value: name, text: words[name] ?? { en: na
 const quickChoices = quickBanks.map(asChoice)
 const otherBanks = bankList.filter((name) => !quickBanks.includes(name)).map(asChoice)
 const services = remittanceServices.map(asChoice)
-const statuses = (['pending', 'received', 'settled'] as const).map((status) => ({
+const statuses = remittanceStatuses.map((status) => ({
   value: status,
   text: `paym.st.${status}` as const,
 }))

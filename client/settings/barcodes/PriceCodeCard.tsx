@@ -1,7 +1,11 @@
 import { Hash } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { PriceCodePreview } from '../../../contract/settings/labels.ts'
-import type { PriceCodePattern, ShopSettings } from '../../../contract/settings/settings.ts'
+import {
+  type PriceCodePattern,
+  priceCodeStyles,
+  type ShopSettings,
+} from '../../../contract/settings/settings.ts'
 import { ApiError, apiPost } from '../../foundation/connection/requests.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -30,7 +34,7 @@ const builtIn: PriceCodePattern = {
   style: 'short',
 }
 
-const styles = (['short', 'exact', 'digits'] as const).map((value) => ({
+const styles = priceCodeStyles.map((value) => ({
   value,
   text: keyOf('pcode.styles.', `${value}.t`),
   hint: keyOf('pcode.styles.', `${value}.d`),

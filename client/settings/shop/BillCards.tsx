@@ -1,4 +1,5 @@
 import { Banknote, FileText, Stamp } from 'lucide-react'
+import { currencySymbols } from '../../../contract/settings/settings.ts'
 import { setCurrencySettings } from '../../foundation/format/index.ts'
 import {
   ChoiceChips,
@@ -50,7 +51,6 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
   )
 }
 
-const currencySymbols = ['Rs.', 'Rs', 'PKR', '₨', 'روپے'] as const
 const positions = [
   { value: 'before', text: 'biz.before' },
   { value: 'after', text: 'biz.after' },

@@ -1,5 +1,5 @@
 import { Building2, UserRound } from 'lucide-react'
-import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import { businessTypes, provinces, type ShopSettings } from '../../../contract/settings/settings.ts'
 import { foldDigits } from '../../foundation/format/index.ts'
 import { ChoiceChips, CnicField, PhoneField, TextField } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
@@ -8,8 +8,6 @@ import { asStored, asTyped, type ShopProps, useShopCard } from './cardForm.ts'
 import { LogoBox } from './LogoBox.tsx'
 import { CardFields, inUrdu, SettingsCard, SideBySide, WhereRoom } from './pieces.tsx'
 
-const businessTypes = ['sole', 'partnership', 'company', 'aop', 'other'] as const
-const provinces = ['punjab', 'sindh', 'kpk', 'balochistan', 'islamabad', 'gb', 'ajk'] as const
 const socialPages = [
   { name: 'facebook', label: { en: 'Facebook', ur: 'فیس بک' } },
   { name: 'instagram', label: { en: 'Instagram', ur: 'انسٹاگرام' } },

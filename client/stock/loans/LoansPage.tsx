@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
+import { loanViews } from '../../../contract/stock/values.ts'
 import { useLoansQuery } from '../../foundation/connection/reads.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -20,8 +21,6 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { GiveLoanDialog } from './GiveLoanDialog.tsx'
 import { LoanCard, type LoanEnding } from './LoanCard.tsx'
 import { LoanBackSheet, LoanSaleSheet } from './LoanEndings.tsx'
-
-const loanViews = ['out', 'returned', 'sold'] as const
 
 /** Whether or not he paid all of it. */
 const sold = {

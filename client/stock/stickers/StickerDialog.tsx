@@ -2,7 +2,7 @@ import { Check, Printer } from 'lucide-react'
 import { useState } from 'react'
 import { defaultCodeWord } from '../../../contract/settings/price-code.ts'
 import type { LabelPrefs, ShopSettings } from '../../../contract/settings/settings.ts'
-import { mostStickers } from '../../../contract/stock/lists.ts'
+import { mostStickers, stickerSizes } from '../../../contract/stock/lists.ts'
 import { apiPatch } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
@@ -30,7 +30,6 @@ import {
   keepLabelPrefs,
   labelPath,
   type StickerKind,
-  stickerSizes,
   useLabelPrefs,
 } from './labelPrefs.ts'
 import { StickerFields } from './StickerFields.tsx'
@@ -157,7 +156,7 @@ function SizeChoice({
       <ChoiceChips
         label="label.size"
         help="label.size"
-        options={stickerSizes.map((value) => ({ value, text: sizeName(value) }))}
+        options={[...stickerSizes, 'custom'].map((value) => ({ value, text: sizeName(value) }))}
         value={size}
         onChange={(size) => onChange({ size })}
       />

@@ -6,8 +6,6 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 
 export type StickerKind = 'devices' | 'items'
 
-export const stickerSizes = ['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4', 'custom']
-
 export const stickerFields = [
   'shop',
   'name',

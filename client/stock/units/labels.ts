@@ -1,5 +1,10 @@
 import type { Device } from '../../../contract/stock/devices.ts'
-import { defaultFaults, defaultSimTypes, isWrittenOff } from '../../../contract/stock/values.ts'
+import {
+  defaultFaults,
+  defaultGrades,
+  defaultSimTypes,
+  isWrittenOff,
+} from '../../../contract/stock/values.ts'
 import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { translator } from '../../foundation/text/translator.ts'
 
@@ -7,7 +12,6 @@ import { translator } from '../../foundation/text/translator.ts'
  * A unit's particulars in the screen's language. A word of the shop's own is shown as the shop wrote it.
  */
 
-export const defaultGrades = ['a', 'b', 'refurbished', 'copy'] as const
 export const appleSimTypes = defaultSimTypes
 
 const labelAmong = (builtIn: readonly string[], prefix: string) => (word: string) =>

@@ -2,6 +2,7 @@ import { type LucideIcon, PackagePlus, ShoppingCart, Undo2, Wrench } from 'lucid
 import { memo } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { InvoiceRow } from '../../../contract/reports/invoices.ts'
+import { invoiceGroups } from '../../../contract/reports/values.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -66,7 +67,6 @@ const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
   void: 'muted',
 }
 
-const kinds = ['sale', 'purchase', 'return', 'repair']
 /** As on the bill's own page. */
 const stateText = (state: string) => (state === 'void' ? 'sale.status.void' : keyOf('inv.state.', state))
 const chips = (values: string[], textOf: (value: string) => TextKey) => [
@@ -99,7 +99,7 @@ export function InvoicesPage() {
   const [period, setPeriod] = useMovingPeriod(
     useLeftState('period', useAskedPeriod() ?? rangeOfPreset('month')),
   )
-  const [kind, setKind] = useLeftState('kind', kinds.find((one) => one === asked.get('kind')) ?? '')
+  const [kind, setKind] = useLeftState('kind', invoiceGroups.find((one) => one === asked.get('kind')) ?? '')
   const [state, setState] = useLeftState('state', '')
   const [search, setSearch] = useLeftState('q', '')
   const q = useSettledText(search).trim()
@@ -145,7 +145,7 @@ export function InvoicesPage() {
               <Tabs
                 help="invoices.kind"
                 options={chips(
-                  kinds.filter((one) => seesPurchases || one !== 'purchase'),
+                  invoiceGroups.filter((one) => seesPurchases || one !== 'purchase'),
                   (one) => keyOf('inv.kinds.', one),
                 )}
                 value={kind}

@@ -1,6 +1,7 @@
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
-import type { BalanceGroup, BalanceView, OpenBalances } from '../../../contract/reports/parties.ts'
+import type { BalanceGroup, OpenBalances } from '../../../contract/reports/parties.ts'
+import type { BalanceView } from '../../../contract/reports/values.ts'
 import { folded, searchWords } from '../../../contract/search.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'

@@ -1,6 +1,7 @@
 import { CalendarClock } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Link, useLocation } from 'react-router'
+import { auditPresets } from '../../../../contract/reports/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { ChipLine, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
@@ -9,7 +10,7 @@ import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../../foundation/today.ts'
 import type { TextKey } from '../../../texts/index.ts'
-import { auditPresets, useAuditDaysQuery, useAuditPeriodState } from './period.ts'
+import { useAuditDaysQuery, useAuditPeriodState } from './period.ts'
 
 interface AuditSection extends Offer {
   path: string

@@ -1,21 +1,9 @@
 import { useSearchParams } from 'react-router'
 import type { Day } from '../../../../contract/days.ts'
+import { type AuditPreset, auditPresets } from '../../../../contract/reports/values.ts'
 import { onDays } from '../../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { rangeOfPreset } from '../../../foundation/periods.tsx'
-
-export const auditPresets = [
-  'today',
-  'yesterday',
-  'this_week',
-  'last_week',
-  'this_month',
-  'last_month',
-  'this_year',
-  'all_time',
-  'custom',
-] as const
-export type AuditPreset = (typeof auditPresets)[number]
 
 /** `from` and `to` count only with `custom`: the days of every other preset are the server's to say. */
 export interface AuditPeriod {

@@ -1,28 +1,12 @@
 import { BellRing } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Link } from 'react-router'
+import type { AuditAlertKind } from '../../../../contract/reports/audit-goods.ts'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
 import { Card, Facts, HelpButton, type Tone, tints } from '../../../foundation/kit/index.ts'
-import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
-import { Named, Num, oneOf, useWithAuditDays, wholeMoney } from '../frame/index.ts'
-
-const alertKinds = [
-  'dead_stock',
-  'high_value_slow',
-  'low_margin',
-  'missing_cost',
-  'missing_asking',
-  'verification_pending',
-  'verification_flagged',
-  'repeat_returns',
-] as const
-
-function alertHelp(kind: string) {
-  const known = oneOf(alertKinds, kind)
-  return known && (`audit.overview.alert.${known}` as const)
-}
+import { Named, Num, useWithAuditDays, wholeMoney } from '../frame/index.ts'
 
 /** One plan may be late with several. */
 const latePlans = { en: 'Late installment plans', roman: 'Late qist plan', ur: 'لیٹ قسط پلان' }
@@ -78,9 +62,9 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
             )}
           </Chip>
         )}
-        {Object.entries(now.alerts).map(([kind, count]) => (
-          <Chip key={kind} to="/audit/stock?tab=ageing" help={alertHelp(kind)}>
-            <Named k={keyOf('audit.alert.', kind)} v={count} />
+        {(Object.entries(now.alerts) as [AuditAlertKind, number][]).map(([kind, count]) => (
+          <Chip key={kind} to="/audit/stock?tab=ageing" help={`audit.overview.alert.${kind}`}>
+            <Named k={`audit.alert.${kind}`} v={count} />
           </Chip>
         ))}
         {shown.map(({ name, count, amount, to, tone }) => (

@@ -1,5 +1,5 @@
 import { Link, useNavigate } from 'react-router'
-import type { AuditProducts, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
+import type { AuditProducts, ProductClass, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useSession } from '../../../foundation/connection/session.ts'
@@ -41,8 +41,8 @@ const groups = [
   { value: 'category', text: 'audit.prod.byType' },
 ] as const
 
-const classes = ['top', 'average', 'low'] as const
 const classTones = { top: 'ok', average: 'muted', low: 'bad' } as const
+const classes = Object.keys(classTones) as ProductClass[]
 
 /** "Net sales" is one amount on every page of the audit, though here the rows are phones and the like. */
 const moneyOfAllGoods = {

@@ -5,13 +5,13 @@ import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Named, Num, oneOf, useAuditAddress, whole, wholeMoney } from '../frame/index.ts'
 
-const statuses = ['paid', 'partial', 'unpaid', 'returned'] as const
 const looks: Record<AuditPayStatus, { tone: Tone; text: string }> = {
   paid: { tone: 'ok', text: 'text-emerald-deep' },
   partial: { tone: 'receivable', text: 'text-receivable' },
   unpaid: { tone: 'payable', text: 'text-payable' },
   returned: { tone: 'plain', text: 'text-muted' },
 }
+const statuses = Object.keys(looks) as AuditPayStatus[]
 
 /** What narrows the bills. It lives in the address; `part` goes behind the period in a request. */
 export function useTradeFilters() {
