@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { shopDay } from './days.ts'
+import { shortestOfFix, shortestReason } from './reasons.ts'
 
 /** Pieces that the request schemas of all subjects are made of. A message is a key of the server's problem texts. */
 
@@ -65,7 +66,8 @@ export const id = z.uuid().toLowerCase()
 export const phone = z.string().regex(/^(03\d{9}|\+(?!92)[1-9]\d{6,14})$/, 'phone')
 export const pin = z.string().regex(/^\d{4,6}$/, 'pin')
 export const password = z.string().min(6).max(200)
-export const reason = text(2000, 3)
+export const reason = text(2000, shortestReason)
+export const reasonOfFix = text(300, shortestOfFix)
 
 /**
  * The fields of a new record as those of a change: what is not sent stays. `.partial()` would still fill in what a new one gets for

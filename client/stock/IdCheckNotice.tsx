@@ -1,5 +1,6 @@
 import { ShieldAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
+import { shortestReason } from '../../contract/reasons.ts'
 import type { Device } from '../../contract/stock/devices.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { useSession } from '../foundation/connection/session.ts'
@@ -71,5 +72,5 @@ export const mayPassIdCheck = (
   role: Role | undefined,
 ) =>
   verification_status === 'flagged'
-    ? role === 'owner' && reason.trim().length >= 3
+    ? role === 'owner' && reason.trim().length >= shortestReason
     : verification_status !== 'pending' || reason.trim() !== ''

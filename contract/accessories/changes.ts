@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, moment, money, record, secret } from '../answers.ts'
-import { mostPieces, mostRupees, optionalText, reason, rupees, text } from '../fields.ts'
+import { mostPieces, mostRupees, optionalText, reason, reasonOfFix, rupees } from '../fields.ts'
 import { AccessoryItem, ItemChanges } from './items.ts'
 import { bulkPriceFields, packUnits } from './values.ts'
 
@@ -61,7 +61,7 @@ const AdjustRequest = z.object({
   qty_delta: z.number().int().min(-mostPieces).max(mostPieces),
   /** Of one added piece; without it, the average cost. */
   unit_cost: rupees.nullish(),
-  note: text(200, 2),
+  note: reasonOfFix,
 })
 
 /** The percent first, then the amount. Below 0 they lower. */

@@ -191,7 +191,7 @@ export const repairsApi = {
   /** The giving back is undone: the job is open again, and its bill can be corrected. */
   'POST /repairs/:id/reopen': { body: VoidRequest },
   'GET /delete-check/repair/:id': { answer: DeleteCheck },
-  'POST /repairs/:id/cancel': { body: z.object({ reason: text(300, 3) }) },
+  'POST /repairs/:id/cancel': { body: VoidRequest },
   'GET /repairs/:id/job-sheet': {
     query: PageQuery.extend({ format: z.enum(['thermal', 'a4']).default('a4') }),
     answer: file,

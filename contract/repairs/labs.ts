@@ -1,7 +1,8 @@
 import { z } from 'zod'
 import { date, file, money, noSecret, record } from '../answers.ts'
+import { VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
-import { day, id, optionalText, rupees, text } from '../fields.ts'
+import { day, id, optionalText, rupees } from '../fields.ts'
 
 const word = z.string().nullable()
 const labPrice = noSecret(money, 'Whoever carries a phone to a lab agrees its price and pays it.')
@@ -80,5 +81,5 @@ export const labsApi = {
       note: optionalText(500),
     }),
   },
-  'POST /repairs/:id/lab/:trip_id/cancel': { body: z.object({ reason: text(300, 3) }) },
+  'POST /repairs/:id/lab/:trip_id/cancel': { body: VoidRequest },
 } as const

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { ifSent, optionalText, reason, rupees, text } from '../fields.ts'
+import { ifSent, optionalText, reason, reasonOfFix, rupees, text } from '../fields.ts'
 import { Device, DeviceDetails } from './devices.ts'
 
 /** What "Edit details" may change. The rest has a way of its own, which leaves a line in the unit's history. */
@@ -54,7 +54,7 @@ export const ImeiCorrection = z.object({
   imei1: optionalText(64),
   imei2: optionalText(64),
   clear_imei2: z.boolean().default(false),
-  reason: text(200, 2),
+  reason: reasonOfFix,
 })
 
 export const deviceChangesApi = {

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { file, record } from '../answers.ts'
 import { PageQuery } from '../documents.ts'
 import { id, optionalText, seenToken, text } from '../fields.ts'
+import { shortestOfOverride } from '../reasons.ts'
 import { ptaStatuses } from './values.ts'
 
 /** What the police's portal for stolen phones said. */
@@ -79,7 +80,7 @@ export const idCheckApi = {
     answer: VerificationResult,
   },
   'POST /devices/:id/verification/override': {
-    body: z.object({ reason: text(500, 5) }),
+    body: z.object({ reason: text(500, shortestOfOverride) }),
     answer: VerificationResult,
   },
   'GET /devices/:id/verification/declaration': {

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, file, money, record } from '../answers.ts'
 import { PageQuery, PeriodExportQuery } from '../documents.ts'
-import { id, text } from '../fields.ts'
+import { id, reasonOfFix } from '../fields.ts'
 import { CurrencySettings } from '../users/users.ts'
 
 export const PublicShop = record({
@@ -59,6 +59,6 @@ export type PublicBill = z.output<typeof PublicBill>
 export const billsApi = {
   'GET /sales/:id/receipt': { query: PageQuery, answer: file },
   'GET /exports/sales': { query: PeriodExportQuery, answer: file },
-  'POST /sales/:id/customer': { body: z.object({ party_id: id, reason: text(200, 2) }) },
+  'POST /sales/:id/customer': { body: z.object({ party_id: id, reason: reasonOfFix }) },
   'GET /public/bill/:token': { answer: PublicBill },
 } as const

@@ -1,10 +1,9 @@
 import { z } from 'zod'
 import { money, record } from '../answers.ts'
-import { day, id, reason, rupees, seenToken, text } from '../fields.ts'
+import { day, id, reason, reasonOfFix, rupees, seenToken, text } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
 import { Purchase, PurchaseRequest } from './purchases.ts'
 
-const why = text(200, 2)
 const keptText = (most: number) => text(most, 0).nullish()
 
 /** The bill as it should have been. Of its notes and days, what is left out stays as it was; null takes it away. */
@@ -30,17 +29,17 @@ export const PaidCorrection = z.object({
   /** How more was paid than is recorded. Absent: cash. */
   payment: PaymentDetails.nullish(),
   due_date: day.nullish(),
-  reason: why,
+  reason: reasonOfFix,
 })
 export type PaidCorrection = z.input<typeof PaidCorrection>
 
 export const purchaseCorrectionsApi = {
   'POST /purchases/:id/replace': { body: PurchaseReplacement, answer: Purchase },
-  'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: why }) },
+  'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: reasonOfFix }) },
   'GET /purchases/:id/paid': { answer: PurchasePaidInfo },
   'POST /purchases/:id/paid': { body: PaidCorrection },
   /** One unit's price on its bill. The difference was `paid` with the bill, or is owed on the `khata`. */
   'POST /purchases/cost': {
-    body: z.object({ device_id: id, cost: rupees, mode: z.enum(['paid', 'khata']), reason: why }),
+    body: z.object({ device_id: id, cost: rupees, mode: z.enum(['paid', 'khata']), reason: reasonOfFix }),
   },
 } as const

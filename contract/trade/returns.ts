@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, money, noSecret, record, secret } from '../answers.ts'
 import { ChangePreview, DeleteCheck, VoidRequest } from '../corrections.ts'
-import { id, optionalText, rupees, seenToken, text } from '../fields.ts'
+import { id, optionalText, reasonOfFix, rupees, seenToken } from '../fields.ts'
 import { AuditQuery, PeriodQuery } from '../reports/periods.ts'
 import { deviceStatuses } from '../stock/values.ts'
 import { returnReasons } from './values.ts'
@@ -52,7 +52,7 @@ export const PurchaseReturnRequest = z.object({
 })
 export type PurchaseReturnRequest = z.input<typeof PurchaseReturnRequest>
 
-const Replacement = z.object({ reason: text(300, 2), sale: SaleReturnRequest, preview_token: seenToken })
+const Replacement = z.object({ reason: reasonOfFix, sale: SaleReturnRequest, preview_token: seenToken })
 
 /** A sold unit, or without `device_id` a bill. */
 export const SoldGoods = record({

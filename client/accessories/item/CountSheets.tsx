@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
+import { shortestOfFix } from '../../../contract/reasons.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -11,6 +12,7 @@ import {
   SaveButton,
   Text,
   TextField,
+  useReason,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
@@ -28,13 +30,13 @@ export function AdjustSheet({ item, onClose }: Props) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const [cost, setCost] = useState('')
-  const [note, setNote] = useState('')
+  const { reason, isMissing, field } = useReason(shortestOfFix)
   const adjust = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`)
   const [before] = useState(item.qty)
   const qty_delta = Number(typed) || 0
   const save = () =>
     adjust.mutate(
-      { qty_delta, ...(qty_delta > 0 && cost && { unit_cost: Number(cost) }), note: note.trim() },
+      { qty_delta, ...(qty_delta > 0 && cost && { unit_cost: Number(cost) }), note: reason },
       { onSuccess: onClose },
     )
   return (
@@ -63,15 +65,8 @@ export function AdjustSheet({ item, onClose }: Props) {
             onChange={setCost}
           />
         )}
-        <TextField
-          label="acc.reason"
-          help="items.reason"
-          placeholder={pick('acc.reasonPh')}
-          maxLength={200}
-          value={note}
-          onChange={setNote}
-        />
-        <SaveButton write={adjust} disabled={!qty_delta || note.trim().length < 2} />
+        <TextField {...field} label="acc.reason" help="items.reason" placeholder={pick('acc.reasonPh')} />
+        <SaveButton write={adjust} disabled={!qty_delta || isMissing} />
       </Form>
     </BottomSheet>
   )

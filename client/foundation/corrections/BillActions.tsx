@@ -5,7 +5,7 @@ import { useReader } from '../connection/entries.ts'
 import { queryString, refreshShop } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import { BottomSheet, Button, Form, SaveButton, Text, TextField } from '../kit/index.ts'
+import { BottomSheet, Button, Form, SaveButton, Text, TextField, useReason } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { voidRoutes } from './billKinds.ts'
@@ -78,14 +78,13 @@ interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'prev
 
 export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, onClose }: SheetProps) {
   const { pick } = useUiLanguage()
-  const [typed, setTyped] = useState('')
+  const { reason, isMissing, field } = useReason()
   const [changed, setChanged] = useState(false)
   const preview = useLoadChangePreview({ enabled: true, url: previewUrl, key: id })
   // Only returns are previewed, and theirs is the address that takes the token.
   const token = () => queryString({ preview_token: preview.data?.token }) as ''
   const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
   const reader = useReader()
-  const reason = typed.trim()
 
   const confirm = async () => {
     try {
@@ -118,23 +117,14 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
           />
         )}
         <DeleteWarning kind={kind} />
-        <TextField
-          label="common.reason"
-          help="void"
-          placeholder={pick('bill.reasonPh')}
-          autoFocus
-          minLength={3}
-          maxLength={300}
-          value={typed}
-          onChange={setTyped}
-        />
+        <TextField {...field} help="void" placeholder={pick('bill.reasonPh')} autoFocus maxLength={300} />
         <Text text="bill.kept" size="sm" tone="muted" />
         <SaveButton
           write={{ isPending: remove.isPending, error: isPreviewStale(remove.error) ? null : remove.error }}
           variant="danger"
           text={onItsPage ? 'common.confirm' : 'bill.delete'}
           data-testid="bill-delete-confirm"
-          disabled={reason.length < 3}
+          disabled={isMissing}
         />
       </Form>
     </BottomSheet>

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
-import { type ReactNode, useState } from 'react'
-import { BottomSheet, Form, SaveButton, Text, TextField } from '../kit/index.ts'
+import type { ReactNode } from 'react'
+import { BottomSheet, Form, SaveButton, Text, TextField, useReason } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
@@ -32,8 +32,7 @@ function ConfirmSheet({
   onConfirm,
 }: Omit<Props, 'open'>) {
   const { ur } = useUiLanguage()
-  const [typed, setTyped] = useState('')
-  const reason = typed.trim()
+  const { reason, isMissing, field } = useReason()
   const confirm = useMutation({ mutationFn: () => onConfirm(reason) })
   return (
     <BottomSheet open onClose={onClose} title={title}>
@@ -42,13 +41,8 @@ function ConfirmSheet({
           <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{name}</bdi>
         </div>
         {warn ? <DeleteWarning kind={warn} /> : <Text text={hint} tone="muted" />}
-        {asksReason && <TextField label="crud.reason" autoFocus value={typed} onChange={setTyped} />}
-        <SaveButton
-          write={confirm}
-          variant="danger"
-          text={title}
-          disabled={asksReason && reason.length < 3}
-        />
+        {asksReason && <TextField {...field} label="crud.reason" autoFocus maxLength={2000} />}
+        <SaveButton write={confirm} variant="danger" text={title} disabled={asksReason && isMissing} />
       </Form>
     </BottomSheet>
   )

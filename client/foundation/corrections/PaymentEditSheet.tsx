@@ -3,7 +3,16 @@ import type { Payment } from '../../../contract/payments.ts'
 import { apiGet } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
-import { AmountField, BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../kit/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  DateField,
+  Form,
+  SaveButton,
+  Text,
+  TextField,
+  useReason,
+} from '../kit/index.ts'
 import { laidOver } from '../touched.ts'
 import { isChangedSince } from './BillActions.tsx'
 
@@ -30,10 +39,9 @@ const fieldsOf = ({ amount, date, notes, due_date }: EditedPayment) => ({
 function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
   const [payment, setPayment] = useState(p)
   const [typed, setTyped] = useState(() => fieldsOf(p))
-  const [typedReason, setReason] = useState('')
+  const { reason, isMissing, field } = useReason()
   const { amount, date, notes, dueDate } = typed
   const change = (fields: Partial<typeof typed>) => setTyped({ ...typed, ...fields })
-  const reason = typedReason.trim()
   const isLending = payment.purpose === 'lending'
 
   const correct = useShopMutation('PUT', () => `/api/v1/payments/${payment.id}`)
@@ -76,18 +84,8 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
           <DateField label="lending.dueDate" value={dueDate} onChange={(dueDate) => change({ dueDate })} />
         )}
         <TextField label="common.notes" value={notes} onChange={(notes) => change({ notes })} />
-        <TextField
-          label="common.reason"
-          minLength={3}
-          data-testid="pedit-reason"
-          value={typedReason}
-          onChange={setReason}
-        />
-        <SaveButton
-          write={correct}
-          data-testid="pedit-save"
-          disabled={!(Number(amount) > 0) || reason.length < 3}
-        />
+        <TextField {...field} data-testid="pedit-reason" />
+        <SaveButton write={correct} data-testid="pedit-save" disabled={!(Number(amount) > 0) || isMissing} />
       </Form>
     </BottomSheet>
   )

@@ -11,6 +11,7 @@ import {
   SaveButton,
   Text,
   TextField,
+  useReason,
   type Write,
 } from '../../foundation/kit/index.ts'
 import { EntryMark, LendingAmount, sideOf } from './LendingEntries.tsx'
@@ -46,14 +47,13 @@ interface CancelProps extends Props {
 
 /** Takes an entry back with a reason. */
 export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) {
-  const [typed, setTyped] = useState('')
+  const { reason, isMissing, field } = useReason()
   const saving = useEntry()
-  const reason = typed.trim()
   const button = {
     type: 'button',
     full: true,
     loading: write.isPending,
-    disabled: reason.length < 3,
+    disabled: isMissing,
   } as const
   return (
     <BottomSheet open onClose={onClose} title="lending.cancelTitle">
@@ -69,13 +69,7 @@ export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) 
         </div>
         <DeleteWarning kind="lending" />
         <Text text="lending.cancelHint" size="sm" tone="muted" />
-        <TextField
-          label="common.reason"
-          help="lending.cancel"
-          maxLength={200}
-          value={typed}
-          onChange={setTyped}
-        />
+        <TextField {...field} help="lending.cancel" />
         <ErrorNote error={write.error} />
         <div className="space-y-2">
           <Button

@@ -15,6 +15,7 @@ import {
   SegmentedChoice,
   Text,
   TextField,
+  useReason,
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
@@ -143,20 +144,14 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
 }
 
 export function CancelTripSheet({ job, trip, onClose }: EndingProps) {
-  const [reason, setReason] = useState('')
+  const { reason, isMissing, field } = useReason()
   const cancel = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab/${trip.id}/cancel`)
   return (
     <BottomSheet open onClose={onClose} title="rlab.cancel">
       <Form onSubmit={() => cancel.mutate({ reason }, { onSuccess: onClose })}>
         <DeleteWarning kind="labTrip" />
-        <TextField
-          label="rlab.reason"
-          help="rlab.cancel"
-          maxLength={300}
-          value={reason}
-          onChange={setReason}
-        />
-        <SaveButton write={cancel} variant="danger" text="rlab.cancel" disabled={reason.trim().length < 3} />
+        <TextField {...field} label="rlab.reason" help="rlab.cancel" maxLength={300} />
+        <SaveButton write={cancel} variant="danger" text="rlab.cancel" disabled={isMissing} />
       </Form>
     </BottomSheet>
   )

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
+import { shortestOfFix } from '../../../contract/reasons.ts'
 import type { ReturnSettlement } from '../../../contract/trade/returns.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -18,6 +19,7 @@ import {
   Text,
   TextField,
   toggled,
+  useReason,
 } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
@@ -42,9 +44,8 @@ const ofItemsAlone = {
 
 export function ChangeCustomerSheet({ sale, onClose }: Props) {
   const [party, setParty] = useState<Party | null>(null)
-  const [typed, setTyped] = useState('')
+  const { reason, isMissing, field } = useReason(shortestOfFix)
   const change = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
-  const reason = typed.trim()
   const hasUnits = sale.lines.some((line) => line.device_id)
   return (
     <BottomSheet open onClose={onClose} title="sale.fix.title">
@@ -58,15 +59,9 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
           focus={false}
           onSubmit={() => party && change.mutate({ party_id: party.id, reason }, { onSuccess: onClose })}
         >
-          <TextField
-            label="common.reason"
-            help="sale.fixReason"
-            maxLength={200}
-            value={typed}
-            onChange={setTyped}
-          />
+          <TextField {...field} help="sale.fixReason" />
           <RefusalBlockers error={change.error} />
-          <SaveButton write={change} disabled={!party || party.id === sale.party_id || reason.length < 2} />
+          <SaveButton write={change} disabled={!party || party.id === sale.party_id || isMissing} />
         </Form>
       </div>
     </BottomSheet>

@@ -2,6 +2,7 @@ import { useIsMutating } from '@tanstack/react-query'
 import { useRef, useState } from 'react'
 import { useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
+import { shortestOfOverride } from '../../../contract/reasons.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
@@ -24,6 +25,7 @@ import {
   PageHeader,
   SaveButton,
   TextField,
+  useReason,
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useIsReadingCnic } from '../../parties/cnic/CnicPhotoReader.tsx'
@@ -200,26 +202,19 @@ const UnitRow = ({ unit }: { unit: Device }) => (
 )
 
 function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'saved'> & { onClose: () => void }) {
-  const [reason, setReason] = useState('')
+  const { reason, isMissing, field } = useReason(shortestOfOverride)
   const override = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/verification/override`)
   return (
     <BottomSheet open onClose={onClose} title="verify.override">
       <Form onSubmit={() => override.mutate({ reason }, { onSuccess: (answer) => onSaved(answer) })}>
         <TextField
+          {...field}
           label="verify.overrideReason"
           help="stock.verify.overrideReason"
           autoFocus
-          minLength={5}
           maxLength={500}
-          value={reason}
-          onChange={setReason}
         />
-        <SaveButton
-          write={override}
-          variant="danger"
-          text="common.confirm"
-          disabled={reason.trim().length < 5}
-        />
+        <SaveButton write={override} variant="danger" text="common.confirm" disabled={isMissing} />
       </Form>
     </BottomSheet>
   )

@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Pencil, ScanLine } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
+import { shortestReason } from '../../../contract/reasons.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { type Entry, isBeingSent, useReader, useRejoined } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
@@ -169,7 +170,7 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
       <Notice icon={<Pencil size={18} />} title={{ en: fill(pick('sedit.editing'), { no: bill.no }) }}>
         <TextField
           label="common.reason"
-          minLength={3}
+          minLength={shortestReason}
           maxLength={300}
           value={draft.reason}
           onChange={(reason) => set({ reason })}

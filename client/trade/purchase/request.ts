@@ -1,4 +1,5 @@
 import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { shortestReason } from '../../../contract/reasons.ts'
 import type { PurchaseReplacement } from '../../../contract/trade/purchase-corrections.ts'
 import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
@@ -37,7 +38,7 @@ export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when 
 export function listObstacles(draft: PurchaseDraft): TextKey[] {
   const { total, paid } = sumsOf(draft)
   const wrong: [TextKey, boolean][] = [
-    ['common.reason', draft.replaces !== null && draft.reason.trim().length < 3],
+    ['common.reason', draft.replaces !== null && draft.reason.trim().length < shortestReason],
     ['counter.fromWhom', !draft.party],
     ['purchase.qty', billedLines(draft).some((line) => !(qtyOf(line) >= 1))],
     ['counter.paidHowBuy', !billPaymentComplete(draft.payment, draft.partPay, paid)],

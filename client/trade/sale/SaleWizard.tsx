@@ -1,5 +1,6 @@
 import { Pencil } from 'lucide-react'
 import { useLayoutEffect, useState } from 'react'
+import { shortestReason } from '../../../contract/reasons.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { isBeingSent, useRejoined } from '../../foundation/connection/entries.ts'
@@ -92,7 +93,7 @@ function Counter() {
   const figures = billFigures(bill, shop)
   const unfinished =
     findUnfinished(bill, figures, { role, sellsPastZero }) ??
-    (edit && bill.reason.trim().length < 3 ? 'edit' : undefined)
+    (edit && bill.reason.trim().length < shortestReason ? 'edit' : undefined)
 
   function complete() {
     if (cart.isWaiting) return

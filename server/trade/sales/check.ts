@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
+import { shortestReason } from '../../../contract/reasons.ts'
 import { isHeldByLock, isOnShelf } from '../../../contract/stock/values.ts'
 import { judgedPaisa, type SaleTotals, saleTotals, sumUpLines } from '../../../contract/trade/sale-totals.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
@@ -120,7 +121,7 @@ function refuseUnsellable(
   if (isHeldByLock(unit)) throw refusal(['still locked', 'ابھی لاک ہے'])
   if (
     unit.verification_status === 'flagged' &&
-    (asker.user.role !== 'owner' || (override_reason ?? '').length < 3)
+    (asker.user.role !== 'owner' || (override_reason ?? '').length < shortestReason)
   )
     throw new Refusal('device_flagged', wordsFor(unit))
   if (unit.verification_status === 'pending' && !override_reason)

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { shortestOfFix } from '../../../../contract/reasons.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import {
   BottomSheet,
@@ -8,6 +9,7 @@ import {
   SaveButton,
   Text,
   TextField,
+  useReason,
 } from '../../../foundation/kit/index.ts'
 import { isImei } from '../../form/line.ts'
 import type { SheetProps } from '../actions.ts'
@@ -17,18 +19,18 @@ export function ImeiSheet({ d, onClose }: SheetProps) {
   const [imei1, setImei1] = useState(isImei(d.imei1) ? d.imei1 : '')
   const [imei2, setImei2] = useState(d.imei2 ?? '')
   const [clear2, setClear2] = useState(false)
-  const [reason, setReason] = useState('')
+  const { reason, isMissing, field } = useReason(shortestOfFix)
   const correct = useShopMutation('POST', () => `/api/v1/devices/${d.id}/correct-imei`)
 
   const second = clear2 ? '' : imei2
-  const isComplete = isImei(imei1) && (!second || isImei(second)) && reason.trim().length >= 2
+  const isComplete = isImei(imei1) && (!second || isImei(second)) && !isMissing
   const save = () =>
     correct.mutate(
       {
         ...(imei1 !== d.imei1 && { imei1 }),
         ...(second && second !== d.imei2 && { imei2: second }),
         clear_imei2: clear2,
-        reason: reason.trim(),
+        reason,
       },
       { onSuccess: onClose },
     )
@@ -54,13 +56,7 @@ export function ImeiSheet({ d, onClose }: SheetProps) {
           />
         )}
         {d.imei2 && <Checkbox text="stock.fixImei.clear2" value={clear2} onChange={setClear2} />}
-        <TextField
-          label="common.reason"
-          help="stock.fixImeiReason"
-          maxLength={200}
-          value={reason}
-          onChange={setReason}
-        />
+        <TextField {...field} help="stock.fixImeiReason" />
         <SaveButton write={correct} disabled={!isComplete} />
       </Form>
     </BottomSheet>

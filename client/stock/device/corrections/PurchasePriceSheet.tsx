@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
+import { shortestOfFix } from '../../../../contract/reasons.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
@@ -13,6 +14,7 @@ import {
   SaveButton,
   Text,
   TextField,
+  useReason,
 } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -39,16 +41,12 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
   const [now] = useState(current)
   const [price, setPrice] = useState(String(now))
   const [mode, setMode] = useState<Mode>()
-  const [reason, setReason] = useState('')
+  const { reason, isMissing, field } = useReason(shortestOfFix)
   const correct = useShopMutation('POST', () => '/api/v1/purchases/cost')
 
   const difference = price === '' ? 0 : toRupees(toPaisa(Number(price)) - toPaisa(now))
   const save = () =>
-    mode &&
-    correct.mutate(
-      { device_id: d.id, cost: Number(price), reason: reason.trim(), mode },
-      { onSuccess: onClose },
-    )
+    mode && correct.mutate({ device_id: d.id, cost: Number(price), reason, mode }, { onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title="purchase.costFix.title">
       <Form onSubmit={save}>
@@ -77,14 +75,8 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
         {difference !== 0 && mode && (
           <Effect mode={mode} difference={difference} who={d.source_party_name ?? ''} />
         )}
-        <TextField
-          label="common.reason"
-          help="stock.fixImeiReason"
-          maxLength={200}
-          value={reason}
-          onChange={setReason}
-        />
-        <SaveButton write={correct} disabled={!difference || !mode || reason.trim().length < 2} />
+        <TextField {...field} help="stock.fixImeiReason" />
+        <SaveButton write={correct} disabled={!difference || !mode || isMissing} />
       </Form>
     </BottomSheet>
   )

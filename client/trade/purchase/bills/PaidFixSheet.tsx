@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
+import { shortestOfFix } from '../../../../contract/reasons.ts'
 import type { PurchasePaidInfo } from '../../../../contract/trade/purchase-corrections.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
@@ -16,6 +17,8 @@ import {
   Notice,
   SaveButton,
   Text,
+  TextField,
+  useReason,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
@@ -26,7 +29,7 @@ import {
   paymentDetailsOf,
   paymentDraftComplete,
 } from '../../../parties/payments/paymentDraft.ts'
-import { FixReason, type SheetProps } from './BillSheets.tsx'
+import type { SheetProps } from './BillSheets.tsx'
 
 const nothingToChange = {
   en: 'No money moved at this purchase, and none is left to pay: there is nothing to change.',
@@ -57,21 +60,21 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
   const [typed, setTyped] = useState('')
   const [payment, setPayment] = useState(() => newPaymentDraft())
   const [dueDate, setDueDate] = useState('')
-  const [reason, setReason] = useState('')
+  const { reason, isMissing, field } = useReason(shortestOfFix)
 
   const { paid_at_purchase, max_at_purchase: most, paid_later } = figures
   const amount = typed === '' ? undefined : Number(typed) || 0
   const isTooMuch = amount !== undefined && amount > most
   const more = amount === undefined || isTooMuch ? 0 : toRupees(toPaisa(amount) - toPaisa(paid_at_purchase))
   const leavesUdhaar = amount !== undefined && amount < most
-  const isReady = more !== 0 && reason.trim().length >= 2 && (more < 0 || paymentDraftComplete(payment))
+  const isReady = more !== 0 && !isMissing && (more < 0 || paymentDraftComplete(payment))
   const save = () =>
     write.mutate(
       {
         paid_now: amount!,
         ...(more > 0 && { payment: paymentDetailsOf(payment) }),
         ...(leavesUdhaar && dueDate && { due_date: dueDate }),
-        reason: reason.trim(),
+        reason,
       },
       { onSuccess: onClose },
     )
@@ -128,7 +131,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
           onChange={setDueDate}
         />
       )}
-      <FixReason value={reason} onChange={setReason} />
+      <TextField {...field} help="purchase.fixReason" />
       <SaveButton write={write} disabled={!isReady} />
     </Form>
   )
