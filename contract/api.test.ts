@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { file, findSecretMark, marks, partsOf } from './answers.ts'
 import { api } from './api.ts'
+import { writes } from './writes.ts'
 
 const soundsSecret = /cost|profit|margin|cogs|stock_value|payable_after/
 
@@ -24,4 +25,12 @@ test('no answer holds cost or profit without saying who may see it', () => {
 test('a forgotten cost is found however deep it lies', () => {
   const answer = z.array(z.object({ lines: z.array(z.object({ unit_cost: z.number() }).nullable()) }))
   expect(listUnmarked(answer, 'bill')).toEqual(['bill lines unit_cost'])
+})
+
+test.each([
+  { named: /\/(preview|count|test)$/, listed: writes.asks },
+  { named: /\/(void|undo|delete|reverse)$/, listed: writes.deletes },
+])('no write that ends in $named is told as saved', ({ named, listed }) => {
+  const posts = Object.keys(api).filter((address) => address.startsWith('POST') && named.test(address))
+  expect(posts.filter((address) => !(listed as string[]).includes(address))).toEqual([])
 })

@@ -1,14 +1,13 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { api } from '../../../contract/api.ts'
 import { aParty } from '../../testing/records.ts'
 import { refusal, serve, signIn } from '../../testing/server.ts'
-import { deleted, openRegion } from '../text/spoken.ts'
+import { openRegion } from '../text/spoken.ts'
 import { keepRecord, savedAnswers } from './device.ts'
 import { sendFile } from './files.ts'
 import { useOutbox } from './outbox.ts'
-import { onlyAsks, queryString, refreshed, refreshShop, tidingsOf, useShopQuery } from './queries.ts'
+import { queryString, refreshed, refreshShop, useShopQuery } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -52,65 +51,15 @@ test.each([
   expect(requests.flatMap(({ address }) => names[address] ?? [])).toEqual(asked)
 })
 
-test('only questions are no writes', () => {
-  const questions = Object.keys(api).filter((address) => !address.startsWith('GET') && onlyAsks.test(address))
-  expect(questions.sort()).toEqual([
-    'POST /ai/read-photo',
-    'POST /auth/link',
-    'POST /barcodes/count',
-    'POST /bulk/preview/:kind',
-    'POST /devices/reclassify/preview',
-    'POST /fbr/test',
-    'POST /files',
-    'POST /labels/price-code/preview',
-    'POST /returns/:id/replace/preview',
-    'POST /returns/purchase/preview',
-    'POST /returns/sale/preview',
-  ])
-})
-
-test('only what keeps nothing is not told as saved, and only what takes away as deleted', () => {
-  // Of these nobody hears anyway: who is not signed in keeps nothing.
-  const writes = Object.keys(api).filter((address) => !/^GET|\/(auth|public)\//.test(address))
-  const told = (as: unknown) => writes.filter((write) => tidingsOf(write) === as && !onlyAsks.test(write))
-  expect(told(undefined).sort()).toEqual([
-    'POST /admin/shops/:id/enter',
-    'POST /ai/chat',
-    'POST /bulk/import/:kind',
-    'POST /fbr/send-pending',
-    'POST /fbr/submissions/:id/send',
-    'POST /installments/:id/remind',
-    'POST /notifications/daily-report',
-    'POST /notifications/reminders',
-    'POST /payments/lending/:party_id/remind',
-    'POST /shops/current/clock',
-  ])
-  expect(
-    told(deleted)
-      .filter((write) => !write.startsWith('DELETE'))
-      .sort(),
-  ).toEqual([
-    'POST /accessories/:id/movements/:movement_id/undo',
-    'POST /admin/shops/:id/delete',
-    'POST /bulk/imports/:id/undo',
-    'POST /devices/:id/cancel-opening',
-    'POST /exchanges/:id/void',
-    'POST /expenses/:id/void',
-    'POST /ledger/groups/:id/reverse',
-    'POST /ledger/opening-balances/:id/undo',
-    'POST /payments/:id/void',
-    'POST /purchases/:id/void',
-    'POST /returns/:id/void',
-    'POST /sales/:id/void',
-    'POST /transfers/:id/undo',
-  ])
-})
-
 const save = () => apiPost('/api/v1/parties', newParty)
 const remove = () => apiRequest('DELETE', `/api/v1/parties/${id}`)
+const cancel = () => apiPost(`/api/v1/returns/${id}/void?preview_token=1`, { reason: 'twice' })
+const remind = () => apiPost(`/api/v1/installments/${id}/remind`)
 test.each([
   { writes: 'a record', send: [save], heard: 'Saved' },
   { writes: 'a deletion', send: [remove], heard: 'Deleted' },
+  { writes: 'a return that is undone', send: [cancel], heard: 'Deleted' },
+  { writes: 'a reminder', send: [remind], heard: '' },
   { writes: 'several records in a row', send: [save, save], heard: 'Saved' },
   { writes: 'a record, and then one that is refused', send: [save, remove], isRefused: true, heard: '' },
 ])('after $writes those who hear the screen are told "$heard"', async ({ send, isRefused, heard }) => {

@@ -1,5 +1,6 @@
 import { type QueryMeta, skipToken, type UseQueryResult, useQuery } from '@tanstack/react-query'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
+import { writes } from '../../../contract/writes.ts'
 import { withoutMarks } from '../text/marks.ts'
 import { deleted, hush, speak } from '../text/spoken.ts'
 import { useOutbox } from './outbox.ts'
@@ -122,30 +123,28 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
   })
 }
 
-/** What is sent but changes no answer. */
-export const onlyAsks = /\/(preview|count|test|link|files|read-photo)(?=[/?]|$)/
-
-// What came of these their screens say: they were not sent to keep something.
-const keepsNothing =
-  /\/(chat|clock|daily-report|enter|import\/[^/]+|register-options|remind(ers)?|send(-pending)?)$/
-const deletes = /^DELETE |\/(void|delete|undo|reverse|cancel-opening)(\?|$)/
-
-/** How a write such as `POST /parties` is told to those who hear the screen. */
-export const tidingsOf = (write: string) =>
-  keepsNothing.test(write) ? undefined : deletes.test(write) ? deleted : 'settings.saved'
+const among = (addresses: string[]) => {
+  const patterns = addresses.map((address) => address.replace(' ', ' /api/v1').replace(/:\w+/g, '[^/]+'))
+  return new RegExp(`^(${patterns.join('|')})$`)
+}
+const asks = among(writes.asks)
+const acts = among(writes.acts)
+const deletes = among(writes.deletes)
 
 let refreshing = Promise.resolve()
 
 // What else follows from a write (a balance, a report, a list on another page) no screen has to know, nor that some users
 // only hear that it was saved.
 onSent(({ method, path, shopId, answer }) => {
-  if (onlyAsks.test(path)) return
-  const tidings = useSession.getState().me && tidingsOf(`${method} ${path}`)
+  const write = `${method} ${path.split('?')[0]}`
+  if (asks.test(write)) return
+  const isTold = useSession.getState().me && !acts.test(write)
   // Of several in a row it is the end of the last one that counts.
   hush()
   const follow = () => {
     refreshing = refreshShop(shopId ?? 'none', method === 'DELETE' ? path.split('/').at(-1) : undefined)
-    if (tidings) speak(tidings, refreshing)
+    const isGone = method === 'DELETE' || deletes.test(write)
+    if (isTold) speak(isGone ? deleted : 'settings.saved', refreshing)
   }
   answer.then(follow, () => {})
 })

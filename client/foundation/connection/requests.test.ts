@@ -115,16 +115,23 @@ test('a refresh that is answered after the sign-out signs nobody in', async () =
   expect(JSON.parse(localStorage.getItem('veltora.auth')!).accessToken).toBeNull()
 })
 
-test('a sign-out does not overtake what was saved just before, on however slow a line', async () => {
+test.each([
+  {
+    write: 'an expense',
+    address: 'POST /expenses',
+    send: () => apiPost('/api/v1/expenses', { category_id: 'tea', amount: 500 }),
+  },
+  { write: 'a photo', address: 'POST /files', send: () => uploadFile(new File(['x'], 'cnic.jpg')) },
+])('a sign-out does not overtake $write, on however slow a line', async ({ address, send }) => {
   let arrive = () => {}
   const requests = serve({
-    'POST /expenses': () => new Promise((answer) => (arrive = () => answer(undefined))),
+    [address]: () => new Promise((answer) => (arrive = () => answer(undefined))),
   })
-  const saved = apiPost('/api/v1/expenses', { category_id: 'tea', amount: 500 })
+  const saved = send()
   session().logout()
   expect(session().me).toBeNull()
   await new Promise((later) => setTimeout(later, 20))
-  expect(requests.map(({ address }) => address)).toEqual(['POST /expenses'])
+  expect(requests.map((request) => request.address)).toEqual([address])
   arrive()
   await saved
   await vi.waitFor(() => expect(requests.at(-1)!.address).toBe('POST /auth/logout'))

@@ -79,24 +79,41 @@ export async function rawRequest<Answer>(
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
   if (options.madeBy) headers['X-Made-By'] = options.madeBy
 
+  const request = {
+    method,
+    headers,
+    ...(body !== undefined && { body: JSON.stringify(body) }),
+    ...(options.patience && { signal: endAfter(options.patience) }),
+  }
+  // A connection that breaks within the answer has lost it, too.
+  return sendOnce(path, request, async (response) => parse(await response.text()) as Answer, options)
+}
+
+interface Sending {
+  idempotencyKey?: string | undefined
+  failure?: Failure | undefined
+  send?: ((address: string, init: RequestInit) => Promise<Response>) | undefined
+}
+
+/** Fails with an `ApiError` unless the server answered well. */
+async function sendOnce<Answer>(
+  path: string,
+  request: RequestInit,
+  read: (response: Response) => Answer | Promise<Answer>,
+  { idempotencyKey, failure, send = fetch }: Sending,
+): Promise<Answer> {
   const { setOnline } = useOutbox.getState()
   let response: Response
   let answer: unknown
   try {
-    response = await fetch(apiBase + path, {
-      method,
-      headers,
-      ...(body !== undefined && { body: JSON.stringify(body) }),
-      ...(options.patience && { signal: endAfter(options.patience) }),
-    })
-    // A connection that breaks within the answer has lost it, too.
-    answer = parse(await response.text())
+    response = await send(apiBase + path, request)
+    answer = response.ok ? await read(response) : parse(await response.text())
   } catch {
     setOnline(false)
-    throw noAnswer(options.idempotencyKey)
+    throw noAnswer(idempotencyKey)
   }
   setOnline(true)
-  if (!response.ok) throw refusalOf(response, answer)
+  if (!response.ok) throw refusalOf(response, answer, failure)
   return answer as Answer
 }
 
@@ -125,13 +142,17 @@ export function sendRequest<Answer>(
   // Settled now: a repeated request must reach the shop it was made in, even if the user has gone on to another.
   const shopId = options.shopId ?? useSession.getState().activeShopId
   const send = () => rawRequest<Answer>(method, path, body, auth, { ...options, shopId })
-  const answer = auth ? withFreshToken(send) : send()
-  if (method !== 'GET') {
-    const forget = () => unansweredWrites.delete(answer)
-    unansweredWrites.add(answer)
-    answer.then(forget, forget)
-    if (!inRow) tellSent({ method, path, shopId, answer })
-  }
+  return followed({ method, path, shopId, answer: auth ? withFreshToken(send) : send() }, inRow)
+}
+
+/** A sign-out waits for every write, and the screens follow it. */
+function followed<Answer>(sent: SentWrite & { answer: Promise<Answer> }, inRow = false): Promise<Answer> {
+  const { method, answer } = sent
+  if (method === 'GET') return answer
+  const forget = () => unansweredWrites.delete(answer)
+  unansweredWrites.add(answer)
+  answer.then(forget, forget)
+  if (!inRow) tellSent(sent)
   return answer
 }
 
@@ -151,34 +172,20 @@ export const apiPatch = <Path extends string>(
  * The one way to everything that is no JSON: uploads, stored files, documents, downloads. Fails with an `ApiError`
  * unless the server answered well, so that a refusal is never saved, shown or printed as if it were the file.
  */
-export async function fetchWithSession(
+export function fetchWithSession(
   path: string,
-  {
-    shopId,
-    failure,
-    idempotencyKey,
-    send = fetch,
-    ...init
-  }: RequestInit & {
-    shopId?: string
-    failure?: Failure
-    idempotencyKey?: string | undefined
-    send?: ((address: string, init: RequestInit) => Promise<Response>) | undefined
-  } = {},
+  { idempotencyKey, failure, send, ...init }: RequestInit & Sending & { shopId?: string } = {},
 ): Promise<Response> {
-  const { method = 'GET' } = init
-  const answer = withFreshToken(async () => {
+  const { method = 'GET', shopId = useSession.getState().activeShopId, ...request } = init
+  const answer = withFreshToken(() => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
-    const response = await send(apiBase + path, { ...init, headers }).catch(() => {
-      useOutbox.getState().setOnline(false)
-      throw noAnswer(idempotencyKey)
+    return sendOnce(path, { ...request, method, headers }, (response) => response, {
+      idempotencyKey,
+      failure,
+      send,
     })
-    if (!response.ok) throw refusalOf(response, parse(await response.text()), failure)
-    return response
   })
-  if (method !== 'GET')
-    tellSent({ method, path, shopId: shopId ?? useSession.getState().activeShopId, answer })
-  return answer
+  return followed({ method, path, shopId, answer })
 }
 
 /** Who asks, and in which shop: nothing else goes along with files and documents. */

@@ -1,0 +1,49 @@
+import type { Api } from './api.ts'
+
+/** What is sent but saves nothing, or takes it back. Every other write is told to its user as saved, and each DELETE as deleted. */
+export const writes = {
+  /** No answer is another one afterwards. A stored file is no record before one names it. */
+  asks: [
+    'POST /ai/read-photo',
+    'POST /auth/link',
+    'POST /barcodes/count',
+    'POST /bulk/preview/:kind',
+    'POST /devices/reclassify/preview',
+    'POST /fbr/test',
+    'POST /files',
+    'POST /labels/price-code/preview',
+    'POST /returns/:id/replace/preview',
+    'POST /returns/purchase/preview',
+    'POST /returns/sale/preview',
+  ],
+  /** Their screens say what came of them. */
+  acts: [
+    'POST /admin/shops/:id/enter',
+    'POST /ai/chat',
+    'POST /auth/otp/send',
+    'POST /auth/passkey/register-options',
+    'POST /bulk/import/:kind',
+    'POST /fbr/send-pending',
+    'POST /fbr/submissions/:id/send',
+    'POST /installments/:id/remind',
+    'POST /notifications/daily-report',
+    'POST /notifications/reminders',
+    'POST /payments/lending/:party_id/remind',
+    'POST /shops/current/clock',
+  ],
+  deletes: [
+    'POST /accessories/:id/movements/:movement_id/undo',
+    'POST /admin/shops/:id/delete',
+    'POST /bulk/imports/:id/undo',
+    'POST /devices/:id/cancel-opening',
+    'POST /exchanges/:id/void',
+    'POST /expenses/:id/void',
+    'POST /ledger/groups/:id/reverse',
+    'POST /ledger/opening-balances/:id/undo',
+    'POST /payments/:id/void',
+    'POST /purchases/:id/void',
+    'POST /returns/:id/void',
+    'POST /sales/:id/void',
+    'POST /transfers/:id/undo',
+  ],
+} satisfies Record<string, (keyof Api)[]>
