@@ -43,6 +43,8 @@ const wait = (id: string, shopId = 'shop', userId: string | null = 'bilal') =>
     body: tea(50),
     shopId,
     userId,
+    userName: undefined,
+    byOwner: false,
     label: id,
   })
 
@@ -248,7 +250,14 @@ test('a power cut brings back what still has to go, and nothing that was sent or
     const { flushOutbox } = await import('./sendOutbox.ts')
     return { ...useOutbox.getState(), flushOutbox, ...(await import('../../testing/server.ts')) }
   }
-  const item = { kind: 'expense', path: '/api/v1/expenses', body: tea(50), shopId: 'shop' } as const
+  const item = {
+    kind: 'expense',
+    path: '/api/v1/expenses',
+    body: tea(50),
+    shopId: 'shop',
+    userName: undefined,
+    byOwner: false,
+  } as const
   const before = await start()
   const keep = (id: string) => before.enqueue({ ...item, id, userId: 'bilal', label: id })
 

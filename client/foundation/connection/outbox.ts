@@ -15,14 +15,14 @@ export interface OutboxItem {
   path: string
   body: unknown
   shopId: string | null
-  /** Who made it: it is booked under his name, whoever sends it. Null where an earlier version didn't note it. */
-  userId?: string | null
-  userName?: string | undefined
-  /** An owner's entry only an owner sends. Earlier versions didn't note it, and the server refuses. */
-  byOwner?: boolean
+  /** Who made it: it is booked under his name, whoever sends it. Null: his sign-in was over at that moment. */
+  userId: string | null
+  userName: string | undefined
+  /** An owner's entry only an owner sends. */
+  byOwner: boolean
   label: string
   createdAt: string
-  /** Why the server refused it, in words and as a code. Earlier versions kept no Urdu. */
+  /** Why the server refused it, in words and as a code. */
   error: string | null
   errorUr?: string | undefined
   refusal?: string | undefined

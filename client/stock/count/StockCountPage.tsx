@@ -156,7 +156,7 @@ function Scanned({ n }: { n: number }) {
 function Begun({ scans }: { scans: Scan[] }) {
   const { pick } = useUiLanguage()
   const today = useToday()
-  const first = scans.find(({ at }) => at)?.at
+  const first = scans[0]?.at
   if (!first || localDate(0, new Date(first)) === today) return null
   const day = formatDate(new Date(first).toISOString())
   return <Text text={{ en: fill(pick('count.begun'), { day }) }} tone="payable" bold />
@@ -175,9 +175,7 @@ const LastScans = ({ scans, onRemove }: { scans: Scan[]; onRemove: (scan: Scan) 
             <ListRow
               key={scans.length - place}
               title={<span className="number">{scan.code}</span>}
-              right={
-                scan.at && <span className="number text-sm text-muted">{clockTime(timeOf(scan.at))}</span>
-              }
+              right={<span className="number text-sm text-muted">{clockTime(timeOf(scan.at))}</span>}
               actions={
                 <IconButton
                   icon={<X size={18} />}

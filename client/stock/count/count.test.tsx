@@ -42,12 +42,12 @@ test('a shop of accessories alone is told of its items, and of no phones found o
 
 test('a count goes on where it was left: in every tab, after a power cut, and only who asks for it clears it', async () => {
   serve({})
-  localStorage.setItem(listOf(), JSON.stringify(['OLD1', ['OLD2', Date.now() - 3 * 86_400_000]]))
-  await openScreen(<StockCountPage />)
-  screen.getByText(/^This list was begun on/)
-  // Another tab has scanned on meanwhile.
   const now = Date.now()
   const keep = (scans: unknown[]) => localStorage.setItem(listOf(), JSON.stringify({ begun: 0, scans }))
+  const before = ['OLD1', 'OLD2'].map((code, index) => [code, now - 3 * 86_400_000 + index])
+  keep(before)
+  await openScreen(<StockCountPage />)
+  screen.getByText(/^This list was begun on/)
   const kept = (): string[] =>
     JSON.parse(localStorage.getItem(listOf())!).scans.map(([code]: string[]) => code)
   const shown = () => screen.getByTestId('count-scanned').textContent
@@ -55,7 +55,7 @@ test('a count goes on where it was left: in every tab, after a power cut, and on
     type(screen.getByRole('textbox'), code)
     fireEvent.submit(screen.getByRole('textbox'))
   }
-  const before = JSON.parse(localStorage.getItem(listOf())!)
+  // Another tab has scanned on meanwhile.
   keep([...before, ['THERE', now - 5]])
   scan('HERE')
   expect([shown(), kept()]).toEqual(['4', ['OLD1', 'OLD2', 'THERE', 'HERE']])

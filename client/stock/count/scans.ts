@@ -4,8 +4,8 @@ import { beginOnDisk, keepOnDisk, readFromDisk } from '../../foundation/connecti
 
 export interface Scan {
   code: string
-  /** In milliseconds. Missing in a list of an earlier release. */
-  at?: number | undefined
+  /** In milliseconds. */
+  at: number
   /** Taken back. It stays in the list, or another tab would bring it in again. */
   isGone?: true
 }
@@ -16,17 +16,13 @@ interface Count {
   scans: Scan[]
 }
 
-type Kept = string | [code: string, at: number | null, isGone?: 1]
+type Kept = [code: string, at: number, isGone?: 1]
 
 function readCount(place: string): Count {
-  const kept = readRecord<{ begun?: number; scans?: Kept[] } | Kept[]>(place)
-  const { begun = 0, scans } = Array.isArray(kept) ? { scans: kept } : (kept ?? {})
+  const { begun = 0, scans = [] } = readRecord<{ begun: number; scans: Kept[] }>(place) ?? {}
   return {
     begun,
-    scans: (Array.isArray(scans) ? scans : []).flatMap((entry) => {
-      const [code, at, isGone] = Array.isArray(entry) ? entry : [entry]
-      return typeof code === 'string' ? { code, at: at ?? undefined, ...(isGone && { isGone: true }) } : []
-    }),
+    scans: scans.map(([code, at, isGone]) => ({ code, at, ...(isGone && { isGone: true }) })),
   }
 }
 
@@ -48,11 +44,11 @@ function join(one: Count, other: Count): Count {
   if (one.begun !== other.begun) return one.begun > other.begun ? one : other
   const all = new Map<string, Scan>()
   for (const { scans } of [one, other])
-    for (const [place, scan] of scans.entries()) {
-      const key = `${scan.code} ${scan.at ?? place}`
+    for (const scan of scans) {
+      const key = `${scan.code} ${scan.at}`
       if (scan.isGone || !all.has(key)) all.set(key, scan)
     }
-  return { begun: one.begun, scans: [...all.values()].sort((a, b) => (a.at ?? 0) - (b.at ?? 0)) }
+  return { begun: one.begun, scans: [...all.values()].sort((a, b) => a.at - b.at) }
 }
 
 const sizeOf = ({ scans }: Count) => scans.length + scans.filter(({ isGone }) => isGone).length
@@ -117,7 +113,7 @@ export function useScans(place: string) {
           scans: scans.map((scan, index) => (index === place ? { ...scan, isGone: true } : scan)),
         }
       })
-      if (gone.at) saveScan(place, begun, { ...gone, isGone: true })
+      saveScan(place, begun, { ...gone, isGone: true })
     },
     clear() {
       const { begun } = change(({ begun }) => ({ begun: Math.max(Date.now(), begun + 1), scans: [] }))
