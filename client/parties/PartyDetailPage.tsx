@@ -4,8 +4,8 @@ import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../contract/parties.ts'
 import type { Direction } from '../../contract/payments.ts'
 import { useReader } from '../foundation/connection/entries.ts'
-import { refreshed } from '../foundation/connection/queries.ts'
-import { usePartyQuery, usePartyStatementQuery } from '../foundation/connection/reads.ts'
+import { refreshed, useShopQuery } from '../foundation/connection/queries.ts'
+import { usePartyQuery } from '../foundation/connection/reads.ts'
 import { apiRequest } from '../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { ConfirmDelete } from '../foundation/corrections/index.ts'
@@ -40,7 +40,7 @@ export function PartyDetailPage() {
   const { data: party, isPlaceholderData, error, refetch } = usePartyQuery(id)
   const lending = usePartyLendingQuery(id)
   // The sections below use these. Asked for here, all answers come together.
-  usePartyStatementQuery(id)
+  useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
   useOldBalancesQuery(id)
   usePartyUnitsQuery(id)
   const entries = useRef<HTMLDivElement>(null)
@@ -81,7 +81,7 @@ export function PartyDetailPage() {
 /** On a phone they stand below all else that is known of him. */
 function WayToEntries({ partyId, onGo }: { partyId: string; onGo: () => void }) {
   const { pick } = useUiLanguage()
-  const { data } = usePartyStatementQuery(partyId)
+  const { data } = useShopQuery(`/api/v1/ledger/parties/${partyId}/statement`)
   if (!data?.rows.length) return null
   return (
     <div className="-my-1 @3xl:hidden">

@@ -2,8 +2,8 @@ import { useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { soundsLike } from '../../contract/search.ts'
 import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
-import { useCreateParty, useUpdateParty } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
+import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { digitsOnly, foldDigits, formatCnic, phoneForApi } from '../foundation/format/index.ts'
 import {
   Button,
@@ -65,8 +65,8 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }:
   }))
   const [opened] = useState(() => recordOf(fields))
   const [detailed, setDetailed] = useState(hasDetails(fields))
-  const add = useCreateParty()
-  const edit = useUpdateParty()
+  const add = useShopMutation('POST', () => '/api/v1/parties')
+  const edit = useShopMutation('PATCH', () => `/api/v1/parties/${party!.id}`)
   const error = add.error ?? edit.error
 
   const set = (changes: Partial<Fields>) => setFields((current) => ({ ...current, ...changes }))
@@ -90,7 +90,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }:
   const save = () => {
     const record = recordOf(fields)
     const onSuccess = (saved: Party) => onDone(saved)
-    if (party) edit.mutate({ id: party.id, ...touched(record, opened) }, { onSuccess })
+    if (party) edit.mutate(touched(record, opened), { onSuccess })
     else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
 

@@ -1,21 +1,14 @@
-import { onlineManager, type UseQueryResult } from '@tanstack/react-query'
+import { onlineManager } from '@tanstack/react-query'
 import type { CatalogueKind } from '../../../contract/catalogue.ts'
 import type { Day } from '../../../contract/days.ts'
-import type { PartyChanges, PartyFilter } from '../../../contract/parties.ts'
+import type { PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'
-import type { SavedVerification } from '../../../contract/stock/id-check.ts'
-
-import type { LoanFilter } from '../../../contract/stock/loans.ts'
-import { type DeviceCategory, serialKey } from '../../../contract/stock/values.ts'
-import type { SaleStatus } from '../../../contract/trade/values.ts'
-import { digitsOnly } from '../format/numbers.ts'
+import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { findKnownParties } from './knownParties.ts'
-import { useLongList } from './longLists.ts'
 import { queryString, refreshed, useShopQuery } from './queries.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useTradeLines } from './session.ts'
-import { useShopMutation } from './shopMutation.ts'
 
 /*
  * The reads and writes that several subjects share. Screens that ask for the same thing share one answer.
@@ -64,14 +57,6 @@ export const usePartyQuery = (id?: string | null) =>
   useShopQuery(id ? `/api/v1/parties/${id}` : null, {
     known: () => findKnownParties()?.find((party) => party.id === id),
   })
-export const usePartyStatementQuery = (id?: string | null) =>
-  useShopQuery(id ? `/api/v1/ledger/parties/${id}/statement` : null)
-
-export const useCreateParty = () => useShopMutation('POST', () => '/api/v1/parties')
-export const useUpdateParty = () =>
-  useShopMutation('PATCH', ({ id }: PartyChanges & { id: string }) => `/api/v1/parties/${id}`, {
-    body: ({ id, ...changes }) => changes,
-  })
 
 /** What is on hand, of one kind of units or of everything. */
 export const useStockStatusQuery = (category: DeviceCategory | '' = '', on = true) =>
@@ -91,60 +76,10 @@ export function useHasGoods(line: 'devices' | 'accessories'): boolean | undefine
 export const useDevicesQuery = (filters: DeviceFilter = {}) =>
   useShopQuery(`/api/v1/devices${queryString(filters)}`, { search: Boolean(filters.q) })
 export const useDeviceQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/devices/${id}` : null)
-export const useAddDeviceEvent = () =>
-  useShopMutation(
-    'POST',
-    ({ id }: BodyAt<'POST', `/api/v1/devices/${string}/events`> & { id: string }) =>
-      `/api/v1/devices/${id}/events`,
-    {
-      body: ({ id, ...event }) => event,
-    },
-  )
-
-export const useLoansQuery = (filters: LoanFilter = {}) =>
-  useShopQuery(`/api/v1/loans${queryString(filters)}`)
-export const useDeviceOptionsQuery = () => useShopQuery('/api/v1/devices/options')
-export const useDeviceHistoryQuery = (id?: string | null) =>
-  useShopQuery(id ? `/api/v1/devices/${id}/history` : null)
-
-/** Null: the unit has no ID check yet. An entry of its history leads to the check of that time. */
-export const useVerificationQuery = (
-  id?: string | null,
-  at?: string | null,
-): UseQueryResult<SavedVerification | null> =>
-  useShopQuery(id ? `/api/v1/devices/${id}/verification${queryString({ at })}` : null, { mayBeNone: true })
-
-/** Reads nothing until the text holds a whole IMEI. */
-export function useImeiLookupQuery(text: string) {
-  const digits = digitsOnly(text)
-  return useShopQuery(digits.length === 15 ? `/api/v1/devices/imei/${digits}` : null)
-}
-
-/** Digits alone are an IMEI that is still being typed. */
-export function useSerialLookupQuery(text: string) {
-  const serial = serialKey(text)
-  const isSerial = serial.length >= 4 && /\D/.test(serial)
-  return useShopQuery(isSerial ? `/api/v1/devices/imei/${encodeURIComponent(serial)}` : null)
-}
-
-export const useSalesQuery = (filters: { status?: SaleStatus | undefined } = {}) =>
-  useLongList(`/api/v1/sales${queryString(filters)}`)
-export const useSaleQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/sales/${id}` : null)
-export const usePurchasesQuery = () => useLongList('/api/v1/purchases')
-export const usePurchaseQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/purchases/${id}` : null)
 
 export const useCashAccountsQuery = () => useShopQuery('/api/v1/ledger/accounts')
-export const usePaymentsQuery = (filters: { id?: string; date_from?: Day; date_to?: Day } = {}) =>
-  useLongList(`/api/v1/payments${queryString(filters)}`)
-
-export const useNotificationSettingsQuery = (on = true) =>
-  useShopQuery(on ? '/api/v1/notifications/settings' : null)
-export const useMessagesQuery = (failed: boolean) =>
-  useLongList(`/api/v1/notifications${queryString({ failed: failed || undefined })}`)
-
 export const useDashboardQuery = () => useShopQuery('/api/v1/reports/dashboard')
 export const useDayReportQuery = ({ from, to }: { from: Day; to: Day }) =>
   useShopQuery(`/api/v1/reports/day${queryString({ date_from: from, date_to: to })}`)
 export const useTallyAccessQuery = (on = true) => useShopQuery(on ? '/api/v1/staff-access/stock_tally' : null)
-
 export const useAiStatusQuery = () => useShopQuery('/api/v1/ai/status')

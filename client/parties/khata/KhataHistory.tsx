@@ -1,7 +1,7 @@
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { Party, StatementEntry } from '../../../contract/parties.ts'
-import { usePartyStatementQuery } from '../../foundation/connection/reads.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { ExportButtons, printDocument } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { ErrorNote, Facts, IconButton, ListRow, Section, VirtualRows } from '../../foundation/kit/index.ts'
@@ -10,7 +10,7 @@ import { RunningAmount } from '../RunningAmount.tsx'
 
 /** Every entry of the khata with the balance after it, the latest first. */
 export function KhataHistory({ party }: { party: Party }) {
-  const { data } = usePartyStatementQuery(party.id)
+  const { data } = useShopQuery(`/api/v1/ledger/parties/${party.id}/statement`)
   const [printFailure, setPrintFailure] = useState<unknown>()
   const print = (payment: string) => {
     setPrintFailure(undefined)

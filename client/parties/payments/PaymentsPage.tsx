@@ -2,7 +2,8 @@ import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Payment } from '../../../contract/payments.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
-import { usePaymentsQuery } from '../../foundation/connection/reads.ts'
+import { useLongList } from '../../foundation/connection/longLists.ts'
+import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
@@ -25,9 +26,8 @@ export function PaymentsPage() {
   const period = useAskedPeriod()
   // What stands in the way of a delete leads to its payment.
   const id = address.get('id')
-  const payments = usePaymentsQuery(
-    id ? { id } : period ? { date_from: period.from, date_to: period.to } : {},
-  )
+  const days = id ? {} : { date_from: period?.from, date_to: period?.to }
+  const payments = useLongList(`/api/v1/payments${queryString({ id, ...days })}`)
   const only = id ? payments.rows?.[0]?.no : period && `${formatDate(period.from)} → ${formatDate(period.to)}`
   const [edited, setEdited] = useState<Payment>()
   return (

@@ -2,8 +2,8 @@ import { useMutation } from '@tanstack/react-query'
 import { Check, Mail, MessageCircle } from 'lucide-react'
 import { type MouseEvent, useId } from 'react'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
-import { refreshed } from '../../foundation/connection/queries.ts'
-import { useMessagesQuery } from '../../foundation/connection/reads.ts'
+import { useLongList } from '../../foundation/connection/longLists.ts'
+import { queryString, refreshed } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -21,7 +21,7 @@ import {
 import { chatLinkOf, noLongerSo, openWaiting } from '../../parties/khata/chat.ts'
 
 export function MessageList({ failed }: { failed: boolean }) {
-  const messages = useMessagesQuery(failed)
+  const messages = useLongList(`/api/v1/notifications${queryString({ failed: failed || undefined })}`)
   const open = useMutation({ mutationFn: (opening: Promise<boolean>) => opening })
   return (
     <Section title={failed ? 'notif.failed' : 'notif.queue'} help="notif.queue">

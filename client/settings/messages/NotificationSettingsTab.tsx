@@ -3,7 +3,6 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { NotificationSettings } from '../../../contract/settings/messages.ts'
 import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
-import { useNotificationSettingsQuery } from '../../foundation/connection/reads.ts'
 import { apiGet, apiRequest } from '../../foundation/connection/requests.ts'
 import {
   Alert,
@@ -35,7 +34,7 @@ type SettingsForm = CardForm<NotificationSettings>
 
 /** Who is written to about what, when, and in which language. */
 export function NotificationSettingsTab() {
-  const { data, error, refetch } = useNotificationSettingsQuery()
+  const { data, error, refetch } = useShopQuery('/api/v1/notifications/settings')
   return data ? <Settings saved={data} /> : <LoadState error={error} retry={refetch} />
 }
 

@@ -2,14 +2,12 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { isOnShelf, takesImei } from '../../../contract/stock/values.ts'
-import {
-  useAddDeviceEvent,
-  useDeviceHistoryQuery,
-  useDeviceQuery,
-} from '../../foundation/connection/reads.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useDeviceQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { Alert, ErrorNote, LoadPage, LoadState, PageHeader } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
+import { useAddDeviceEvent } from '../reads.ts'
 import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
 import { openingStockEntry, purchaseEntry, purchasePrice } from '../units/history.ts'
@@ -29,7 +27,7 @@ export function DeviceDetailPage() {
   const { id } = useParams()
   const { data: d, error, refetch } = useDeviceQuery(id)
   // Asked for beside the unit, not after it.
-  useDeviceHistoryQuery(id)
+  useShopQuery(`/api/v1/devices/${id}/history`)
   if (!d) return <LoadPage title="stock.title" error={error} retry={refetch} />
   // A scanned sticker leads from one unit straight to the next: nothing of the last one stays open.
   return <DevicePage key={d.id} d={d} />
@@ -48,7 +46,7 @@ function DevicePage({ d }: { d: Device }) {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const hasBranches = useSession((session) => (session.me?.shops.length ?? 0) > 1)
-  const history = useDeviceHistoryQuery(d.id)
+  const history = useShopQuery(`/api/v1/devices/${d.id}/history`)
   const [query] = useSearchParams()
   const [style, setStyle] = useState(readDeviceStyle)
   const [sheet, setSheet] = useState<DeviceSheetName | null>(query.get('edit') === '1' ? 'edit' : null)

@@ -2,7 +2,6 @@ import { ChevronDown, ChevronUp } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { NewDeviceAccessory } from '../../../contract/stock/devices.ts'
 import { type AccessoryKind, defaultGrades, warrantyGivers } from '../../../contract/stock/values.ts'
-import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import {
   AmountField,
@@ -19,6 +18,7 @@ import {
 import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
+import { useDeviceOptionsQuery } from '../reads.ts'
 import { AccessoriesWithDevice, type AccessoryChoices } from '../units/AccessoriesWithDevice.tsx'
 import { FaultPicker } from '../units/Faults.tsx'
 import { gradeLabel } from '../units/labels.ts'

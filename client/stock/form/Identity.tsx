@@ -2,7 +2,6 @@ import { Laptop, Smartphone, Tablet, Watch } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { type DeviceCategory, holdsItsNumber, takesImei } from '../../../contract/stock/values.ts'
-import { useImeiLookupQuery, useSerialLookupQuery } from '../../foundation/connection/reads.ts'
 import { foldDigits } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -17,6 +16,7 @@ import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
+import { useImeiLookupQuery, useSerialLookupQuery } from '../reads.ts'
 import type { DeviceFormLine, LineProps } from './line.ts'
 import { asCategory, isSerialBad } from './rules.ts'
 

@@ -1,13 +1,13 @@
 import { useState } from 'react'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { holdsItsNumber } from '../../../contract/stock/values.ts'
-import { useImeiLookupQuery } from '../../foundation/connection/reads.ts'
 import { typedImei } from '../../foundation/format/index.ts'
 import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../foundation/kit/index.ts'
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { InBranchBadge } from '../form/Identity.tsx'
+import { useImeiLookupQuery } from '../reads.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 
 interface Props {

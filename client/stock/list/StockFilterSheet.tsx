@@ -1,6 +1,5 @@
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { defaultGrades, deviceConditions } from '../../../contract/stock/values.ts'
-import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import {
@@ -20,6 +19,7 @@ import {
 import { fill, keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
+import { useDeviceOptionsQuery } from '../reads.ts'
 import { gradeLabel } from '../units/labels.ts'
 import { noExtraFilters, noTicks, type StockExtraFilters, type StockSelection } from './filters.ts'
 

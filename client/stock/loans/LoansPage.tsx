@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { loanViews } from '../../../contract/stock/values.ts'
-import { useLoansQuery } from '../../foundation/connection/reads.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
@@ -33,7 +33,7 @@ const sold = {
 export function LoansPage() {
   const [address, setAddress] = useSearchParams()
   const view = loanViews.find((name) => name === address.get('view')) ?? 'out'
-  const { data, error, refetch } = useLoansQuery({ status: view })
+  const { data, error, refetch } = useShopQuery(`/api/v1/loans?status=${view}`)
   const [open, setOpen] = useState<LoanEnding | 'give' | null>(null)
   const [notice, setNotice] = useState<TextValue | null>(null)
   const closing = (done: TextValue) => ({
@@ -79,7 +79,7 @@ export function LoansPage() {
 
 function LoansOut() {
   const { pick } = useUiLanguage()
-  const { data: out = [] } = useLoansQuery({ status: 'out' })
+  const { data: out = [] } = useShopQuery('/api/v1/loans?status=out')
   const overdue = out.filter((loan) => loan.overdue).length
   return (
     <div className="card space-y-2 p-4">

@@ -1,7 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useId, useState } from 'react'
 import { defaultFaults } from '../../../contract/stock/values.ts'
-import { useAddDeviceEvent, useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
 import {
   BottomBar,
   BottomSheet,
@@ -17,6 +16,7 @@ import {
   toggled,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useAddDeviceEvent, useDeviceOptionsQuery } from '../reads.ts'
 import { FormBlock } from './FormBlock.tsx'
 import { faultLabel, faultList } from './labels.ts'
 

@@ -2,7 +2,7 @@ import { Pencil, Trash2, Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Sale } from '../../../contract/trade/sales.ts'
-import { useSaleQuery } from '../../foundation/connection/reads.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { DeleteBillSheet } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
@@ -29,7 +29,7 @@ type Sheet = 'customer' | 'return' | 'delete'
 
 /** One sale bill, and all that can be done to it. */
 export function SaleDetailPage() {
-  const { data: sale, error, refetch } = useSaleQuery(useParams().id)
+  const { data: sale, error, refetch } = useShopQuery(`/api/v1/sales/${useParams().id}`)
   if (!sale) return <LoadPage title="more.sales" error={error} retry={refetch} />
   return <SaleBill key={sale.id} sale={sale} />
 }

@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react'
 import { memo } from 'react'
 import { useNavigate } from 'react-router'
 import type { SaleRow } from '../../../contract/trade/sales.ts'
-import { useSalesQuery } from '../../foundation/connection/reads.ts'
+import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
@@ -29,7 +29,7 @@ const states = ['all', 'open', 'partially_paid', 'paid'] as const
 export function SalesPage() {
   const navigate = useNavigate()
   const [state, setState] = useLeftState<(typeof states)[number]>('state', 'all')
-  const sales = useSalesQuery(state === 'all' ? {} : { status: state })
+  const sales = useLongList(state === 'all' ? '/api/v1/sales' : `/api/v1/sales?status=${state}`)
   return (
     <div className="mx-auto max-w-4xl space-y-3">
       <PageHeader

@@ -1,4 +1,4 @@
-import { useIsMutating } from '@tanstack/react-query'
+import { type UseQueryResult, useIsMutating } from '@tanstack/react-query'
 import { useRef, useState } from 'react'
 import { useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
@@ -6,8 +6,8 @@ import { shortestOfOverride } from '../../../contract/reasons.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { refreshShop } from '../../foundation/connection/queries.ts'
-import { useDeviceQuery, usePartyQuery, useVerificationQuery } from '../../foundation/connection/reads.ts'
+import { queryString, refreshShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useDeviceQuery, usePartyQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -38,11 +38,15 @@ import { toneOf } from './verdict.ts'
 
 /** The ID check of a used phone: who sold it, and that it is not stolen. */
 export function VerifyPage() {
-  const { id } = useParams()
+  const { id = '' } = useParams()
   const at = useSearchParams()[0].get('at')
   const visit = useVisit()
   const unit = useDeviceQuery(id)
-  const saved = useVerificationQuery(id, at)
+  // Null: it has no check yet. An entry of its history leads to the check of that time.
+  const saved: UseQueryResult<SavedVerification | null> = useShopQuery(
+    `/api/v1/devices/${id}/verification${queryString({ at })}`,
+    { mayBeNone: true },
+  )
   const [answer, setAnswer] = useState<VerificationResult>()
   const show = (next?: VerificationResult) => {
     setAnswer(next)

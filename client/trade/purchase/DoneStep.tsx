@@ -3,8 +3,7 @@ import { Check, IdCard, Printer, ShieldAlert, Tag } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
-import { refreshShop } from '../../foundation/connection/queries.ts'
-import { usePurchaseQuery } from '../../foundation/connection/reads.ts'
+import { refreshShop, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -24,7 +23,7 @@ import type { DraftProps } from './draft.ts'
 /** The saved purchase, and what is best done while its seller still stands at the counter. */
 export function DoneStep({ purchase: saved, ...form }: DraftProps & { purchase: Purchase }) {
   // One of its checks may be done by now.
-  const purchase = usePurchaseQuery(saved.id).data ?? saved
+  const purchase = useShopQuery(`/api/v1/purchases/${saved.id}`).data ?? saved
   const navigate = useNavigate()
   const [printing, setPrinting] = useState<'devices' | 'items'>()
   // Of an edited bill some may have gone back to the seller.

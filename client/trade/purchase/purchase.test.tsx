@@ -91,6 +91,11 @@ const button = (name: string) => screen.getAllByRole<HTMLButtonElement>('button'
 const posts = (requests: Asked[]) => requests.filter(({ method }) => method === 'POST')
 const unit = (id: string, verification_status: PurchaseLine['verification_status']) =>
   aRecord(PurchaseLine, { id, device_id: id, device_label: id, verification_status })
+/** The server's answers about a purchase that the wizard saves. */
+function saves(fields: Partial<Purchase>) {
+  const purchase = aRecord(Purchase, { id: 'bill', ...fields })
+  return { 'POST /purchases': purchase, 'GET /purchases/:id': purchase }
+}
 const open = (address: string, role: Role = 'owner') =>
   openScreen(
     <Routes>
@@ -121,11 +126,7 @@ describe('the wizard', () => {
     screen.getAllByTestId('bought-unit').map((card) => Boolean(within(card).queryByText('Check ID card now')))
 
   test('offers the check only for a dealer’s units that need one', async () => {
-    serve({
-      'POST /purchases': aRecord(Purchase, {
-        lines: [unit('laptop', 'not_required'), unit('used', 'pending')],
-      }),
-    })
+    serve(saves({ lines: [unit('laptop', 'not_required'), unit('used', 'pending')] }))
     await save({})
     expect(offersCheck()).toEqual([false, true])
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
@@ -133,10 +134,7 @@ describe('the wizard', () => {
 
   test('a skip that fails keeps the purchase, and the buttons of its unit', async () => {
     const requests = serve({
-      'POST /purchases': aRecord(Purchase, {
-        kind: 'walk_in',
-        lines: [unit('a', 'pending'), unit('b', 'pending')],
-      }),
+      ...saves({ kind: 'walk_in', lines: [unit('a', 'pending'), unit('b', 'pending')] }),
       'POST /devices/:id/verification/override': ({ params }) => (params.id === 'b' ? noAnswer() : undefined),
     })
     await save({ kind: 'walk_in', skipCheck: true })
@@ -180,14 +178,14 @@ describe('the wizard', () => {
   })
 
   test('whoever skips the check is not told to make it', async () => {
-    serve({ 'POST /purchases': aRecord(Purchase, { kind: 'walk_in', lines: [unit('a', 'pending')] }) })
+    serve(saves({ kind: 'walk_in', lines: [unit('a', 'pending')] }))
     await save({ kind: 'walk_in', skipCheck: true })
     screen.getByText('Skipped, known person')
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
   test('a phone that its check found suspect is not offered to be skipped', async () => {
-    serve({ 'POST /purchases': aRecord(Purchase, { kind: 'walk_in', lines: [unit('a', 'flagged')] }) })
+    serve(saves({ kind: 'walk_in', lines: [unit('a', 'flagged')] }))
     await save({ kind: 'walk_in' })
     screen.getByText('Stolen? Do not sell')
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
@@ -418,7 +416,7 @@ describe('the wizard', () => {
         ...answers,
         'POST /purchases': async () => {
           await saved
-          return aRecord(Purchase, { lines: [] })
+          return aRecord(Purchase, { id: 'bill', lines: [] })
         },
       })
       presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Purchase, PurchaseLine } from '../../../../contract/trade/purchases.ts'
-import { usePurchaseQuery } from '../../../foundation/connection/reads.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { DeleteBillSheet } from '../../../foundation/corrections/index.ts'
 import { formatDate, formatDateTime } from '../../../foundation/format/index.ts'
@@ -30,7 +30,7 @@ import { PaidFixSheet } from './PaidFixSheet.tsx'
 
 /** One purchase bill, and all that can still be done to it. */
 export function PurchaseDetailPage() {
-  const { data: purchase, error, refetch } = usePurchaseQuery(useParams().id)
+  const { data: purchase, error, refetch } = useShopQuery(`/api/v1/purchases/${useParams().id}`)
   return (
     <div className="mx-auto max-w-5xl">
       <PageHeader

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { useNavigate } from 'react-router'
 import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
-import { usePurchasesQuery } from '../../../foundation/connection/reads.ts'
+import { useLongList } from '../../../foundation/connection/longLists.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
@@ -21,7 +21,7 @@ import { BoughtGoods } from './BoughtGoods.tsx'
 
 /** Every purchase bill of the shop, the deleted ones too. */
 export function PurchasesPage() {
-  const purchases = usePurchasesQuery()
+  const purchases = useLongList('/api/v1/purchases')
   return (
     <div className="mx-auto max-w-4xl">
       <PageHeader

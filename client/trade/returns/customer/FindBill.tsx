@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react'
 import type { SoldGoods } from '../../../../contract/trade/returns.ts'
 import { mostSold } from '../../../../contract/trade/values.ts'
+import { useLongList } from '../../../foundation/connection/longLists.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useSalesQuery } from '../../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
@@ -45,7 +45,7 @@ export function FindBill({ onUnit, onBill }: Props) {
   const sold = useShopQuery(`/api/v1/returns/sold${queryString({ q })}`, {
     search: q !== '',
   })
-  const sales = useSalesQuery()
+  const sales = useLongList('/api/v1/sales')
   const { devices } = useTradeLines()
   // A shop of accessories alone has sold units only where it had phones.
   const seeksUnits = devices || typed || sold.error || sold.data?.length

@@ -5,7 +5,8 @@ import type { SaleReturnRequest, SavedReturn } from '../../../../contract/trade/
 import type { Sale } from '../../../../contract/trade/sales.ts'
 import { returnReasons } from '../../../../contract/trade/values.ts'
 import { useEntry } from '../../../foundation/connection/entries.ts'
-import { useCashAccountsQuery, usePartyQuery, useSaleQuery } from '../../../foundation/connection/reads.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useCashAccountsQuery, usePartyQuery } from '../../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { isPreviewStale, useLoadChangePreview } from '../../../foundation/corrections/index.ts'
 import { formatWhole } from '../../../foundation/format/index.ts'
@@ -49,7 +50,7 @@ interface Props extends DraftProps {
 
 /** What came back, and what becomes of the money. */
 export function ReturnForm(props: Props) {
-  const { data: sale, error, refetch } = useSaleQuery(props.draft.billId)
+  const { data: sale, error, refetch } = useShopQuery(`/api/v1/sales/${props.draft.billId}`)
   if (!sale) return <LoadState error={error} retry={refetch} />
   // Its receipt is still in somebody's hand: no sum may stand there to be paid out.
   if (sale.status === 'void') {
