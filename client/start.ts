@@ -24,7 +24,7 @@ function firstFiles(): ScreenFile[] {
   return isSignedIn ? ['frame', file] : [location.pathname === '/' ? 'site' : 'signin']
 }
 
-// The session and the outbox have read what this device keeps when they were imported.
+// The session has read what this device keeps when it was imported.
 cachePersister.restore()
 const app = Promise.all([insist(() => import('./main.tsx')), loadLanguage(translator.language)])
 for (const file of firstFiles()) loadFile(file).catch(() => {})

@@ -1,8 +1,8 @@
-import { onlineManager } from '@tanstack/react-query'
 import { Plus, Watch } from 'lucide-react'
 import { useState } from 'react'
 import type { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
 import type { LibraryItem } from '../../contract/accessories/variants.ts'
+import { isOnline } from '../foundation/connection/online.ts'
 import { activeShopKey, queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
 import { formatNumber } from '../foundation/format/index.ts'
@@ -191,6 +191,6 @@ function usePickedFrom(mode: Props['mode'], q: string, category: string) {
   }
   return useShopQuery(`/api/v1/accessories${query}`, {
     search: Boolean(q || category),
-    known: () => (onlineManager.isOnline() && q ? undefined : known()),
+    known: () => (isOnline() && q ? undefined : known()),
   })
 }

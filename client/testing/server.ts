@@ -5,7 +5,7 @@ import { type Address, file } from '../../contract/answers.ts'
 import { type Api, api } from '../../contract/api.ts'
 import { seenIn } from '../../contract/looks.ts'
 import type { Me } from '../../contract/users/users.ts'
-import { useOutbox } from '../foundation/connection/outbox.ts'
+import { setOnline } from '../foundation/connection/online.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { blank } from './blank.ts'
 import { shopSettings } from './records.ts'
@@ -46,7 +46,7 @@ export function serve(
   const faults: string[] = []
   onTestFinished(() => expect(faults, 'against contract/api.ts').toEqual([]))
 
-  useOutbox.getState().setOnline(true)
+  setOnline(true)
   vi.stubGlobal('fetch', async (path: string, init: RequestInit = {}) => {
     const asked = readRequest(String(path), init)
     if (!asked) {

@@ -5,6 +5,7 @@ import { BottomSheet } from '../kit/index.ts'
 import { speak } from '../text/spoken.ts'
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useOnline } from './online.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
 import { flushOutbox, rightsTo } from './sendOutbox.ts'
 import { useSession } from './session.ts'
@@ -20,7 +21,8 @@ const tones = {
 /** Says whether the shop is offline and what waits here to be sent. While it is shown, it also does the sending. */
 export function OfflineBanner() {
   const { cls, dir } = useUiLanguage()
-  const { online, sending } = useOutbox()
+  const online = useOnline()
+  const sending = useOutbox((outbox) => outbox.sending)
   const waiting = useWaiting()
   const justQueued = useJustQueued()
   const [listOpen, setListOpen] = useState(false)
@@ -72,7 +74,8 @@ function useTold(text: string | undefined, justQueued: boolean) {
 
 function useMessage(waiting: OutboxItem[], justQueued: boolean): { text: string; tone: keyof typeof tones } {
   const { pick } = useUiLanguage()
-  const { online, sending } = useOutbox()
+  const online = useOnline()
+  const sending = useOutbox((outbox) => outbox.sending)
   const failed = waiting.filter(({ error }) => error !== null).length
 
   if (justQueued) return { text: pick('offline.savedHere'), tone: 'green' }
@@ -107,7 +110,7 @@ function useJustQueued(): boolean {
 /** Sends what waits: at once, whenever the connection returns, and every half minute. */
 function useSending() {
   const cache = useQueryClient()
-  const online = useOutbox((outbox) => outbox.online)
+  const online = useOnline()
   useEffect(() => {
     if (!online) return
     void flushOutbox(cache)

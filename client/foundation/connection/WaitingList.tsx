@@ -6,6 +6,7 @@ import { Button, EmptyNote, Form, OwnerPinField, Text } from '../kit/index.ts'
 import { deleted, speak } from '../text/spoken.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useOnline } from './online.ts'
 import { awaitsPin, type OutboxItem, useOutbox } from './outbox.ts'
 import { rightsTo, sendOutboxItem } from './sendOutbox.ts'
 
@@ -75,7 +76,8 @@ const sendNow: TextValue = { en: 'Send now', roman: 'Abhi bhejein', ur: 'ابھ�
 function WaitingCard({ item }: { item: OutboxItem }) {
   const { cls, pick } = useUiLanguage()
   const cache = useQueryClient()
-  const { online, sending, remove } = useOutbox()
+  const online = useOnline()
+  const { sending, remove } = useOutbox()
   const [asking, setAsking] = useState(false)
   const { inShop, isOwn, maySend, mayDelete } = rightsTo(item)
   const wantsPin = maySend && awaitsPin(item)

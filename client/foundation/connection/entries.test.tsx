@@ -19,7 +19,7 @@ const tea = (amount: number) => ({ category_id: 'tea', amount })
 const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
 
 beforeEach(() => {
-  useOutbox.setState({ queue: [], sending: false, online: true, lastQueuedAt: null })
+  useOutbox.setState({ queue: [], sending: false, lastQueuedAt: null })
   forgetLateNews()
   signIn()
 })

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import { aParty } from '../../testing/records.ts'
 import { signIn } from '../../testing/server.ts'
-import { useOutbox } from './outbox.ts'
+import { setOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
 import { areAnswered, usePartiesQuery } from './reads.ts'
 
@@ -28,7 +28,7 @@ test.each<{ asked: PartyFilter; found: Party[] }>([
   signIn()
   queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], [asif, asef])
   queryCache.setQueryData(['shop', '/api/v1/parties?with_balance=true'], [nadeem, asif])
-  useOutbox.getState().setOnline(false)
+  setOnline(false)
   const { result } = renderHook(() => usePartiesQuery(asked), {
     wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,
   })

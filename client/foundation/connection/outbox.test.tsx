@@ -6,6 +6,7 @@ import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/serv
 import { openRegion } from '../text/spoken.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { OfflineBanner } from './OfflineBanner.tsx'
+import { setOnline } from './online.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
 import { flushOutbox, sendOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
@@ -19,7 +20,7 @@ const onDevice = (): OutboxItem[] =>
 
 beforeEach(() => {
   vi.restoreAllMocks()
-  useOutbox.setState({ queue: [], sending: false, online: true, lastQueuedAt: null })
+  useOutbox.setState({ queue: [], sending: false, lastQueuedAt: null })
   signIn()
 })
 
@@ -292,7 +293,7 @@ test('the banner tells each state once, however often it tries to send, and ever
     await act(() => vi.advanceTimersByTimeAsync(300))
     return heard.splice(0)
   }
-  useOutbox.setState({ online: false })
+  setOnline(false)
   render(<OfflineBanner />, {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
   })

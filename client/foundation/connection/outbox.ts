@@ -35,12 +35,9 @@ export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | 
 export const awaitsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
 
 interface Outbox {
-  /** Whether the last request was answered, or what the browser says about its connection. */
-  online: boolean
   queue: OutboxItem[]
   sending: boolean
   lastQueuedAt: number | null
-  setOnline: (online: boolean) => void
   /** False when this device had no room to keep it. */
   enqueue: (item: NewOutboxItem) => boolean
   remove: (id: string) => void
@@ -59,8 +56,8 @@ const readQueue = () => readRecord<{ queue: OutboxItem[] }>(place)?.queue ?? []
 /** The last write that this tab itself has queued. */
 let lastQueuedId: string | undefined
 
-/** The writes that wait here, and whether there is a connection. */
-export const useOutbox = create<Outbox>()((set, get) => {
+/** The writes that wait here. */
+export const useOutbox = create<Outbox>()((set) => {
   /** Other tabs queue and send, too: every change begins with what the device holds now. */
   const change = (update: (queue: OutboxItem[]) => OutboxItem[]): boolean => {
     const before = readQueue()
@@ -76,12 +73,10 @@ export const useOutbox = create<Outbox>()((set, get) => {
     return true
   }
   return {
-    online: navigator.onLine ?? true,
     queue: readQueue(),
     sending: false,
     lastQueuedAt: null,
 
-    setOnline: (online) => online !== get().online && set({ online }),
     enqueue(item) {
       const waiting: OutboxItem = {
         ...item,
@@ -156,6 +151,3 @@ async function joinWithDisk() {
 
 /** Nothing is sent before. */
 export const joined = orAfter(10, joinWithDisk())
-
-window.addEventListener('online', () => useOutbox.getState().setOnline(true))
-window.addEventListener('offline', () => useOutbox.getState().setOnline(false))

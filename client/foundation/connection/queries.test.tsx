@@ -6,7 +6,7 @@ import { refusal, serve, signIn } from '../../testing/server.ts'
 import { openRegion } from '../text/spoken.ts'
 import { keepRecord, savedAnswers } from './device.ts'
 import { sendFile } from './files.ts'
-import { useOutbox } from './outbox.ts'
+import { setOnline } from './online.ts'
 import { queryString, refreshed, refreshShop, useShopQuery } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
@@ -100,7 +100,7 @@ test.each([
   await waitFor(() => expect(result.current).toEqual([]))
   vi.useFakeTimers()
   serve({}, () => new Promise((given) => happens === 'answer' && setTimeout(given, after)))
-  if (happens === 'offline') setTimeout(() => useOutbox.getState().setOnline(false), after)
+  if (happens === 'offline') setTimeout(() => setOnline(false), after)
   const done = vi.fn()
   void refreshShop().then(done)
   await vi.advanceTimersByTimeAsync(after - 100)

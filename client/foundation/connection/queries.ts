@@ -3,7 +3,7 @@ import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { writes } from '../../../contract/writes.ts'
 import { withoutMarks } from '../text/marks.ts'
 import { deleted, hush, speak } from '../text/spoken.ts'
-import { useOutbox } from './outbox.ts'
+import { isOnline, useOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
 import { ApiError, onSent, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -108,12 +108,12 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
     !gone || !String(path).includes(gone)
   if (gone) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
   const reading = queryCache.invalidateQueries({ queryKey: [shop], predicate: isThere })
-  if (!useOutbox.getState().online) return
+  if (!isOnline()) return
   // What was saved is saved: a connection that breaks or crawls now must not leave the user before a form that seems to
   // hang. The lists follow when they come.
   await new Promise<void>((resolve) => {
     const longEnough = setTimeout(end, 10_000)
-    const leave = useOutbox.subscribe(({ online }) => online || end())
+    const leave = useOnline.subscribe((online) => online || end())
     function end() {
       clearTimeout(longEnough)
       leave()

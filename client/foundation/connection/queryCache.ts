@@ -7,7 +7,7 @@ import {
   QueryClient,
 } from '@tanstack/react-query'
 import { keepAnswers, readRecord, removeRecord, savedAnswers } from './device.ts'
-import { useOutbox } from './outbox.ts'
+import { isOnline, useOnline } from './online.ts'
 import { ApiError, rawRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -43,8 +43,8 @@ onlineManager.setEventListener((follow) => {
     asking = setInterval(ask, 10_000)
     ask()
   }
-  heed(useOutbox.getState().online)
-  const leave = useOutbox.subscribe((now, before) => now.online !== before.online && heed(now.online))
+  heed(isOnline())
+  const leave = useOnline.subscribe(heed)
   return () => {
     leave()
     clearInterval(asking)

@@ -1,12 +1,11 @@
-import { onlineManager } from '@tanstack/react-query'
+import { isOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
 
 export const pause = (ms: number) => new Promise((later) => setTimeout(later, ms))
 
 /** The screen in use has all that it asked for, and somebody looks at it. */
 export async function quietMoment() {
-  const isBusy = () =>
-    queryCache.isFetching() || queryCache.isMutating() || !onlineManager.isOnline() || document.hidden
+  const isBusy = () => queryCache.isFetching() || queryCache.isMutating() || !isOnline() || document.hidden
   do await pause(200)
   while (isBusy())
 }

@@ -1,4 +1,3 @@
-import { onlineManager } from '@tanstack/react-query'
 import type { CatalogueKind } from '../../../contract/catalogue.ts'
 import type { Day } from '../../../contract/days.ts'
 import type { PartyFilter } from '../../../contract/parties.ts'
@@ -6,6 +5,7 @@ import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { findKnownParties } from './knownParties.ts'
+import { isOnline } from './online.ts'
 import { queryString, refreshed, useShopQuery } from './queries.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useTradeLines } from './session.ts'
@@ -48,7 +48,7 @@ export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
   useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters?.q),
     // Not while the server answers: its order is another one, and the row under a thumb would change.
-    known: () => (onlineManager.isOnline() || !filters ? undefined : findKnownParties(filters)),
+    known: () => (isOnline() || !filters ? undefined : findKnownParties(filters)),
   })
 /** They are who was asked for, not who stood there before. Without a connection those whom the device knows are the answer. */
 export const areAnswered = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>

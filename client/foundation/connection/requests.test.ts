@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
 import { type Answers, type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { fileBlobUrl, uploadFile } from './files.ts'
-import { useOutbox } from './outbox.ts'
+import { isOnline } from './online.ts'
 import { apiGet, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -153,7 +153,7 @@ test('a request says who asks, where, and from which device; a repeated one goes
 test('the connection counts as lost without an answer, and as back with any answer', async () => {
   serve({}, noAnswer)
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
-  expect(useOutbox.getState().online).toBe(false)
+  expect(isOnline()).toBe(false)
   const onLine = vi.spyOn(navigator, 'onLine', 'get')
   for (const [hasNetwork, says] of [
     [true, /^The server does not answer/],
@@ -175,7 +175,7 @@ test('the connection counts as lost without an answer, and as back with any answ
     code: 'http_error',
     messageEn: 'Request failed',
   })
-  expect(useOutbox.getState().online).toBe(true)
+  expect(isOnline()).toBe(true)
   serve()
   expect(await apiRequest('DELETE', `${parties}/${ali.id}`)).toBeUndefined()
 })

@@ -3,7 +3,7 @@ import type { RefusalBody, RefusalCode } from '../../../contract/refusals.ts'
 import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './address.ts'
 import { deviceKey } from './keys.ts'
-import { useOutbox } from './outbox.ts'
+import { setOnline } from './online.ts'
 import { followOtherTabs, recalled, unansweredWrites, useSession } from './session.ts'
 
 /** The server's own codes and those made here. A newer server may know more. */
@@ -102,7 +102,6 @@ async function sendOnce<Answer>(
   read: (response: Response) => Answer | Promise<Answer>,
   { idempotencyKey, failure, send = fetch }: Sending,
 ): Promise<Answer> {
-  const { setOnline } = useOutbox.getState()
   let response: Response
   let answer: unknown
   try {

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import { SavedBefore } from '../connection/entries.ts'
 import { pageOf } from '../connection/lateNews.ts'
 import { useIsOutdated } from '../connection/newRelease.ts'
-import { useOutbox } from '../connection/outbox.ts'
+import { useOnline } from '../connection/online.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useSpoken } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -35,7 +35,7 @@ const comesLater: TextValue = {
 
 /** Without internet nothing is on its way: then it says so. */
 export function LoadingRows({ rows = 3 }: { rows?: number }) {
-  const online = useOutbox((outbox) => outbox.online)
+  const online = useOnline()
   if (!online) return <Text text={comesLater} size="sm" tone="muted" className="py-3" />
   return (
     <div aria-hidden className="space-y-3 py-3">

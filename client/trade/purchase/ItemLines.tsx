@@ -5,7 +5,7 @@ import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { goesBy } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { isOnline } from '../../foundation/connection/online.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -142,7 +142,7 @@ interface Found {
 /** Without a connection, and where it is too slow for who stands at the counter, an item is what the device knows of it. */
 async function lookUp(code: string): Promise<Found> {
   const fromDevice = () => ({ item: findKnownItem(goesBy(code)) })
-  if (!useOutbox.getState().online) return fromDevice()
+  if (!isOnline()) return fromDevice()
   try {
     const { item, device, matched, sale, repair } = await lookupBarcode(code, atTheCounter)
     if (item)

@@ -1,5 +1,5 @@
 import { SlidersHorizontal } from 'lucide-react'
-import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { useOnline } from '../../foundation/connection/online.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -28,7 +28,7 @@ const skipAtSale = {
 export function PaymentFields({ draft, set }: DraftProps) {
   const { total, paid, stillToGive } = sumsOf(draft)
   const isUdhaar = draft.payment.method === 'udhaar'
-  const isOnline = useOutbox((outbox) => outbox.online)
+  const isOnline = useOnline()
   return (
     <>
       <div>

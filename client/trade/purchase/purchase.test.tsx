@@ -7,6 +7,7 @@ import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import type { Role } from '../../../contract/users/users.ts'
+import { setOnline } from '../../foundation/connection/online.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
@@ -197,7 +198,7 @@ describe('the wizard', () => {
     await open('/purchase/new?step=2')
     const told = () => screen.queryAllByText(/the check stays open/).length
     expect(told()).toBe(0)
-    act(() => useOutbox.getState().setOnline(false))
+    act(() => setOnline(false))
     expect(told()).toBe(1)
   })
 

@@ -8,6 +8,7 @@ import { DeviceAccessory } from '../../../contract/stock/devices.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
+import { setOnline } from '../../foundation/connection/online.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
@@ -167,8 +168,8 @@ test.each([
 test('without internet an item is found by the code of the dealer or branch that its pieces came from', async () => {
   serve({ 'GET /accessories': [aRecord(ItemRow, { ...cable, codes: ['VQ000001'] })] })
   await open()
-  onTestFinished(() => useOutbox.setState({ online: true }))
-  useOutbox.setState({ online: false })
+  onTestFinished(() => setOnline(true))
+  setOnline(false)
   await scan('vq000001')
   await waitFor(() => expect(total()).toBe('Rs. 300'))
 })

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import type { Device } from '../../../../contract/stock/devices.ts'
+import { useOnline } from '../../../foundation/connection/online.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { useDevicesQuery } from '../../../foundation/connection/reads.ts'
 import {
@@ -20,7 +21,8 @@ import { searchKnownUnits, shelfFilter, unitsOnTheirWay } from './known.ts'
 export function useStockSearch() {
   const [text, setText] = useState('')
   const [category, setCategory] = useState('')
-  const { online, queue } = useOutbox()
+  const online = useOnline()
+  const queue = useOutbox((outbox) => outbox.queue)
   const q = useSettledText(text.trim())
   const shelf = useDevicesQuery(shelfFilter)
   const found = useDevicesQuery({

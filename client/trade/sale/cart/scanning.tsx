@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import { goesBy } from '../../../accessories/record.ts'
-import { useOutbox } from '../../../foundation/connection/outbox.ts'
+import { isOnline } from '../../../foundation/connection/online.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
 import { beep, lookupBarcode, mayAdd, missText, useBarcodeScan } from '../../../foundation/scan/index.ts'
@@ -44,10 +44,8 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
   async function take(code: string) {
     if (isLocked()) return beep('error')
     const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
-    const scanned = useOutbox.getState().online
-      ? await cart
-          .waitFor(lookUp(code))
-          .catch(() => (useOutbox.getState().online ? { missed: { code } } : fromDevice()))
+    const scanned = isOnline()
+      ? await cart.waitFor(lookUp(code)).catch(() => (isOnline() ? { missed: { code } } : fromDevice()))
       : fromDevice()
     beep('missed' in scanned ? 'error' : 'ok')
     setMissed('missed' in scanned ? scanned.missed : undefined)

@@ -3,7 +3,7 @@ import type { ItemRow, ItemSalePrice } from '../../../../contract/accessories/it
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { itemTitle } from '../../../accessories/record.ts'
 import { newUuid } from '../../../foundation/connection/keys.ts'
-import { useOutbox } from '../../../foundation/connection/outbox.ts'
+import { isOnline } from '../../../foundation/connection/online.ts'
 import { queryString } from '../../../foundation/connection/queries.ts'
 import { apiGet, apiRequest } from '../../../foundation/connection/requests.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -125,7 +125,7 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill, waitFor:
 }
 
 async function findPrice(item: string, party_id: string | undefined): Promise<ItemSalePrice | undefined> {
-  if (!useOutbox.getState().online) return
+  if (!isOnline()) return
   const path = `/api/v1/accessories/${item}/price${queryString({ party_id })}` as const
   return apiRequest('GET', path, undefined, atTheCounter).catch(() => undefined)
 }

@@ -1,0 +1,9 @@
+import { create } from 'zustand'
+
+/** Whether the last request was answered, or what the browser says about its connection. */
+export const useOnline = create<boolean>()(() => navigator.onLine ?? true)
+export const isOnline = useOnline.getState
+export const setOnline = (online: boolean) => useOnline.setState(online)
+
+window.addEventListener('online', () => setOnline(true))
+window.addEventListener('offline', () => setOnline(false))
