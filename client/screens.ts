@@ -43,6 +43,9 @@ export const shopScreens = {
     '/exchange/new': 'ExchangeWizard',
     '/stock/opening': 'OpeningStockPage',
     '/stock/:id/verify': 'VerifyPage',
+    '/transfers': 'TransfersPage',
+    '/transfers/new': 'TransferNewPage',
+    '/transfers/:id': 'TransferDetailPage',
     '/whatsapp': 'WhatsAppPage',
   },
   parties: {
@@ -62,9 +65,6 @@ export const shopScreens = {
     '/stock/summary': 'StockSummaryPage',
     '/stock/count': 'StockCountPage',
     '/stock/:id': 'DeviceDetailPage',
-    '/transfers': 'TransfersPage',
-    '/transfers/new': 'TransferNewPage',
-    '/transfers/:id': 'TransferDetailPage',
     '/loans': 'LoansPage',
   },
   accessories: {

@@ -21,6 +21,7 @@ import {
 } from '../foundation/kit/index.ts'
 import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+// biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
 import { OpenRepairs } from '../repairs/OpenRepairs.tsx'
 import { ActionTile } from './ActionTile.tsx'
 import { PartyJourneySection } from './journey/PartyJourneySection.tsx'

@@ -29,8 +29,8 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { DeviceRow } from '../list/DeviceRow.tsx'
-import { InStockSearch } from '../list/InStockSearch.tsx'
+import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
+import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
 import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
 import { MissedScan, useGoodsScans } from './scanning.tsx'
 
