@@ -103,8 +103,8 @@ export function NewShopSheet({
 }
 
 const languages = [
-  { value: 'ur', text: { en: 'Urdu', roman: 'Urdu', ur: 'اردو' } },
-  { value: 'en', text: { en: 'English', roman: 'English', ur: 'انگریزی' } },
+  { value: 'ur', text: 'docLang.ur' },
+  { value: 'en', text: 'docLang.en' },
 ] as const
 
 function OpenedShop({

@@ -177,12 +177,6 @@ function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party
   return <SavedBefore title="party.alreadySaved" people={owners.slice(0, 3)} onChoose={onChoose} />
 }
 
-const sameName = {
-  en: 'Saved already. Is it one of these?',
-  roman: 'Pehle se mehfooz. Kya in mein se koi hai?',
-  ur: 'پہلے سے محفوظ۔ کیا ان میں سے کوئی ہے؟',
-}
-
 /** Also the dealer who buys for once: a second khata of his would hide what is owed on the first. */
 function Namesakes({ name, onChoose }: { name: string; onChoose: (party: Party) => void }) {
   const q = useSettledText(name.trim())
@@ -191,7 +185,7 @@ function Namesakes({ name, onChoose }: { name: string; onChoose: (party: Party) 
   })
   return (
     <SavedBefore
-      title={sameName}
+      title="party.sameName"
       people={found.filter((party) => soundsLike(party, q))}
       onChoose={onChoose}
     />

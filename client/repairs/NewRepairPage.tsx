@@ -23,6 +23,7 @@ import {
   TextField,
   toggled,
 } from '../foundation/kit/index.ts'
+import { withValues } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { dayOf, useToday } from '../foundation/today.ts'
 import { PartyPicker } from '../parties/PartyPicker.tsx'
@@ -137,7 +138,7 @@ export function NewRepairPage() {
               />
               {!unitId && <MoreDetails field={field} />}
             </fieldset>
-            {made && write.error && <Notice title={savedNotSent(made.no)} />}
+            {made && write.error && <Notice title={withValues('repair.savedNotSent', { no: made.no })} />}
             <SaveButton
               write={write}
               text={unitId ? 'rwho.send' : 'counter.saveAndPrint'}
@@ -152,12 +153,6 @@ export function NewRepairPage() {
     </div>
   )
 }
-
-const savedNotSent = (no: string) => ({
-  en: `The job is saved as ${no}, but not sent to the lab yet. Try again: only the sending is repeated.`,
-  roman: `Repair ${no} save ho gayi hai, magar lab ko abhi nahi gayi. Dobara koshish karein: sirf bhejna dobara hoga.`,
-  ur: `مرمت ${no} محفوظ ہو گئی ہے، مگر لیب کو ابھی نہیں گئی۔ دوبارہ کوشش کریں: صرف بھیجنا دوبارہ ہوگا۔`,
-})
 
 function Repairer({ field }: { field: Field }) {
   const { pick } = useUiLanguage()

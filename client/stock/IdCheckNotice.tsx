@@ -5,14 +5,7 @@ import type { Device } from '../../contract/stock/devices.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { ChipButton, ChoiceChips, Notice, TextField } from '../foundation/kit/index.ts'
-import { currentTranslator, type InlineText } from '../foundation/text/translator.ts'
-
-/** Its check was made, and found it suspect. */
-const whyAnyway: InlineText = {
-  en: 'Selling it anyway? Write why',
-  roman: 'Phir bhi bech rahe hain? Wajah likhein',
-  ur: 'پھر بھی بیچ رہے ہیں؟ وجہ لکھیں',
-}
+import { currentTranslator } from '../foundation/text/translator.ts'
 
 interface Props {
   unit: Pick<Device, 'id' | 'verification_status'>
@@ -37,7 +30,7 @@ export function IdCheckNotice({ unit, reason, onReason }: Props) {
         >
           {isOwner && (
             <TextField
-              label={whyAnyway}
+              label="stock.whyAnyway"
               help="sale.override"
               maxLength={500}
               value={reason}

@@ -10,14 +10,12 @@ interface Props {
   ofBill?: boolean
 }
 
-const onThisBill = { en: 'On this bill', roman: 'Is bill par', ur: 'اس بل پر' }
-
 /** Who owes whom once a return or an exchange is done, in words. */
 export function BalanceAfter({ balance, format, help, ofBill }: Props) {
   const [text, tone] = balance > 0 ? toGet : balance < 0 ? toGive : settled
   return (
     <Notice tone={tone} help={help} testid="balance-after">
-      {ofBill && <Text text={onThisBill} size="sm" tone="inherit" />}
+      {ofBill && <Text text="exchange.onThisBill" size="sm" tone="inherit" />}
       <div className="flex items-center justify-between gap-3">
         <Text text={text} tone="inherit" bold />
         {balance !== 0 && (

@@ -29,12 +29,6 @@ import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from './VariantsEditor.tsx'
 import { filledFrom, type ItemFields, itemFormValues, itemPayload } from './values.ts'
 
-const priceBelowMinimum = {
-  en: 'The sale price is below the minimum sale price.',
-  roman: 'Farokht qeemat, kam se kam farokht qeemat se neeche hai.',
-  ur: 'قیمتِ فروخت، کم از کم قیمتِ فروخت سے نیچے ہے۔',
-}
-
 /** What was bought of the items just made, as typed: the pieces by item, and the cost of one. */
 export interface BoughtInfo {
   qty: Record<string, string>
@@ -204,7 +198,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
       {more && !isBuying && <BrandAndQuality values={values} field={field} />}
       {more && <MoreDetails values={values} field={field} />}
       {values.price && Number(values.min_price) > Number(values.price) && (
-        <Alert kind="info" text={priceBelowMinimum} />
+        <Alert kind="info" text="acc.underMinimum" />
       )}
       <BottomBar>
         <div className="w-full space-y-2">

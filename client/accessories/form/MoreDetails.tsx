@@ -223,8 +223,6 @@ function SupplierCodes({ value, onChange }: { value: Code[]; onChange: (codes: C
   )
 }
 
-const noSupplier = { en: 'No supplier', roman: 'Koi supplier nahi', ur: 'کوئی سپلائر نہیں' }
-
 function CodeCard({
   code,
   onChange,
@@ -245,7 +243,7 @@ function CodeCard({
         <PartyPicker
           kind="supplier"
           label="acc.supplierName"
-          none={noSupplier}
+          none="acc.noSupplier"
           value={supplier}
           onChange={(party) => {
             setHasNone(!party && !code.party_id)

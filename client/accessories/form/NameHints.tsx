@@ -26,9 +26,6 @@ export function useLibraryHits(text: string, skip?: string): LibraryItem[] | und
   return q ? data : undefined
 }
 
-/** Of an item that may be sold out. */
-const isListed = { en: 'Already in your list', roman: 'Aap ki list mein hai', ur: 'آپ کی لسٹ میں ہے' }
-
 export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
   const { pick } = useUiLanguage()
   const hits = useLibraryHits(text, skip)
@@ -50,7 +47,7 @@ export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
               }
               right={
                 hit.have ? (
-                  <Badge text={isListed} tone="ok" />
+                  <Badge text="lib.listed" tone="ok" />
                 ) : (
                   <Plus size={20} className="text-emerald-deep" />
                 )
@@ -64,12 +61,6 @@ export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
   )
 }
 
-const similarItems = {
-  en: 'Similar items in your list',
-  roman: 'Aap ki list mein milte julte item',
-  ur: 'آپ کی لسٹ میں ملتے جلتے آئٹم',
-}
-
 /** Keeps the same charger from being entered a second time. */
 export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | 'color', string>) {
   const typed = { name: name.trim(), brand: brand.trim(), color: color.trim() }
@@ -79,7 +70,7 @@ export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | '
   })
   if (!query || !similar?.length) return null
   return (
-    <Notice title={similarItems} tone="payable" help="items.similar">
+    <Notice title="lib.similar" tone="payable" help="items.similar">
       {similar.map((item) => (
         <div key={item.id} className="flex justify-between gap-3 text-sm text-ink">
           <span className="min-w-0">

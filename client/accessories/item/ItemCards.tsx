@@ -45,8 +45,6 @@ export function CountCard({ item }: { item: AccessoryItem }) {
   )
 }
 
-const colourSizeEtc = { en: 'Colour, size etc.', roman: 'Rang, size waghera', ur: 'رنگ، سائز وغیرہ' }
-
 export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCosts: boolean }) {
   const { pick } = useUiLanguage()
   const money = (amount: number | null | undefined, after?: string | null) =>
@@ -69,7 +67,7 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
   ))
   const rows: [label: TextValue, help: HelpTerm, value: ReactNode][] = [
     ['acc.compatible', 'items.compatible', item.compatible],
-    [colourSizeEtc, 'items.size', build && <bdi dir="ltr">{build}</bdi>],
+    ['acc.colourSizeEtc', 'items.size', build && <bdi dir="ltr">{build}</bdi>],
     ['acc.warranty', 'warranty', item.warranty_days > 0 && `${item.warranty_days} · ${giver}`],
     ['acc.location', 'items.location', item.location],
     ['acc.wholesale', 'items.wholesale', money(item.wholesale_price)],

@@ -16,7 +16,6 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import type { InlineText } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { FigureOverMoney } from '../ItemLines.tsx'
@@ -151,16 +150,9 @@ const moveLabels: Record<string, TextKey> = {
   purchase_return_void: 'gl.type.purchase_return_void',
 }
 
-/** The giving back was undone: its parts are the shop's again. */
-const reopened: InlineText = {
-  en: 'Repair opened again',
-  roman: 'Repair dobara khuli',
-  ur: 'مرمت دوبارہ کھلی',
-}
-
 const moveLabel = ({ reason, document_type }: Entry<'move'>) =>
   reason === 'void' && document_type === 'repair'
-    ? reopened
+    ? 'acc.move.reopened'
     : (moveLabels[document_type ?? ''] ?? (`acc.move.${reason}` as const))
 
 const pages: Record<string, string> = { purchase: '/purchases', invoice: '/sales', repair: '/repairs' }

@@ -2,7 +2,7 @@ import { type QueryMeta, skipToken, type UseQueryResult, useQuery } from '@tanst
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { writes } from '../../../contract/writes.ts'
 import { withoutMarks } from '../text/marks.ts'
-import { deleted, hush, speak } from '../text/spoken.ts'
+import { hush, speak } from '../text/spoken.ts'
 import { isOnline, useOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
 import { ApiError, onSent, sendRequest } from './requests.ts'
@@ -144,7 +144,7 @@ onSent(({ method, path, shopId, answer }) => {
   const follow = () => {
     refreshing = refreshShop(shopId ?? 'none', method === 'DELETE' ? path.split('/').at(-1) : undefined)
     const isGone = method === 'DELETE' || deletes.test(write)
-    if (isTold) speak(isGone ? deleted : 'settings.saved', refreshing)
+    if (isTold) speak(isGone ? 'del.done' : 'settings.saved', refreshing)
   }
   answer.then(follow, () => {})
 })

@@ -20,7 +20,6 @@ interface Props {
 
 /** Nothing on their screens undoes these: their own words say what can be done instead. */
 const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
-const inTheWay = { en: 'This stands in the way', roman: 'Yeh rukawat hai', ur: 'یہ رکاوٹ ہے' }
 
 /** What must be undone before this record can be deleted or edited. It only tells: the server decides on the deed itself. */
 export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) {
@@ -41,7 +40,7 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
-        <Text text={isFinal ? inTheWay : 'delchk.title'} bold />
+        <Text text={isFinal ? 'delchk.inTheWay' : 'delchk.title'} bold />
       </div>
       {!isFinal && <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />}
       <ul className="divide-y divide-gold/30">

@@ -42,11 +42,6 @@ const movesMoney: DeleteKind[] = [
   'saleReturn',
   'purchaseReturn',
 ]
-const orTheBank = {
-  en: 'Money that went through a bank or wallet is put right there, not in the galla.',
-  roman: 'Jo paise bank ya wallet se aaye ya gaye thay, un ka hisaab wahin theek hoga, galle mein nahi.',
-  ur: 'جو پیسے بینک یا والٹ سے آئے یا گئے تھے، ان کا حساب وہیں ٹھیک ہوگا، گلے میں نہیں۔',
-}
 
 export function DeleteWarning({ kind }: { kind: DeleteKind }) {
   const { ur, pick, cls, dir } = useUiLanguage()
@@ -62,7 +57,7 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
         <Text text="del.whatHappens" tone="payable" bold />
       </div>
       <p className={`font-semibold text-ink ${size}`}>{pick(ownWords[kind] ?? `del.${kind}.effect`)}</p>
-      {movesMoney.includes(kind) && <p className={`text-ink ${size}`}>{pick(orTheBank)}</p>}
+      {movesMoney.includes(kind) && <p className={`text-ink ${size}`}>{pick('del.orTheBank')}</p>}
       {kind === 'party' && <p className={`text-ink ${size}`}>{pick('del.party.stays')}</p>}
       <p className={`text-muted ${size}`}>
         <b>{pick('del.example')}</b>: {pick(`del.${kind}.example`)}

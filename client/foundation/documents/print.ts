@@ -1,8 +1,10 @@
 import type { FilePath } from '../../../contract/paths.ts'
+import type { TextKey } from '../../texts/index.ts'
 import { apiBase } from '../connection/address.ts'
 import { apiPost } from '../connection/requests.ts'
 import { stackSheet } from '../kit/sheetStack.ts'
 import { isNativeApp, openInPhoneBrowser } from '../native.ts'
+import { translator } from '../text/translator.ts'
 import { fetchDocumentFile, saveDocumentFile } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
 import { pageIsReady, readPage, showPage, showWaiting } from './page.ts'
@@ -50,13 +52,13 @@ function PrintOverlay(page: Document) {
   frame.sandbox.add('allow-same-origin', 'allow-modals')
   frame.style.cssText = 'flex: 1; width: 100%; border: 0'
 
-  const urdu = page.documentElement.lang === 'ur'
+  const language = page.documentElement.lang === 'ur' ? 'ur' : 'en'
   const bar = document.createElement('div')
   bar.style.cssText = 'display: flex; justify-content: flex-end; gap: 8px; padding: 8px'
-  const addButton = (text: string, colours: string, onClick: () => void) => {
+  const addButton = (text: TextKey, colours: string, onClick: () => void) => {
     const button = document.createElement('button')
     button.type = 'button'
-    button.textContent = text
+    button.textContent = translator.lookup(text, language)
     button.style.cssText = `min-height: 48px; padding: 0 20px; border-radius: 12px; font: 700 16px var(--font-sans), var(--font-urdu); ${colours}`
     button.onclick = onClick
     bar.append(button)
@@ -65,8 +67,8 @@ function PrintOverlay(page: Document) {
     leave()
     overlay.remove()
   }
-  addButton(urdu ? 'پرنٹ' : 'Print', 'background: #0e1613; color: #fff', () => frame.contentWindow?.print())
-  addButton(urdu ? 'بند کریں' : 'Close', 'background: #fff; color: #0e1613; border: 1px solid #ccc', close)
+  addButton('common.print', 'background: #0e1613; color: #fff', () => frame.contentWindow?.print())
+  addButton('common.close', 'background: #fff; color: #0e1613; border: 1px solid #ccc', close)
 
   overlay.append(bar, frame)
   document.body.append(overlay)

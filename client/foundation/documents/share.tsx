@@ -2,7 +2,6 @@ import { Share2 } from 'lucide-react'
 import { useState } from 'react'
 import { Alert, Button, ErrorNote } from '../kit/index.ts'
 import { isNativeApp } from '../native.ts'
-import type { InlineText } from '../text/translator.ts'
 import { type DocumentFile, saveDocumentFile, shareDocumentFile } from './files.ts'
 
 type Outcome = 'documents' | 'downloads' | 'savedInstead'
@@ -90,13 +89,6 @@ export function useDocumentShare(title: string): DocumentShare {
   }
 }
 
-/** The same device may share a PDF. */
-const savedInstead: InlineText = {
-  en: 'This file cannot be shared from here, so it was downloaded instead.',
-  roman: 'Yeh file yahan se share nahi ho sakti, is liye download kar di gayi.',
-  ur: 'یہ فائل یہاں سے شیئر نہیں ہو سکتی، اس لیے ڈاؤن لوڈ کر دی گئی۔',
-}
-
 /** How the last action ended: a file that waits for a tap, where it was saved, or why it failed. */
 export function ShareNowButton({ share }: { share: DocumentShare }) {
   const { ready, done, error } = share
@@ -114,7 +106,7 @@ export function ShareNowButton({ share }: { share: DocumentShare }) {
       )}
       {done &&
         (done === 'savedInstead' ? (
-          <Alert kind="info" text={savedInstead} />
+          <Alert kind="info" text="docShare.fileSavedInstead" />
         ) : (
           <Alert kind="success" text={`docShare.${done}`} />
         ))}

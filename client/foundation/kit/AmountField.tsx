@@ -1,7 +1,7 @@
 import { Diff } from 'lucide-react'
 import { readAmount } from '../../../contract/typed/amounts.ts'
 import { currencySymbol, withCurrency } from '../format/money.ts'
-import type { InlineText } from '../text/translator.ts'
+import type { TextValue } from '../text/translator.ts'
 import { IconButton } from './Button.tsx'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 import { useTypedText } from './typedText.ts'
@@ -14,7 +14,7 @@ interface Props extends FieldProps {
   /** Without commas: a year has no thousands. */
   plain?: boolean
   /** Stands under the field when what was typed can't be read. */
-  unclear?: InlineText
+  unclear?: TextValue
 }
 
 /**
@@ -27,7 +27,7 @@ export function NumberField({
   decimals = 2,
   signed = false,
   plain = false,
-  unclear = decimals ? notANumber : notWhole,
+  unclear = decimals ? 'field.badNumber' : 'field.notWhole',
   error,
   className = '',
   onFocus,
@@ -62,7 +62,7 @@ export function NumberField({
         signed && (
           <IconButton
             icon={<Diff size={20} />}
-            label={{ en: 'Plus or minus', roman: 'Plus ya minus', ur: 'پلس یا مائنس' }}
+            label="field.plusMinus"
             tone="border border-line text-ink"
             onClick={() => onChange(value.startsWith('-') ? value.slice(1) : `-${value}`)}
           />
@@ -105,29 +105,13 @@ const noNumber = '\u2060'
 
 const grouped = (value: string) => value.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ','))
 
-const notAnAmount: InlineText = {
-  en: 'Not clear. Write it as 25000, 25k or 1.5 lakh',
-  roman: 'Samajh nahi aaya. Aise likhein: 25000, 25k ya 1.5 lakh',
-  ur: 'سمجھ نہیں آیا۔ ایسے لکھیں: 25000، 25 ہزار یا 1.5 لاکھ',
-}
-const notANumber: InlineText = {
-  en: 'Not clear. Write only the number, such as 12.5',
-  roman: 'Samajh nahi aaya. Sirf number likhein, jaise 12.5',
-  ur: 'سمجھ نہیں آیا۔ صرف عدد لکھیں، جیسے 12.5',
-}
-const notWhole: InlineText = {
-  en: 'Write a whole number, without a point',
-  roman: 'Poora number likhein, point ke baghair',
-  ur: 'پورا عدد لکھیں، پوائنٹ کے بغیر',
-}
-
 /** Money: large and with its currency, so that a zero too many is seen. `compact` is for two side by side. */
 export function AmountField({ compact = false, className = '', ...rest }: Props & { compact?: boolean }) {
   const side = withCurrency('0').startsWith('0') ? 'suffix' : 'prefix'
   return (
     <NumberField
       {...{ [side]: currencySymbol() }}
-      unclear={notAnAmount}
+      unclear="field.badAmount"
       {...rest}
       className={`${compact ? '' : 'min-h-16 text-3xl! font-bold!'} ${className}`}
     />

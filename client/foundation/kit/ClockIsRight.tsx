@@ -4,27 +4,20 @@ import { useSession } from '../connection/session.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
 
-const itIsRight = { en: 'The clock is right', roman: 'Ghari theek hai', ur: 'گھڑی ٹھیک ہے' }
-const saveAgain = {
-  en: 'Good. Now save again.',
-  roman: 'Theek hai. Ab dobara save karein.',
-  ur: 'ٹھیک ہے۔ اب دوبارہ محفوظ کریں۔',
-}
-
 /** An entry was once saved under a later date, and nothing is booked until then: the owner ends that where it holds him up. */
 export function ClockIsRight() {
   const { pick } = useUiLanguage()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const trust = useMutation({ mutationFn: () => apiPost('/api/v1/shops/current/clock') })
   if (!isOwner) return null
-  if (trust.isSuccess) return <p className="mt-2 font-semibold">{pick(saveAgain)}</p>
+  if (trust.isSuccess) return <p className="mt-2 font-semibold">{pick('fault.saveAgain')}</p>
   return (
     <Button
       type="button"
       size="sm"
       variant="secondary"
       className="mt-3"
-      text={itIsRight}
+      text="fault.clockIsRight"
       loading={trust.isPending}
       onClick={() => trust.mutate()}
     />

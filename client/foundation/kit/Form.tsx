@@ -3,7 +3,6 @@ import { speak } from '../text/spoken.ts'
 import { Button } from './Button.tsx'
 import { focusFirstField } from './firstField.ts'
 import { ErrorNote } from './LoadState.tsx'
-import { isIncomplete } from './missing.ts'
 
 interface FormProps {
   onSubmit: () => unknown
@@ -30,7 +29,7 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
         if (event.isDefaultPrevented()) return
         // The browser does nothing then, without a word.
         const isOff = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
-        if (key === 'Enter' && target instanceof HTMLInputElement && isOff) speak(isIncomplete)
+        if (key === 'Enter' && target instanceof HTMLInputElement && isOff) speak('field.missing')
       }}
       onSubmit={(event) => {
         // Else the browser would load the page anew.

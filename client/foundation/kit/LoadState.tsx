@@ -27,16 +27,10 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   )
 }
 
-const comesLater: TextValue = {
-  en: 'This list comes when the internet is back.',
-  roman: 'Yeh list internet aane par khulegi.',
-  ur: 'یہ فہرست انٹرنیٹ آنے پر کھلے گی۔',
-}
-
 /** Without internet nothing is on its way: then it says so. */
 export function LoadingRows({ rows = 3 }: { rows?: number }) {
   const online = useOnline()
-  if (!online) return <Text text={comesLater} size="sm" tone="muted" className="py-3" />
+  if (!online) return <Text text="offline.comesLater" size="sm" tone="muted" className="py-3" />
   return (
     <div aria-hidden className="space-y-3 py-3">
       {Array.from({ length: rows }, (_, row) => (
@@ -79,13 +73,6 @@ function WayButton({ to, label }: WayOn) {
 
 const isOwnFault = (error: unknown) => !(error instanceof ApiError)
 
-const newRelease: TextValue = {
-  en: 'There is a new version. Load it to go on: a bill that you have begun stays.',
-  roman: 'Naya version aa gaya hai. Aage barhne ke liye usay kholein: shuru kiya hua bill waise hi rahega.',
-  ur: 'نیا ورژن آ گیا ہے۔ آگے بڑھنے کے لیے اسے کھولیں: شروع کیا ہوا بل ویسے ہی رہے گا۔',
-}
-const loadIt: TextValue = { en: 'Load the new version', roman: 'Naya version kholein', ur: 'نیا ورژن کھولیں' }
-
 /** Why what the user has just done failed. It often stands last in a long form, under the bar with its button. */
 export function ErrorNote({ error }: { error?: unknown }) {
   const note = useRef<HTMLDivElement>(null)
@@ -103,12 +90,10 @@ export function ErrorNote({ error }: { error?: unknown }) {
 
 /** The shop server's own words, or that something went wrong. */
 function ErrorWords({ error }: { error: unknown }) {
-  const { ur, cls, dir, pick } = useUiLanguage()
+  const { cls, dir, pick } = useUiLanguage()
   const isOutdated = useIsOutdated()
-  const [english, urdu] =
-    error instanceof ApiError
-      ? [error.messageEn, error.messageUr]
-      : ['Something went wrong', 'کچھ غلط ہو گیا']
+  const words: TextValue =
+    error instanceof ApiError ? { en: error.messageEn, ur: error.messageUr } : 'common.error'
   const isOld = isOutdated && isOwnFault(error)
   return (
     <div
@@ -116,11 +101,17 @@ function ErrorWords({ error }: { error: unknown }) {
       dir={dir}
       className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
     >
-      {isOld ? pick(newRelease) : ur ? urdu : english}
+      {pick(isOld ? 'app.newRelease' : words)}
       {error instanceof ApiError && error.code === 'clock_behind' && <ClockIsRight />}
       {error instanceof SavedBefore && <WhatWasSaved error={error} />}
       {isOld && (
-        <Button type="button" size="sm" className="mt-3" text={loadIt} onClick={() => location.reload()} />
+        <Button
+          type="button"
+          size="sm"
+          className="mt-3"
+          text="app.loadRelease"
+          onClick={() => location.reload()}
+        />
       )}
     </div>
   )

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { formatDate } from '../format/dates.ts'
 import { digitsOnly } from '../format/numbers.ts'
-import type { InlineText } from '../text/translator.ts'
+import { type TextValue, withValues } from '../text/translator.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
@@ -10,7 +10,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
  * bubble, in its own language and face; this is told under the field, until its value changes.
  */
 export function useFieldMessage(value: unknown) {
-  const [told, setTold] = useState<{ message: InlineText; value: unknown }>()
+  const [told, setTold] = useState<{ message: TextValue; value: unknown }>()
   if (told && told.value !== value) setTold(undefined)
   return {
     message: told?.message,
@@ -31,42 +31,21 @@ export function useFieldMessage(value: unknown) {
 export function useCutNote(value: string) {
   const [cut, setCut] = useState<string>()
   return {
-    cutNote: cut !== undefined && cut === value ? tooManyDigits : undefined,
+    cutNote: cut !== undefined && cut === value ? ('field.tooManyDigits' as const) : undefined,
     noteCut: (typed: string, kept: string, value: string) =>
       setCut(digitsOnly(typed).endsWith(digitsOnly(kept)) ? undefined : value),
   }
 }
 
-const tooManyDigits: InlineText = {
-  en: 'That was a digit too many. Check the number',
-  roman: 'Hindse zyada ho gaye. Number dobara dekhein',
-  ur: 'ہندسے زیادہ ہو گئے۔ نمبر دوبارہ دیکھیں',
-}
-
-function wishOf(field: Field): InlineText {
+function wishOf(field: Field): TextValue {
   const { validity, minLength, min, max, type } = field as HTMLInputElement
   const written = (limit: string) => (type === 'date' ? formatDate(limit) : limit)
-  if (validity.valueMissing) return empty
+  if (validity.valueMissing) return 'field.empty'
   if (validity.tooShort) return shorterThan(minLength)
-  if (validity.rangeUnderflow) return atLeast(written(min))
+  if (validity.rangeUnderflow) return withValues('field.from', { n: written(min) })
   if (validity.rangeOverflow) return atMost(written(max))
-  return wrong
+  return 'field.wrong'
 }
 
-const empty: InlineText = { en: 'Fill this in', roman: 'Yeh khana bharein', ur: 'یہ خانہ بھریں' }
-const wrong: InlineText = { en: 'Check this again', roman: 'Isay dobara dekhein', ur: 'اسے دوبارہ دیکھیں' }
-export const shorterThan = (least: number): InlineText => ({
-  en: `At least ${least} characters`,
-  roman: `Kam az kam ${least} harf likhein`,
-  ur: `کم از کم ${least} حروف لکھیں`,
-})
-const atLeast = (limit: string): InlineText => ({
-  en: `From ${limit} on`,
-  roman: `${limit} ya us se aage`,
-  ur: `\u2066${limit}\u2069 یا اس سے آگے`,
-})
-export const atMost = (limit: string): InlineText => ({
-  en: `Up to ${limit} only`,
-  roman: `Sirf ${limit} tak`,
-  ur: `صرف \u2066${limit}\u2069 تک`,
-})
+export const shorterThan = (least: number) => withValues('field.tooShort', { n: least })
+export const atMost = (limit: string) => withValues('field.upTo', { n: limit })

@@ -1,12 +1,5 @@
 import { speak } from '../text/spoken.ts'
 
-/** Others see it by the grey button. */
-export const isIncomplete = {
-  en: 'Something is still missing',
-  roman: 'Abhi kuch baqi hai',
-  ur: 'ابھی کچھ باقی ہے',
-}
-
 const fields = 'input:not([type=file], [readonly]), textarea, select'
 
 /**
@@ -51,7 +44,7 @@ export function leadToUnread(scope: ParentNode = inReach()): boolean {
 function lead(target: HTMLElement | undefined) {
   target?.focus({ preventScroll: true })
   target?.scrollIntoView({ block: 'center' })
-  speak(isIncomplete)
+  speak('field.missing')
   // The focus alone is easily missed, and a button that got it by a tap elsewhere shows none. The frame may hold a unit too.
   const glow = (colour: string) => ({ outline: `3px solid ${colour}`, outlineOffset: '4px' })
   const frame = target?.closest('.rounded-control') ?? target

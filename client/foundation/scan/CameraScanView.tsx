@@ -14,12 +14,6 @@ interface Props {
   second: boolean
 }
 
-const firstImei = {
-  en: 'IMEI 2 is already filled: point at the IMEI 1 barcode.',
-  roman: 'IMEI 2 bhar chuka hai: camera IMEI 1 ke barcode par rakhein.',
-  ur: 'IMEI 2 بھر چکا ہے: کیمرہ IMEI 1 کے بارکوڈ پر رکھیں۔',
-}
-
 /** The live camera. It is let go as soon as an IMEI is read or the view is closed. */
 export function CameraScanView({ onImei, onPhoto, exclude, second }: Props) {
   const video = useRef<HTMLVideoElement>(null)
@@ -51,7 +45,7 @@ export function CameraScanView({ onImei, onPhoto, exclude, second }: Props) {
       {failed ? (
         <Text text="scan.noCamera" tone="payable" />
       ) : exclude ? (
-        <Text text={second ? 'scan.otherImei' : firstImei} tone="muted" />
+        <Text text={second ? 'scan.otherImei' : 'scan.firstImei'} tone="muted" />
       ) : (
         <ScanHint />
       )}

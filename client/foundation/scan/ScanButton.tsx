@@ -103,7 +103,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = fals
       <BottomSheet
         open={offered.length > 0}
         onClose={() => setOffered([])}
-        title={seeksImei ? 'scan.pick' : whichCode}
+        title={seeksImei ? 'scan.pick' : 'scan.pickCode'}
       >
         <div className="flex flex-col gap-3">
           {offered.map((imei) => (
@@ -125,30 +125,13 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = fals
         title={seeksImei ? 'scan.title' : 'scan.button'}
       >
         <div className="flex flex-col gap-3">
-          <Text text={!seeksImei ? noCode : exclude ? noOtherImei : 'scan.notFound'} bold />
-          {seeksImei ? <ScanHint /> : <Text text={holdSteady} tone="muted" />}
+          <Text text={!seeksImei ? 'scan.noCode' : exclude ? 'scan.noOtherImei' : 'scan.notFound'} bold />
+          {seeksImei ? <ScanHint /> : <Text text="scan.holdSteady" tone="muted" />}
           <Button type="button" full text="scan.again" icon={<Camera size={20} />} onClick={takePhoto} />
         </div>
       </BottomSheet>
     </>
   )
-}
-
-const whichCode = { en: 'Which code?', roman: 'Kaun sa code?', ur: 'کون سا کوڈ؟' }
-const noCode = {
-  en: 'No barcode found in the photo',
-  roman: 'Tasveer mein barcode nahi mila',
-  ur: 'تصویر میں بارکوڈ نہیں ملا',
-}
-const noOtherImei = {
-  en: 'No other IMEI barcode found in the photo',
-  roman: 'Tasveer mein koi doosra IMEI barcode nahi mila',
-  ur: 'تصویر میں کوئی دوسرا IMEI بارکوڈ نہیں ملا',
-}
-const holdSteady = {
-  en: 'Point at the barcode on the box or the sticker. Hold steady, in good light.',
-  roman: 'Camera dabbe ya sticker ke barcode par rakhein. Haath na hilayein, roshni achhi ho.',
-  ur: 'کیمرہ ڈبے یا اسٹیکر کے بارکوڈ پر رکھیں۔ ہاتھ نہ ہلائیں، روشنی اچھی ہو۔',
 }
 
 const isFifteenDigits = (code: string) => code.length === imeiLength && /^\d+$/.test(code)

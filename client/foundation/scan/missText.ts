@@ -1,17 +1,8 @@
-import { fill } from '../text/translator.ts'
-
-const ofBranch = {
-  en: 'This is from {{shop}}',
-  roman: 'Yeh {{shop}} ka hai',
-  ur: 'یہ {{shop}} کا ہے',
-}
+import { type TextValue, withValues } from '../text/translator.ts'
 
 /** What a code is told to be that nothing of this shop goes by: nothing known, or another branch's phone, receipt or repair slip. */
-export function missText(branch: string | undefined) {
-  if (!branch) return 'barcode.notFound'
-  const say = (words: string) => fill(words, { shop: branch })
-  return { en: say(ofBranch.en), roman: say(ofBranch.roman), ur: say(ofBranch.ur) }
-}
+export const missText = (branch: string | undefined): TextValue =>
+  branch ? withValues('barcode.ofBranch', { shop: branch }) : 'barcode.notFound'
 
 /**
  * No other branch's paper can be added: its code is an address, or has a mark behind a dot. A phone can. Whoever bought it there

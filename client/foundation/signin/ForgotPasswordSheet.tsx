@@ -25,22 +25,6 @@ export function ForgotPasswordSheet({ open, onClose, ...number }: Props) {
   )
 }
 
-/** Whether the server sends codes is known only once one was asked for. */
-const howItGoes = {
-  en: 'Write your mobile number. If this server sends codes, one comes on WhatsApp; with it you set a new password yourself.',
-  roman:
-    'Apna mobile number likhein. Yeh server code bhejta ho to WhatsApp par aayega; us se aap khud naya password bana lein.',
-  ur: 'اپنا موبائل نمبر لکھیں۔ یہ سرور کوڈ بھیجتا ہو تو واٹس ایپ پر آئے گا؛ اس سے آپ خود نیا پاس ورڈ بنا لیں۔',
-}
-
-/** A shop that runs its own server may have no provider: then nobody would read its owner's request. */
-const whoIsAsked = {
-  en: 'Codes cannot be sent from this server yet. Send a request instead. It goes to the shop owner; an owner’s own goes to the software provider, if there is one.',
-  roman:
-    'Is server se abhi code nahi ja sakta. Is ki jagah request bhejein. Yeh dukaan ke maalik ko jati hai; maalik ki apni request software wale ko jati hai, agar koi ho.',
-  ur: 'اس سرور سے ابھی کوڈ نہیں جا سکتا۔ اس کی جگہ درخواست بھیجیں۔ یہ دکان کے مالک کو جاتی ہے؛ مالک کی اپنی درخواست سافٹ ویئر والے کو جاتی ہے، اگر کوئی ہو۔',
-}
-
 type ForgotAnswer = 'admin' | 'owner' | 'none'
 
 function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
@@ -51,11 +35,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
   const [password, setPassword] = useState('')
   const [noSender, setNoSender] = useState(false)
   const [answer, setAnswer] = useState<{ of: string; to: ForgotAnswer }>()
-  const { busy, message, attempt } = useAttempt({
-    en: 'Request failed',
-    ur: 'درخواست ناکام',
-    roman: 'Request fail hui',
-  })
+  const { busy, message, attempt } = useAttempt('auth.requestFailed')
 
   const number = { phone: phoneForApi(phone) }
   const asked = answer?.of === number.phone ? answer.to : undefined
@@ -138,10 +118,10 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
   const valid = isValidPhone(phone)
   return (
     <Form onSubmit={noSender ? askForHelp : sendCode}>
-      {!noSender && <Text text={howItGoes} />}
+      {!noSender && <Text text="otp.byWhatsapp" />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
       {asked && <Alert text={`auth.forgotSent_${asked}`} kind={asked === 'none' ? 'info' : 'success'} />}
-      {noSender && <Alert text={whoIsAsked} kind="info" />}
+      {noSender && <Alert text="otp.askInstead" kind="info" />}
       {problem}
       {noSender ? (
         <Button

@@ -4,10 +4,9 @@ import { Link } from 'react-router'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
-import type { InlineText } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
-import { enter, invalidPhone, noServer, useAttempt } from './attempt.ts'
+import { enter, useAttempt } from './attempt.ts'
 import { ForgotPasswordSheet } from './ForgotPasswordSheet.tsx'
 import { fingerprintLogin, fingerprintOn } from './fingerprint.ts'
 import { clearLastLogin, readLastLogin } from './lastLogin.ts'
@@ -15,12 +14,6 @@ import { PinPad } from './PinPad.tsx'
 import { TextButton } from './TextButton.tsx'
 
 type Mode = 'password' | 'pin'
-
-const fingerprintRefused: InlineText = {
-  en: 'Fingerprint was not accepted. Log in with your password.',
-  roman: 'Fingerprint nahi maana gaya. Password se login karein.',
-  ur: 'فنگر پرنٹ قبول نہیں ہوا۔ پاس ورڈ سے لاگ اِن کریں۔',
-}
 
 export function LoginPage() {
   const { cls } = useUiLanguage()
@@ -30,14 +23,14 @@ export function LoginPage() {
   const [password, setPassword] = useState('')
   const [pin, setPin] = useState('')
   const [forgotOpen, setForgotOpen] = useState(false)
-  const { busy, message, setMessage, attempt } = useAttempt(noServer)
+  const { busy, message, setMessage, attempt } = useAttempt('auth.noServer')
 
   const changeMode = (to: Mode) => {
     setMode(to)
     setMessage(null)
   }
   async function submit() {
-    if (!isValidPhone(phone)) return setMessage(invalidPhone)
+    if (!isValidPhone(phone)) return setMessage('auth.badPhone')
     const path = mode === 'pin' ? 'pin-login' : 'login'
     const proof = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
     const signedIn = await attempt(async () =>
@@ -50,7 +43,7 @@ export function LoginPage() {
     if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
     throw error
   }
-  const signInByTouch = () => attempt(async () => enter(await fingerprintLogin()), fingerprintRefused)
+  const signInByTouch = () => attempt(async () => enter(await fingerprintLogin()), 'fp.refused')
   const changeAccount = () => {
     clearLastLogin()
     setPhone('')

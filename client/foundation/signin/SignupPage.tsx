@@ -3,28 +3,11 @@ import { Link } from 'react-router'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
-import type { InlineText } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
-import { enter, invalidPhone, isCodeOver, noServer, useAttempt } from './attempt.ts'
+import { enter, isCodeOver, useAttempt } from './attempt.ts'
 import { CodeField } from './CodeField.tsx'
 import { TextButton } from './TextButton.tsx'
-
-const shortPassword: InlineText = {
-  en: 'Password must be at least 6 characters',
-  roman: 'Password kam az kam 6 harf ka ho',
-  ur: 'پاس ورڈ کم از کم 6 حروف کا ہو',
-}
-const noCodes: InlineText = {
-  en: 'Codes cannot be sent right now. Contact the software provider.',
-  roman: 'Abhi code nahi bheja ja sakta. Software wale se rabta karein.',
-  ur: 'ابھی کوڈ نہیں بھیجا جا سکتا۔ سافٹ ویئر والے سے رابطہ کریں۔',
-}
-const hasAccount: InlineText = {
-  en: 'This number already has an account. Log in.',
-  roman: 'Is number ka account pehle se hai. Login karein.',
-  ur: 'اس نمبر کا اکاؤنٹ پہلے سے ہے۔ لاگ اِن کریں۔',
-}
 
 export function SignupPage() {
   const { ur } = useUiLanguage()
@@ -32,7 +15,7 @@ export function SignupPage() {
   /** The number that a code went to, and the proof once it was typed in. Another number needs its own. */
   const [sent, setSent] = useState<{ to: string; proof?: string }>()
   const [code, setCode] = useState('')
-  const { busy, message, setMessage, attempt } = useAttempt(noServer)
+  const { busy, message, setMessage, attempt } = useAttempt('auth.noServer')
 
   const phone = phoneForApi(form.phone)
   const confirming = sent?.to === phone ? sent : undefined
@@ -41,8 +24,8 @@ export function SignupPage() {
   const asNobody = { auth: false }
 
   function submit() {
-    if (!isValidPhone(form.phone)) return setMessage(invalidPhone)
-    if (form.password.length < 6) return setMessage(shortPassword)
+    if (!isValidPhone(form.phone)) return setMessage('auth.badPhone')
+    if (form.password.length < 6) return setMessage('auth.shortPassword')
     attempt(async () => {
       try {
         const details = { ...form, city: form.city || null, phone, locale, otp_token: proof } as const
@@ -60,8 +43,8 @@ export function SignupPage() {
       { phone, purpose: 'signup', lang: locale },
       asNobody,
     )
-    if (delivery === 'none') return setMessage(noCodes)
-    if (delivery === 'registered') return setMessage(hasAccount)
+    if (delivery === 'none') return setMessage('otp.noCodes')
+    if (delivery === 'registered') return setMessage('auth.hasAccount')
     setSent({ to: phone })
     setCode('')
   }

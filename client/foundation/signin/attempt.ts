@@ -2,19 +2,8 @@ import { useState } from 'react'
 import type { SignInAnswer } from '../../../contract/users/users.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useSession } from '../connection/session.ts'
-import type { InlineText } from '../text/translator.ts'
+import type { InlineText, TextValue } from '../text/translator.ts'
 import { saveLastLogin } from './lastLogin.ts'
-
-export const invalidPhone: InlineText = {
-  en: 'Enter a valid mobile number (03XXXXXXXXX)',
-  roman: 'Sahi mobile number likhein (03XXXXXXXXX)',
-  ur: 'درست موبائل نمبر درج کریں (03XXXXXXXXX)',
-}
-export const noServer: InlineText = {
-  en: 'Cannot reach server',
-  roman: 'Server se rabta nahi ho saka',
-  ur: 'سرور سے رابطہ نہیں ہو سکا',
-}
 
 const pinElsewhere =
   'Is device par is number se abhi kisi ne login nahi kiya. Ek baar password se login karein, phir yahan PIN bhi chalega.'
@@ -24,9 +13,9 @@ const wordsOf = ({ code, messageEn: en, messageUr: ur }: ApiError): InlineText =
   code === 'pin_elsewhere' ? { en, roman: pinElsewhere, ur } : { en, ur }
 
 /** Requests of one form, one at a time: busy while one runs, and afterwards the message if it failed. */
-export function useAttempt(otherwise: InlineText) {
+export function useAttempt(otherwise: TextValue) {
   const [busy, setBusy] = useState(false)
-  const [message, setMessage] = useState<InlineText | null>(null)
+  const [message, setMessage] = useState<TextValue | null>(null)
 
   /** Runs the work; false when it failed. A refusal shows the server's own words, any other failure `fallback`. */
   async function attempt(work: () => Promise<void>, fallback = otherwise): Promise<boolean> {

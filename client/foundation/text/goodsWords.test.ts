@@ -4,7 +4,7 @@ import { signIn } from '../../testing/server.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useSession } from '../connection/session.ts'
 import { loadHelpTexts } from '../kit/helpNotes.ts'
-import { inWordsOfShop, neutralWords, textOfShop } from './goodsWords.ts'
+import { neutralWords, textOfShop } from './goodsWords.ts'
 
 beforeEach(() => signIn())
 
@@ -51,6 +51,11 @@ test.each<[TextKey, laptops: string, accessories: string]>([
     'old.withGoodsD',
     'Laptops, accessories: choose what, how many and the rate. The total is worked out for you.',
     'Accessories: choose what, how many and the rate. The total is worked out for you.',
+  ],
+  [
+    'audit.prod.moneyOfAllGoods',
+    'Units and the list are laptops; net sales and profit hold all goods.',
+    'Units and the list are items; net sales and profit hold all goods.',
   ],
   ['printers.kindHint.receipt', "Small bills and a laptop's slip", "Small bills and an item's slip"],
 ])('%s speaks of what the shop trades', (key, laptops, accessories) => {
@@ -134,13 +139,4 @@ test('the shop of an example keeps its name', () => {
     en: 'Karachi Mobiles sent 4 items',
     ur: 'کراچی موبائلز سے 4 آئٹم',
   })
-})
-
-test('a text beside the code speaks of what the shop trades, too', () => {
-  const texts = { en: 'One row per phone.', roman: 'Har phone ki ek row.', ur: 'ہر موبائل کی ایک قطار۔' }
-  expect(inWordsOfShop(texts)).toBe(texts)
-  trade('laptops')
-  expect(inWordsOfShop(texts).en).toBe('One row per laptop.')
-  trade('accessories')
-  expect(inWordsOfShop(texts).en).toBe('One row per item.')
 })

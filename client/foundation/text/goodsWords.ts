@@ -101,12 +101,6 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
 /** A text for goods that are no phones, whatever else the shop sells: a cable, a laptop known by its serial number. */
 export const neutralWords = (key: TextKey): Texts => named(key, 'items')!
 
-/** A text that stands beside the code, not in the dictionary, as this shop reads it. */
-export function inWordsOfShop(texts: Texts): Texts {
-  const { mobiles, devices } = tradeLines()
-  return mobiles ? texts : nameGoods(texts, devices ? 'laptops' : 'items')
-}
-
 /** A text of the dictionary as this shop reads it. */
 export function textOfShop(key: string): Texts | undefined {
   if (shopWords.has(key)) return shopWords.get(key)

@@ -43,8 +43,6 @@ export async function speak(text: TextValue, shown?: Promise<unknown>) {
   unsaid.clear()
 }
 
-export const deleted = { en: 'Deleted', roman: 'Delete ho gaya', ur: 'ڈیلیٹ ہو گیا' }
-
 /** For an alert: it is heard by itself, and says more than "saved". */
 export const hush = () => unsaid.clear()
 

@@ -94,7 +94,7 @@ export const currentTranslator =
   (key: string, values: Record<string, string | number> = {}) =>
     withoutMarks(fill(translator.lookup(key), values))
 
-/** A text given beside the code instead of in the dictionary. A language left empty is read in another one. */
+/** What is no text of the dictionary: a name that somebody typed, an answer of the server. A language left empty is read in another one. */
 export type InlineText = { [Key in Language]?: string | null }
 /** In this language, or else in one that there is. */
 export const inLanguage = (text: InlineText, language: Language): string =>
@@ -136,4 +136,10 @@ export function fill(text: string, values: Record<string, string | number>): str
       return isUrdu ? `\u2068${value}\u2069` : value
     },
   )
+}
+
+/** The same in every language, for what is told as a text: `error={withValues('field.upTo', { n: 60 })}`. */
+export function withValues(key: TextKey, values: Record<string, string | number>): InlineText {
+  const { en, roman, ur } = resolveText(key)
+  return { en: fill(en ?? '', values), roman: fill(roman ?? '', values), ur: fill(ur ?? '', values) }
 }

@@ -27,13 +27,6 @@ interface Props {
   onClose: () => void
 }
 
-/** It may be above zero or below. */
-const notEmpty = {
-  en: 'Its balance is not zero. Bring it to zero by moving money between the accounts, then delete it.',
-  roman: 'Is ka balance zero nahi. Pehle raqam transfer kar ke isay zero karein, phir delete karein.',
-  ur: 'اس کا بیلنس صفر نہیں۔ پہلے رقم ٹرانسفر کر کے اسے صفر کریں، پھر ڈیلیٹ کریں۔',
-}
-
 /** What came into an account and went out of it, with the balance after each entry. */
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
@@ -47,7 +40,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
         open
         onClose={onClose}
         name={pick(nameOf(account))}
-        {...(account.balance ? { hint: notEmpty } : { warn: 'cashAccount' })}
+        {...(account.balance ? { hint: 'cash.notEmpty' } : { warn: 'cashAccount' })}
         onConfirm={() => remove.mutateAsync()}
       />
     )

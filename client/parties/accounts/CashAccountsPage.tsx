@@ -113,12 +113,6 @@ export function CashAccountsPage() {
 const isBelowZero = ({ balance, kind }: CashAccount) =>
   balance < 0 && kind !== 'cheque' && kind !== 'remittance'
 
-const ownerSets = {
-  en: 'Only the owner can set it.',
-  roman: 'Yeh sirf maalik likh sakta hai.',
-  ur: 'یہ صرف مالک لکھ سکتا ہے۔',
-}
-
 function BelowZero({ text, onSet }: { text: string; onSet: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
   return (
@@ -127,7 +121,7 @@ function BelowZero({ text, onSet }: { text: string; onSet: (() => void) | undefi
       {onSet ? (
         <Button type="button" variant="secondary" size="md" full text="cash.setOpening" onClick={onSet} />
       ) : (
-        <p>{pick(ownerSets)}</p>
+        <p>{pick('cash.ownerSets')}</p>
       )}
     </Notice>
   )

@@ -102,13 +102,6 @@ export function BalancesPage() {
   )
 }
 
-const oneOffTheOther = {
-  en: 'Whoever owes and is owed stands here both ways. On his khata one is taken off the other: to get {{get}}, to give {{give}}.',
-  roman:
-    'Jis se lena bhi hai aur dena bhi, woh yahan dono taraf hai. Khate mein ek raqam doosri se nikal jati hai: lena {{get}}, dena {{give}}.',
-  ur: 'جس سے لینا بھی ہے اور دینا بھی، وہ یہاں دونوں طرف ہے۔ کھاتے میں ایک رقم دوسری سے نکل جاتی ہے: لینا {{get}}، دینا {{give}}۔',
-}
-
 /** Why the khata page shows less, where it does. */
 function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()
@@ -117,7 +110,7 @@ function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const amounts = { get: formatNumber(khatas.receivable), give: formatNumber(khatas.payable) }
   return (
     <Link to="/khata" className={`block text-muted underline ${cls('sm')}`}>
-      {fill(pick(oneOffTheOther), amounts)}
+      {fill(pick('bal.bothWays'), amounts)}
     </Link>
   )
 }

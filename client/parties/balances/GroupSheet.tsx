@@ -54,12 +54,7 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
             onSettle={() => settling.mutate(item)}
           />
         ))}
-        {group.items.length > shown && (
-          <LinkButton
-            text={{ en: 'Show more', roman: 'Aur dikhayein', ur: 'مزید دکھائیں' }}
-            onClick={() => setShown(shown + batch)}
-          />
-        )}
+        {group.items.length > shown && <LinkButton text="bal.more" onClick={() => setShown(shown + batch)} />}
         {settling.isError && <Alert text="common.error" />}
       </div>
       {settling.isSuccess && (

@@ -77,7 +77,10 @@ export function DayCloseSheet({
               <KeyValueRow key={text} k={text} help={text} v={<MoneyAmount value={amount} tone="ink" />} />
             ))}
             {kept.since_midnight !== 0 && (
-              <KeyValueRow k={sinceMidnight} v={<MoneyAmount value={kept.since_midnight} tone="ink" />} />
+              <KeyValueRow
+                k="expense.sinceMidnight"
+                v={<MoneyAmount value={kept.since_midnight} tone="ink" />}
+              />
             )}
             <div className="border-t border-line">
               <KeyValueRow
@@ -100,7 +103,7 @@ export function DayCloseSheet({
                 v={<Difference value={drawer.close.difference} />}
               />
               <OldDifference day={drawer.close} difference={drawer.close.difference} />
-              <KeyValueRow k={closedBy} v={<bdi>{drawer.close.user_name}</bdi>} />
+              <KeyValueRow k="expense.closedBy" v={<bdi>{drawer.close.user_name}</bdi>} />
             </>
           ) : (
             <>
@@ -123,7 +126,7 @@ export function DayCloseSheet({
               {moved !== 0 && (
                 <Notice
                   title={{
-                    en: fill(pick(words[moved > 0 ? 'cameIn' : 'wentOut']), {
+                    en: fill(pick(moved > 0 ? 'expense.cameIn' : 'expense.wentOut'), {
                       n: formatMoney(Math.abs(moved)),
                     }),
                   }}
@@ -138,50 +141,12 @@ export function DayCloseSheet({
   )
 }
 
-export const sinceMidnight = {
-  en: 'Since midnight',
-  roman: 'Raat 12 baje ke baad',
-  ur: 'رات 12 بجے کے بعد',
-}
-const closedBy = { en: 'Closed by', roman: 'Kis ne band kiya', ur: 'کس نے بند کیا' }
-
-const words = {
-  cameIn: {
-    en: '{{n}} came into the drawer since you looked. Count it in, and close again.',
-    roman: 'Aap ke dekhne ke baad gallay mein {{n}} aaye. Inhein bhi ginein, aur dobara band karein.',
-    ur: 'آپ کے دیکھنے کے بعد گلے میں {{n}} آئے۔ انہیں بھی گنیں، اور دوبارہ بند کریں۔',
-  },
-  wentOut: {
-    en: '{{n}} went out of the drawer since you looked. Take it off your count, and close again.',
-    roman: 'Aap ke dekhne ke baad gallay se {{n}} gaye. Ginti se nikaal dein, aur dobara band karein.',
-    ur: 'آپ کے دیکھنے کے بعد گلے سے {{n}} گئے۔ گنتی سے نکال دیں، اور دوبارہ بند کریں۔',
-  },
-  short: { en: 'short', roman: 'kam', ur: 'کم' },
-  over: { en: 'over', roman: 'zyada', ur: 'زیادہ' },
-  since: {
-    en: '{{amount}} of it since {{day}}',
-    roman: '{{amount}} ka farq {{day}} se hai',
-    ur: '{{amount}} کا فرق {{day}} سے ہے',
-  },
-  addShort: {
-    en: 'It comes back every day until you put it right: enter it as an expense under "Other".',
-    roman: 'Jab tak theek na karein, roz aayega: isay kharchon mein "Other" mein likhein.',
-    ur: 'جب تک ٹھیک نہ کریں، روز آئے گا: اسے خرچوں میں "دیگر" میں لکھیں۔',
-  },
-  addOver: {
-    en: 'It comes back every day until you put it right: make a cash bill with one typed line of this amount.',
-    roman:
-      'Jab tak theek na karein, roz aayega: itni raqam ka cash bill banayein, ek line haath se likh kar.',
-    ur: 'جب تک ٹھیک نہ کریں، روز آئے گا: اتنی رقم کا نقد بل بنائیں، ایک لائن ہاتھ سے لکھ کر۔',
-  },
-}
-
 /** Words say on which side it is, so it has no sign. */
 function Difference({ value }: { value: number }) {
   const { pick } = useUiLanguage()
   return (
     <span className="whitespace-nowrap">
-      <MoneyAmount value={value} /> {value !== 0 && pick(words[value < 0 ? 'short' : 'over'])}
+      <MoneyAmount value={value} /> {value !== 0 && pick(value < 0 ? 'expense.short' : 'expense.over')}
     </span>
   )
 }
@@ -197,8 +162,8 @@ function OldDifference({ day, difference }: { day: Pick<DayClose, 'old_differenc
   }
   return (
     <div className="pb-2">
-      <Text text={{ en: fill(pick(words.since), holes) }} size="sm" bold />
-      <Text text={words[difference < 0 ? 'addShort' : 'addOver']} size="sm" tone="muted" />
+      <Text text={{ en: fill(pick('expense.since'), holes) }} size="sm" bold />
+      <Text text={difference < 0 ? 'expense.addShort' : 'expense.addOver'} size="sm" tone="muted" />
     </div>
   )
 }
@@ -209,7 +174,7 @@ export function DayClosed({ day }: { day: DayClose }) {
   const { pick } = useUiLanguage()
   return (
     <DonePanel
-      title={{ en: 'The day is closed', roman: 'Din band ho gaya', ur: 'دن بند ہو گیا' }}
+      title="expense.dayClosed"
       tone={difference ? 'gold' : 'ok'}
       figure={formatMoney(counted)}
       note={

@@ -27,7 +27,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { laidOver } from '../../foundation/touched.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { DayClosed, DayCloseSheet, sinceMidnight } from './DayCloseSheet.tsx'
+import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
 import { CancelExpense, ExpenseDetails } from './ExpenseDetails.tsx'
 import { ExpenseForm, type ExpenseFormValues, emptyForm, formOf } from './ExpenseForm.tsx'
 
@@ -209,7 +209,7 @@ function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
         label="expense.expected"
         help="expense.expected"
         value={drawer && formatMoney(drawer.expected)}
-        note={later ? `${pick(sinceMidnight)}: ${formatMoney(later)}` : undefined}
+        note={later ? `${pick('expense.sinceMidnight')}: ${formatMoney(later)}` : undefined}
       />
     </Figures>
   )

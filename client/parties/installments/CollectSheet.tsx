@@ -24,18 +24,6 @@ interface Props {
   onClose: () => void
 }
 
-const holdsHisMoney = {
-  en: 'You already hold Rs. {{held}} of his money, for example an advance. So he owes only Rs. {{owed}} on this plan.',
-  roman:
-    'Is ke Rs. {{held}} pehle se aap ke paas hain, maslan advance. Is plan ke sirf Rs. {{owed}} baqi hain.',
-  ur: 'اس کے Rs. {{held}} پہلے سے آپ کے پاس ہیں، مثلاً ایڈوانس۔ اس پلان کے صرف Rs. {{owed}} باقی ہیں۔',
-}
-const toHisKhata = {
-  en: 'Open his khata to adjust it',
-  roman: 'Adjust karne ke liye khata kholein',
-  ur: 'ایڈجسٹ کرنے کے لیے کھاتہ کھولیں',
-}
-
 export function CollectSheet({ plan, onDone, onClose }: Props) {
   const { pick } = useUiLanguage()
   const owed = plan.khata
@@ -67,14 +55,14 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           <Notice
             tone="khata"
             title={{
-              en: fill(pick(holdsHisMoney), {
+              en: fill(pick('inst.holdsHisMoney'), {
                 held: formatNumber(plan.remaining - owed),
                 owed: formatNumber(owed),
               }),
             }}
           >
             <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
-              {pick(toHisKhata)}
+              {pick('inst.toHisKhata')}
             </Link>
           </Notice>
         )}

@@ -160,12 +160,7 @@ function Reminder({ id }: { id: string }) {
       {sent?.isOpen && <Alert kind="success" text="inst.remindOpened" />}
       {/* The browser opened no window: the chat is one more tap away. */}
       {sent?.link && !sent.isOpen && (
-        <ButtonLink
-          full
-          variant="ghost"
-          href={sent.link}
-          text={{ en: 'Open WhatsApp', roman: 'WhatsApp kholein', ur: 'واٹس ایپ کھولیں' }}
-        />
+        <ButtonLink full variant="ghost" href={sent.link} text="inst.openWhatsapp" />
       )}
     </>
   )

@@ -35,15 +35,13 @@ export function Schedule({ dues }: { dues: InstallmentPlan['schedule'] }) {
   )
 }
 
-const call = { en: 'Call', roman: 'Call karein', ur: 'کال کریں' }
-
 export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
   const { party_phone: phone, guarantor_name, guarantor_phone, guarantor_cnic, notes } = plan
   const link = 'grid size-11 place-items-center rounded-control text-emerald-deep hover:shade'
   const callLink = (number: string) => (
-    <a href={`tel:${number}`} aria-label={`${pick(call)} ${number}`} className={link}>
+    <a href={`tel:${number}`} aria-label={`${pick('counter.call')} ${number}`} className={link}>
       <Phone size={20} />
     </a>
   )

@@ -4,17 +4,6 @@ import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import { Facts, Figure, Figures } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-// In a shop of accessories alone.
-const soldTo = { en: 'Sold to them', roman: 'Inhein becha', ur: 'انہیں بیچا' }
-const boughtFrom = { en: 'Bought from them', roman: 'In se khareeda', ur: 'ان سے خریدا' }
-
-// What is paid at the repair desk is in no payment.
-const received = {
-  en: 'Received from them, without repairs',
-  roman: 'In se wasool, repair ke baghair',
-  ur: 'ان سے وصول، مرمت کے بغیر',
-}
-
 const amountText = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
 
 export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isPast: boolean }) {
@@ -53,12 +42,16 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         </>
       ) : (
         <>
-          <Figure label={soldTo} value={amountText(sold.value)} note={bills(sold.bills)} />
-          <Figure label={boughtFrom} value={amountText(bought.value)} note={bills(bought.bills)} />
+          <Figure label="audit.journey.soldToThem" value={amountText(sold.value)} note={bills(sold.bills)} />
+          <Figure
+            label="audit.journey.boughtFromThem"
+            value={amountText(bought.value)}
+            note={bills(bought.bills)}
+          />
         </>
       )}
       <Figure
-        label={received}
+        label="audit.journey.receivedWithoutRepairs"
         help="party.j.received"
         value={formatMoney(money.received_total)}
         note={when(money.received_at_counter, money.received_later)}

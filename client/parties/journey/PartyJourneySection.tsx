@@ -21,18 +21,6 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import { JourneyFigures } from './JourneyFigures.tsx'
 
-/** His repairs are not among them. */
-const dealings = {
-  en: 'Sales, purchases, payments and returns',
-  roman: 'Sales, khareed, adaigiyan aur wapsiyan',
-  ur: 'سیل، خریداری، ادائیگیاں اور واپسیاں',
-}
-const noDealings = {
-  en: 'No sale, purchase or payment yet',
-  roman: 'Abhi koi sale, khareed ya adaigi nahi',
-  ur: 'ابھی کوئی سیل، خریداری یا ادائیگی نہیں',
-}
-
 interface Props {
   party: Pick<Party, 'id' | 'name'>
 }
@@ -83,7 +71,7 @@ function Journey({ party }: Props) {
                     {pick('audit.journey.first')} {dated(data.first_transaction)}
                   </span>
                 ) : (
-                  pick(noDealings)
+                  pick('audit.journey.noDealings')
                 )}
                 {data.last_transaction && (
                   <span>
@@ -127,7 +115,7 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
             size={18}
             className={`text-muted transition-transform ${isOpen ? 'rotate-180' : ''}`}
           />
-          <Text text={{ en: `${pick(dealings)} (${events.length})` }} bold />
+          <Text text={{ en: `${pick('audit.journey.dealings')} (${events.length})` }} bold />
         </button>
         <HelpButton term="party.j.timeline" size="sm" />
       </div>

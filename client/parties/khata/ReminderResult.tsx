@@ -5,7 +5,7 @@ import type { NotificationMessage, ReminderRow } from '../../../contract/setting
 import { Alert, ErrorNote } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markSent, noLongerSo, onTheirWay, openWaiting } from './chat.ts'
+import { markSent, onTheirWay, openWaiting } from './chat.ts'
 
 export interface Reminded {
   messages: NotificationMessage[]
@@ -57,7 +57,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
               : { en: fill(pick('remind.sentN'), { n: sent }) }
         }
       />
-      {open.data === false && <Alert text={noLongerSo} />}
+      {open.data === false && <Alert text="remind.noLongerSo" />}
       <ErrorNote error={open.error} />
       {byHand.map((message) => (
         <a

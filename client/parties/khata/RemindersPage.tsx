@@ -21,13 +21,6 @@ import { type Reminded, ReminderResult } from './ReminderResult.tsx'
 const path = '/api/v1/notifications/reminders'
 type MinDays = NonNullable<ReminderRequest['min_days']>
 
-const autoHint = {
-  en: 'Tap the button beside a name, or send to all: the reminder goes out on WhatsApp by itself.',
-  roman:
-    'Naam ke sath wala button dabayein, ya sab ko bhej dein: yaad dahani WhatsApp par khud chali jayegi.',
-  ur: 'نام کے ساتھ والا بٹن دبائیں، یا سب کو بھیج دیں: یاد دہانی واٹس ایپ پر خود چلی جائے گی۔',
-}
-
 /** Asks those who owe the shop for its money, one by one or all at once, on WhatsApp. */
 export function RemindersPage() {
   const { pick } = useUiLanguage()
@@ -69,7 +62,7 @@ export function RemindersPage() {
     <>
       <PageHeader title="remind.title" help="counter.reminders" />
       <div className="space-y-4">
-        <Text text={isAutomatic ? autoHint : 'remind.handHint'} tone="muted" />
+        <Text text={isAutomatic ? 'remind.goesByItself' : 'remind.handHint'} tone="muted" />
         <ChoiceChips
           help="counter.remindFilter"
           options={([0, 7, 15, 30] as const).map((days) => ({
@@ -112,18 +105,6 @@ export function RemindersPage() {
   )
 }
 
-const dueNow = (amount: string) => ({
-  en: `${amount} of it is due`,
-  roman: `Is mein se ${amount} abhi dene hain`,
-  ur: `اس میں سے ${amount} ابھی دینے ہیں`,
-})
-
-const dueLater = (day: string | null) => ({
-  en: `Nothing due yet. Next: ${formatDate(day)}`,
-  roman: `Abhi kuch dena nahi. Agli tareekh: ${formatDate(day)}`,
-  ur: `ابھی کچھ دینا نہیں۔ اگلی تاریخ: ${formatDate(day)}`,
-})
-
 interface RowProps {
   row: ReminderRow
   isSending: boolean
@@ -146,7 +127,11 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
             </span>
           )}
           {due < balance && (
-            <span className="block">{pick(due ? dueNow(formatNumber(due)) : dueLater(due_on))}</span>
+            <span className="block">
+              {due
+                ? fill(pick('remind.dueNow'), { n: formatNumber(due) })
+                : fill(pick('remind.dueLater'), { day: formatDate(due_on) })}
+            </span>
           )}
           {days_since !== null && (
             <span className="block">{fill(pick('remind.daysSince'), { n: days_since })}</span>

@@ -4,6 +4,7 @@ import { refreshShop } from '../../foundation/connection/queries.ts'
 import { ApiError, apiGet, apiPost } from '../../foundation/connection/requests.ts'
 import { showWaiting } from '../../foundation/documents/page.ts'
 import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 
 interface Chat {
   /** Goes to the chat of a message and marks the message as sent. False: nothing opened, and the user needs its link. */
@@ -58,18 +59,8 @@ export async function openWaiting(tap: MouseEvent, { id }: NotificationMessage):
   return false
 }
 
-export const noLongerSo = {
-  en: 'This message is not needed any more: it has gone already, or the khata has changed since.',
-  roman: 'Is paighaam ki ab zaroorat nahi: yeh ja chuka hai, ya khata badal gaya hai.',
-  ur: 'اس پیغام کی اب ضرورت نہیں: یہ جا چکا ہے، یا کھاتہ بدل گیا ہے۔',
-}
-
 /** Said of messages that the server is about to send. */
-export const onTheirWay = (n: number) => ({
-  en: `Being sent: ${n}. Messages shows when each has gone.`,
-  roman: `Bheje ja rahe hain: ${n}. Paighaam mein dekhein ke kaun sa chala gaya.`,
-  ur: `بھیجے جا رہے ہیں: ${n}۔ پیغامات میں دیکھیں کہ کون سا چلا گیا۔`,
-})
+export const onTheirWay = (n: number) => withValues('remind.beingSent', { n })
 
 function goTo(link: string, page: Window | null): boolean {
   if (!page || page.closed) return false

@@ -66,7 +66,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const adjust = () =>
     work.mutate(async () => {
       const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
-      setNotice({ en: fill(pick(adjusted), { amount: formatMoney(total) }) })
+      setNotice({ en: fill(pick('lending.adjusted'), { amount: formatMoney(total) }) })
     })
   const saveDate = (entry: LendingEntry, date: string) =>
     work.mutate(async () => {
@@ -219,26 +219,6 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
   )
 }
 
-/** An old balance is paid like a bill. */
-const canPay = {
-  in: {
-    en: '{{amount}} of the money they gave can pay their open sale bills or old balance',
-    roman: 'In ki di hui raqam mein se {{amount}} in ke baqi sale bills ya purane hisaab par lag sakte hain',
-    ur: 'ان کی دی ہوئی رقم میں سے {{amount}} ان کے باقی سیل بلوں یا پرانے حساب پر لگ سکتے ہیں',
-  },
-  out: {
-    en: '{{amount}} of the money we gave can pay our open purchase bills to them or our old balance',
-    roman:
-      'Hamari di hui raqam mein se {{amount}} in se khareed ke baqi bills ya purane hisaab par lag sakte hain',
-    ur: 'ہماری دی ہوئی رقم میں سے {{amount}} ان سے خریداری کے باقی بلوں یا پرانے حساب پر لگ سکتے ہیں',
-  },
-}
-const adjusted = {
-  en: 'Adjusted {{amount}}',
-  roman: '{{amount}} adjust ho gaye',
-  ur: '{{amount}} ایڈجسٹ ہو گئے',
-}
-
 interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
   busy: boolean
   onAdjust: () => void
@@ -247,18 +227,14 @@ interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
 /** Money that is already here or there, and open bills that it could pay. */
 function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
   const { pick } = useUiLanguage()
-  const sides = [
-    { text: canPay.in, amount: settle.in.amount },
-    { text: canPay.out, amount: settle.out.amount },
-  ]
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
       <SayLine k="say.settle" englishOnly className="text-muted" />
-      {sides.map(
-        ({ text, amount }) =>
-          amount > 0 && (
-            <p key={text.en} className="text-ink">
-              {fill(pick(text), { amount: formatMoney(amount) })}
+      {(['in', 'out'] as const).map(
+        (side) =>
+          settle[side].amount > 0 && (
+            <p key={side} className="text-ink">
+              {fill(pick(`lending.canPay.${side}`), { amount: formatMoney(settle[side].amount) })}
             </p>
           ),
       )}

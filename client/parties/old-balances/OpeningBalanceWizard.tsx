@@ -149,10 +149,8 @@ const sides: Choice[] = [
   { value: true, text: 'party.partyOwes', about: 'old.theyOweD', say: 'say.oldTheyOwe' },
   { value: false, text: 'party.iOwe', about: 'old.iOweD', say: 'say.oldIOwe' },
 ]
-/** Of goods that the shop took, nothing went. */
-const whatCame = { en: 'Write what came', roman: 'Maal likhein', ur: 'مال لکھیں' }
 const modes = (partyOwes: boolean): Choice[] => [
-  { value: true, text: partyOwes ? 'old.withGoods' : whatCame, about: 'old.withGoodsD' },
+  { value: true, text: partyOwes ? 'old.withGoods' : 'old.whatCame', about: 'old.withGoodsD' },
   { value: false, text: 'old.onlyAmount', about: 'old.onlyAmountD' },
 ]
 

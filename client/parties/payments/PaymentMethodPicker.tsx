@@ -13,7 +13,7 @@ import {
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
-import type { TextValue } from '../../foundation/text/translator.ts'
+import { type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useDayOf } from '../../foundation/today.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -154,7 +154,7 @@ function BankChooser({ label, help, bank, onChoose }: BankProps) {
 // The names of banks and services are the same in every language; these two are words.
 const words: Record<string, TextValue> = {
   Other: 'pay.other',
-  'Bank transfer': { en: 'Bank transfer', ur: 'بینک ٹرانسفر' },
+  'Bank transfer': 'paym.bankTransfer',
 }
 const asChoice = (name: string) => ({ value: name, text: words[name] ?? { en: name } })
 const quickChoices = quickBanks.map(asChoice)
@@ -171,15 +171,10 @@ const currencies = remittanceCurrencies.map(({ code, country }) => ({
 
 function RemittanceDetails({ draft, set }: DetailsProps) {
   const { currency } = draft
-  const foreignLabel: TextValue = {
-    en: `Amount (${currency})`,
-    roman: `Kitne ${currency}`,
-    ur: `رقم (${currency})`,
-  }
   const rateLabel: TextValue = {
     en: `1 ${currency} = ${currencySymbol()}`,
     // Marked, or the 1 would stand behind the code.
-    ur: `\u20661 ${currency}\u2069 = روپے`,
+    ur: `\u20661 ${currency}\u2069 = ${currencySymbol()}`,
   }
   return (
     <DetailsCard>
@@ -192,7 +187,7 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
       />
       <div className="grid grid-cols-2 items-end gap-2">
         <NumberField
-          label={foreignLabel}
+          label={withValues('paym.foreignAmount', { code: currency })}
           help="pay.foreign"
           value={draft.foreign}
           onChange={(foreign) => set({ foreign })}

@@ -4,6 +4,7 @@ import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { amountOfJob, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { KeyValueRow, LinkButton, Notice, Section } from '../../foundation/kit/index.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { Whole } from '../record.tsx'
 
@@ -50,9 +51,13 @@ export function BillCard({ job }: { job: RepairJob }) {
       {(job.credit > 0 || job.due > 0) && (
         <Notice
           tone={job.due ? 'receivable' : 'payable'}
-          title={job.due ? owedByCustomer(job.due) : owedToCustomer(job.credit)}
+          title={
+            job.due
+              ? withValues('repair.owedByCustomer', { n: formatMoney(job.due) })
+              : owedToCustomer(job.credit)
+          }
         >
-          <LinkButton text={openKhata} onClick={() => navigate(`/parties/${job.party_id}`)} />
+          <LinkButton text="repair.openKhata" onClick={() => navigate(`/parties/${job.party_id}`)} />
         </Notice>
       )}
     </Section>
@@ -75,7 +80,7 @@ export const TotalAndAdvance = ({ job: { advance, khata }, total, label = 'commo
     {advance > 0 && (
       <KeyValueRow k="counter.advanceTaken" help="repair.advance" v={<Whole minus value={advance} />} />
     )}
-    {khata > 0 && total > 0 && <KeyValueRow k={onKhata} v={<Whole minus value={khata} />} />}
+    {khata > 0 && total > 0 && <KeyValueRow k="repair.onKhata" v={<Whole minus value={khata} />} />}
   </>
 )
 
@@ -83,19 +88,5 @@ export const LeftToTake = ({ amount }: { amount: number }) => (
   <KeyValueRow k="counter.leftToTake" help="repair.left" v={<Whole strong value={amount} />} />
 )
 
-const onKhata = {
-  en: 'Credit on his khata',
-  roman: 'Khate mein pehle se jama',
-  ur: 'کھاتے میں پہلے سے جمع',
-}
-export const owedToCustomer = (amount: number) => ({
-  en: `The shop owes the customer ${formatMoney(amount)}. It is paid back from the khata.`,
-  roman: `Dukaan ne gahak ko ${formatMoney(amount)} dene hain. Yeh khate se wapas honge.`,
-  ur: `دکان نے گاہک کو ${formatMoney(amount)} دینے ہیں۔ یہ کھاتے سے واپس ہوں گے۔`,
-})
-const owedByCustomer = (amount: number) => ({
-  en: `${formatMoney(amount)} is still open on the customer's khata.`,
-  roman: `Gahak ke khate mein ${formatMoney(amount)} baqi hain.`,
-  ur: `گاہک کے کھاتے میں ${formatMoney(amount)} باقی ہیں۔`,
-})
-const openKhata = { en: 'Open the khata', roman: 'Khata kholein', ur: 'کھاتہ کھولیں' }
+export const owedToCustomer = (amount: number) =>
+  withValues('repair.owedToCustomer', { n: formatMoney(amount) })

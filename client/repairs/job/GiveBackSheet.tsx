@@ -19,13 +19,6 @@ import { above, LeftToTake, leftOf, owedToCustomer, TotalAndAdvance } from './Bi
 export const handOverText = ({ party_id }: RepairJob) =>
   party_id === null ? 'stock.repairReturned' : 'counter.giveBackCustomer'
 
-/** Beside every button by which the phone would leave for nothing. */
-export const nothingBilled = {
-  en: 'Nothing is billed for this repair: the customer pays nothing.',
-  roman: 'Is repair ka koi bill nahi bana: gahak kuch nahi dega.',
-  ur: 'اس مرمت کا کوئی بل نہیں بنا: گاہک کچھ نہیں دے گا۔',
-}
-
 /** Hands the phone over. What is not paid, or paid too much, stays on the customer's khata. */
 export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const isOwn = job.party_id === null
@@ -84,7 +77,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
           onChange={setWarranty}
         />
         {pinField}
-        {!isOwn && job.total === 0 && <Text text={nothingBilled} tone="payable" bold />}
+        {!isOwn && job.total === 0 && <Text text="repair.nothingBilled" tone="payable" bold />}
         <SaveButton write={write} text={handOverText(job)} />
       </Form>
     </BottomSheet>

@@ -6,10 +6,9 @@ import { useIsOwnerOrManager, useSession } from '../../foundation/connection/ses
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { BillSheet } from './BillSheet.tsx'
 import { CouldNotFixSheet } from './CouldNotFixSheet.tsx'
-import { GiveBackSheet, handOverText, nothingBilled } from './GiveBackSheet.tsx'
+import { GiveBackSheet, handOverText } from './GiveBackSheet.tsx'
 
 const changes = [
   { status: 'in_progress', text: 'counter.startFix' },
@@ -31,7 +30,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
     <>
       {job.unfixed && (
         <>
-          <Notice tone="payable" title={waitsUnfixed} />
+          <Notice tone="payable" title="repair.unfixed.waits" />
           {!isTechnician && (
             <Button
               type="button"
@@ -47,7 +46,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
       {stage === 'ready' && !isTechnician && (
         <>
           {/* With an estimate the bill comes first. */}
-          {isUnbilled && !job.estimate && <Text text={nothingBilled} tone="payable" bold />}
+          {isUnbilled && !job.estimate && <Text text="repair.nothingBilled" tone="payable" bold />}
           <Button
             type="button"
             full
@@ -72,7 +71,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
           variant="secondary"
           size="md"
           icon={<Undo2 size={18} />}
-          text={undoGivingBack}
+          text="repair.undo.title"
           onClick={() => setSheet('undo')}
         />
       )}
@@ -145,42 +144,17 @@ function UndoSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
     <ConfirmDelete
       open
       onClose={onClose}
-      title={undoGivingBack}
+      title="repair.undo.title"
       name={job.device_desc}
-      hint={inWordsOfShop(
-        !job.party_id ? undoneForShop : job.status === 'delivered' ? undoneForCustomer : undoneUnrepaired,
-      )}
+      hint={
+        !job.party_id
+          ? 'repair.undo.forShop'
+          : job.status === 'delivered'
+            ? 'repair.undo.forCustomer'
+            : 'repair.undo.unrepaired'
+      }
       reason
       onConfirm={(reason) => reopen.mutateAsync({ reason })}
     />
   )
-}
-
-const waitsUnfixed = {
-  en: 'Could not be fixed. It waits for its owner to fetch it.',
-  roman: 'Theek nahi ho saka. Gahak ke le jane ka intezar hai.',
-  ur: 'ٹھیک نہیں ہو سکا۔ گاہک کے لے جانے کا انتظار ہے۔',
-}
-const undoGivingBack = {
-  en: 'Undo the giving back',
-  roman: 'Wapas dena cancel karein',
-  ur: 'واپس دینا منسوخ کریں',
-}
-const undoneForCustomer = {
-  en: 'The repair opens again, and its bill can be corrected. The money taken when you gave the phone back leaves the galla. Give the phone back again, and that amount is already filled in: change it if he paid more or less.',
-  roman:
-    'Repair dobara khul jayegi aur us ka bill theek ho sakega. Phone dete waqt jo paise liye thay woh galle se nikal jayenge. Phone dobara wapas dein to wohi raqam pehle se likhi hogi: kam ya zyada mili ho to badal dein.',
-  ur: 'مرمت دوبارہ کھل جائے گی اور اس کا بل درست ہو سکے گا۔ موبائل دیتے وقت جو پیسے لیے تھے وہ گلے سے نکل جائیں گے۔ موبائل دوبارہ واپس دیں تو وہی رقم پہلے سے لکھی ہوگی: کم یا زیادہ ملی ہو تو بدل دیں۔',
-}
-/** Nothing was billed or taken then. */
-const undoneUnrepaired = {
-  en: 'The repair opens again. If he gave an advance, it leaves his khata and pays for this repair again.',
-  roman:
-    'Repair dobara khul jayegi. Advance diya tha to woh khate se nikal kar phir isi repair mein lag jayega.',
-  ur: 'مرمت دوبارہ کھل جائے گی۔ ایڈوانس دیا تھا تو وہ کھاتے سے نکل کر پھر اسی مرمت میں لگ جائے گا۔',
-}
-const undoneForShop = {
-  en: 'The repair opens again, and the phone is off the shelf until you take it back again.',
-  roman: 'Repair dobara khul jayegi, aur phone shelf par nahi hoga jab tak aap usay dobara wapas na lein.',
-  ur: 'مرمت دوبارہ کھل جائے گی، اور موبائل شیلف پر نہیں ہوگا جب تک آپ اسے دوبارہ واپس نہ لیں۔',
 }

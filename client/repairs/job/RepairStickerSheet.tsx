@@ -12,7 +12,6 @@ import {
   toggled,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 const sizes = ['50x30', '58x40', '60x40', '70x40', 'a4'] as const
@@ -61,13 +60,6 @@ export const RepairStickerSheet = ({ ids, ...sheet }: Props) => (
   </BottomSheet>
 )
 
-/** It may be the shop's own. */
-const stickOn = {
-  en: 'Stick it on the phone. Pick what goes on it.',
-  roman: 'Phone par lagayein. Chunein ke sticker par kya likha ho.',
-  ur: 'موبائل پر لگائیں۔ چنیں کہ اسٹیکر پر کیا لکھا ہو۔',
-}
-
 function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   const { pick } = useUiLanguage()
   const [prefs, setPrefs] = useState(readPrefs)
@@ -82,7 +74,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   return (
     <Form focus={false} onSubmit={keepAndPrint}>
       <WithHelp help="rlab.sticker">
-        <Text text={inWordsOfShop(stickOn)} size="sm" tone="muted" />
+        <Text text="rlab.stickOn" size="sm" tone="muted" />
       </WithHelp>
       <ChoiceChips
         label="label.fields"

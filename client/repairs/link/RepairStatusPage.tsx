@@ -13,33 +13,15 @@ import { Code, FaultChips, statusLabel } from '../record.tsx'
 const read = (token: string) =>
   apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
 
-const title = { en: 'Your repair', roman: 'Aap ki repair', ur: 'آپ کی مرمت' }
-
-/** Where the customer's link leads: how far his phone is, and what is left to pay. */
+/**
+ * Where the customer's link leads: how far his phone is, and what is left to pay. Its texts name no phone: whoever opens a link has
+ * no shop whose goods could be named, and he may have brought a laptop.
+ */
 export const RepairStatusPage = () => (
-  <PublicLink read={read} title={title} gone="rstatus.gone">
+  <PublicLink read={read} title="rstatus.title" gone="rstatus.gone">
     {(repair) => <Progress repair={repair} />}
   </PublicLink>
 )
-
-/** Whoever opens a link has no shop whose goods could be named, and he may have brought a laptop. */
-const keepsUp = {
-  en: 'This page updates as the repair goes on.',
-  roman: 'Jaise jaise repair aage barhti hai, yeh page badalta rehta hai.',
-  ur: 'جیسے جیسے مرمت آگے بڑھتی ہے، یہ صفحہ بدلتا رہتا ہے۔',
-}
-
-const couldNotFix = {
-  en: 'Could not be repaired. Please collect it.',
-  roman: 'Theek nahi ho saka. Aap isay le ja sakte hain.',
-  ur: 'ٹھیک نہیں ہو سکا۔ آپ اسے لے جا سکتے ہیں۔',
-}
-
-const owesYou = {
-  en: 'The shop owes you',
-  roman: 'Dukaan ne aap ko dene hain',
-  ur: 'دکان نے آپ کو دینے ہیں',
-}
 
 function Progress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
@@ -54,7 +36,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
       >
         {isDone ? <CircleCheck size={36} /> : <Wrench size={36} />}
         <Text
-          text={repair.unfixed ? couldNotFix : statusLabel(status)}
+          text={repair.unfixed ? 'rstatus.couldNotFix' : statusLabel(status)}
           size="xl"
           tone="inherit"
           align="center"
@@ -94,7 +76,9 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         {repair.left > 0 && (
           <KeyValueRow k="rstatus.left" v={<b className="text-xl">{money(repair.left)}</b>} />
         )}
-        {repair.owed > 0 && <KeyValueRow k={owesYou} v={<b className="text-xl">{money(repair.owed)}</b>} />}
+        {repair.owed > 0 && (
+          <KeyValueRow k="rstatus.owesYou" v={<b className="text-xl">{money(repair.owed)}</b>} />
+        )}
         {status === 'delivered' && Boolean(warranty_days) && (
           <Text
             text={{ en: fill(pick('rstatus.warranty'), { n: warranty_days! }) }}
@@ -104,7 +88,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         )}
         {repair.warranty && (
           <KeyValueRow
-            k={{ en: 'From – until', roman: 'Kab se kab tak', ur: 'کب سے کب تک' }}
+            k="rstatus.fromUntil"
             v={<Code>{`${formatDate(repair.warranty.from)} – ${formatDate(repair.warranty.until)}`}</Code>}
           />
         )}
@@ -118,7 +102,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
           {pick('rstatus.call')} <Code>{shop.phone}</Code>
         </a>
       )}
-      <Text text={keepsUp} size="sm" align="center" tone="muted" />
+      <Text text="rstatus.keepsUp" size="sm" align="center" tone="muted" />
     </>
   )
 }

@@ -40,7 +40,7 @@ function StatusLinkSheet({ job, onClose }: { job: RepairJob; onClose: () => void
         <WithHelp help="rstatus.link">
           <Text text="rstatus.sendHint" size="sm" tone="muted" />
         </WithHelp>
-        {!job.public_url && <Text text={onlyOnline} size="sm" tone="gold" />}
+        {!job.public_url && <Text text="rstatus.onlyOnline" size="sm" tone="gold" />}
         <p
           dir="ltr"
           data-testid="status-link"
@@ -54,7 +54,7 @@ function StatusLinkSheet({ job, onClose }: { job: RepairJob; onClose: () => void
           icon={<MessageCircle size={20} />}
           text="rstatus.whatsapp"
         />
-        {isCopied === false && <Alert text={notCopied} />}
+        {isCopied === false && <Alert text="rstatus.notCopied" />}
         <Button
           type="button"
           full
@@ -66,18 +66,4 @@ function StatusLinkSheet({ job, onClose }: { job: RepairJob; onClose: () => void
       </div>
     </BottomSheet>
   )
-}
-
-/** Nobody has told the server its address on the internet: it may have none. */
-const onlyOnline = {
-  en: "The customer can open it only if the address below is on the internet, not just on the shop's own Wi-Fi.",
-  roman:
-    'Gahak isay tabhi khol sakta hai jab neeche wala address internet par ho, sirf dukaan ke Wi-Fi par nahi.',
-  ur: 'گاہک اسے تبھی کھول سکتا ہے جب نیچے والا پتہ انٹرنیٹ پر ہو، صرف دکان کے وائی فائی پر نہیں۔',
-}
-
-const notCopied = {
-  en: 'It could not be copied. Press the link above and copy it yourself.',
-  roman: 'Copy nahi ho saka. Upar link ko daba kar khud copy karein.',
-  ur: 'کاپی نہیں ہو سکا۔ اوپر لنک کو دبا کر خود کاپی کریں۔',
 }

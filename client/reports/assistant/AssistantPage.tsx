@@ -29,11 +29,6 @@ interface AssistantMessage {
 const suggestions = ['ai.q1', 'ai.q2', 'ai.q3', 'ai.q4', 'ai.q5'] as const
 /** Others are told no profit, and only of today. */
 const forManagers = ['ai.q3', 'ai.q5']
-const unreachable = {
-  en: 'Could not reach the assistant',
-  roman: 'Assistant se rabta nahi ho saka',
-  ur: 'اسسٹنٹ سے رابطہ نہیں ہو سکا',
-}
 
 /** Questions about the shop in plain words. The conversation ends with the page. */
 export function AssistantPage() {
@@ -88,7 +83,7 @@ export function AssistantPage() {
             {failure instanceof ApiError ? (
               <ErrorNote error={failure} />
             ) : (
-              failure && <Alert text={unreachable} />
+              failure && <Alert text="ai.unreachable" />
             )}
             <div ref={end} />
           </div>

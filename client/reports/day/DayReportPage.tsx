@@ -23,7 +23,6 @@ import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
-import { cameBackOfBilled, exchangedOfIt } from '../leadingWords.ts'
 import { DayTile, Heading, heroTone, MoneyFlowBox } from './pieces.tsx'
 
 /** The hisaab of a day, or for the owner and managers of any period. */
@@ -67,7 +66,7 @@ export function DayReportPage() {
             <VirtualRows
               rows={day.items}
               keyOf={(_, index) => index}
-              empty={isOneDay ? 'counter.nothingSold' : nothingSold}
+              empty={isOneDay ? 'counter.nothingSold' : 'counter.nothingSoldThen'}
               way={range.to === today && jobTo('sell')}
             >
               {(item) => <SoldLine item={item} />}
@@ -103,61 +102,29 @@ function Sold({ day }: { day: DayReport }) {
       </FittingNumber>
       {cameBack !== 0 && (
         <p className={`w-full ${cls('sm')}`}>
-          {fill(pick(cameBackOfBilled), { billed: whole(day.billed), n: whole(cameBack) })}
+          {fill(pick('ov.cameBackOfBilled'), { billed: whole(day.billed), n: whole(cameBack) })}
         </p>
       )}
       {day.exchanged !== 0 && (
-        <p className={`w-full ${cls('sm')}`}>{fill(pick(exchangedOfIt), { n: whole(day.exchanged) })}</p>
+        <p className={`w-full ${cls('sm')}`}>{fill(pick('ov.exchangedOfIt'), { n: whole(day.exchanged) })}</p>
       )}
     </div>
   )
 }
 
-/** What was bought may be covers, and sold again by now. */
-const inLessOut = {
-  en: 'Came in minus went out. Money spent on stock is no loss: you got goods for it.',
-  roman:
-    'Jitna aaya, us mein se jitna gaya nikaal kar. Stock par lage paise nuqsan nahi: un ka maal aap ko mila.',
-  ur: 'جتنا آیا، اس میں سے جتنا گیا نکال کر۔ اسٹاک پر لگے پیسے نقصان نہیں: ان کا مال آپ کو ملا۔',
-}
-
-const leftInHand = { en: 'Left in hand', roman: 'Haath mein bacha', ur: 'ہاتھ میں بچا' }
-const nothingSold = {
-  en: 'Nothing sold on these days',
-  roman: 'In dinon kuch nahi bika',
-  ur: 'ان دنوں کچھ نہیں بکا',
-}
-
 const Cash = ({ day, isToday }: { day: DayReport; isToday: boolean }) => (
   <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${heroTone}`}>
     <div>
-      <Heading text={isToday ? 'counter.netCash' : leftInHand} help="inHand" />
+      <Heading text={isToday ? 'counter.netCash' : 'counter.leftInHand'} help="inHand" />
       <FittingNumber className={`text-4xl ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
         {wholeMoney(day.cash_net)}
       </FittingNumber>
     </div>
     <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
     <MoneyFlowBox side="out" total={day.money_out} reasons={day.went_out} />
-    <Text text={inLessOut} size="sm" tone="inherit" className="text-white/85" />
+    <Text text="counter.inLessOut" size="sm" tone="inherit" className="text-white/85" />
   </div>
 )
-
-/** Lost stock and the like cost money, but none went out for them. */
-const inGoods = {
-  en: '{{n}} of it in goods',
-  roman: 'is mein {{n}} ka maal',
-  ur: 'اس میں {{n}} کا مال',
-}
-
-/** Money keeps the day on which it moved: an entry may be of these days and its correction of others, or the other way round. */
-const correctedElsewhen = {
-  en: '{{n}} in money, corrected on another day',
-  roman: 'asal raqam {{n}}, durusti kisi aur din hui',
-  ur: 'اصل رقم {{n}}، درستی کسی اور دن ہوئی',
-}
-
-/** Money for repairs and old udhaar came by the same ways. */
-const withBills = { en: 'with these bills', roman: 'in billon ke sath', ur: 'ان بلوں کے ساتھ' }
 
 /** Not in the bank before it has arrived. */
 const onItsWay = [
@@ -173,22 +140,23 @@ function Tiles({ day }: { day: DayReport }) {
     (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
     jazzcash > 0 && ('counter.how.jazzcash' as const),
   ].filter((way) => way !== false)
+  // Money keeps the day on which it moved: an entry may be of these days and its correction of others, or the other way round.
   const corrected = (stands: number, moved: number) =>
-    toPaisa(stands) !== toPaisa(moved) && fill(pick(correctedElsewhen), { n: whole(moved) })
+    toPaisa(stands) !== toPaisa(moved) && fill(pick('counter.correctedElsewhen'), { n: whole(moved) })
   return (
     <div className="grid three-across gap-2">
       <DayTile
         label="counter.cashIn"
         help="counter.day.cashIn"
         figure={formatWhole(cash)}
-        note={pick(withBills)}
+        note={pick('counter.withBills')}
         tone="text-emerald"
       />
       <DayTile
         label={{ en: ways.map(pick).join(' + ') }}
         help="counter.day.digital"
         figure={formatWhole(easypaisa + jazzcash + bank)}
-        note={pick(withBills)}
+        note={pick('counter.withBills')}
       />
       {onItsWay.map(
         ([way, label]) =>
@@ -198,7 +166,7 @@ function Tiles({ day }: { day: DayReport }) {
               label={label}
               help={way}
               figure={formatWhole(day.received[way])}
-              note={pick(withBills)}
+              note={pick('counter.withBills')}
             />
           ),
       )}
@@ -220,7 +188,7 @@ function Tiles({ day }: { day: DayReport }) {
         help="counter.glance.expenses"
         figure={whole(day.expenses)}
         note={[
-          day.expenses_in_goods !== 0 && fill(pick(inGoods), { n: whole(day.expenses_in_goods) }),
+          day.expenses_in_goods !== 0 && fill(pick('counter.ofItGoods'), { n: whole(day.expenses_in_goods) }),
           corrected(day.expenses - day.expenses_in_goods, day.went_out.expenses),
         ]
           .filter(Boolean)

@@ -76,13 +76,6 @@ const sides = {
   },
 } as const
 
-/** As the home screen counts it. */
-const withoutOwnMoves = {
-  en: '{{n}} without moves between own accounts',
-  roman: 'apne accounts ki aapas ki raqam ke baghair {{n}}',
-  ur: 'اپنے اکاؤنٹس کی آپس کی رقم کے بغیر {{n}}',
-}
-
 interface FlowProps {
   side: keyof typeof sides
   total: number
@@ -103,7 +96,7 @@ export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
       </div>
       {!!reasons.transfer && (
         <p className={cls('sm')}>
-          {fill(pick(withoutOwnMoves), { n: formatWhole(total - reasons.transfer) })}
+          {fill(pick('counter.withoutOwnMoves'), { n: formatWhole(total - reasons.transfer) })}
         </p>
       )}
       {moved.length > 0 && (

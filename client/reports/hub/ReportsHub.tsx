@@ -49,13 +49,6 @@ const textOf = (report: ReportEntry) =>
       .join(' '),
   )
 
-/** Only the owner gets every one. */
-const ownReports = {
-  en: 'Your reports and sheets in one place. Tap one to open it.',
-  roman: 'Aap ki reports aur sheets ek jagah. Kholne ke liye dabayein.',
-  ur: 'آپ کی رپورٹس اور شیٹس ایک جگہ۔ کھولنے کے لیے دبائیں۔',
-}
-
 /** Where every report is found, with one choice of days for all of them. */
 export function ReportsHub() {
   const me = useSession((session) => session.me)
@@ -71,7 +64,7 @@ export function ReportsHub() {
     <div className="space-y-4">
       <div>
         <PageHeader title="hub.title" help="hub.page" />
-        <Text text={me?.user.role === 'owner' ? 'hub.hint' : ownReports} tone="muted" />
+        <Text text={me?.user.role === 'owner' ? 'hub.hint' : 'hub.hintForStaff'} tone="muted" />
       </div>
       <SearchBox value={search} onChange={setSearch} placeholder="hub.search" />
       <div>

@@ -4,7 +4,7 @@ import { Forecast, ProfitLoss } from '../../../contract/reports/tabs.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { localDate } from '../../foundation/format/index.ts'
-import { translator } from '../../foundation/text/translator.ts'
+import { resolveText, type TextValue, translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { refusal, serve, signIn } from '../../testing/server.ts'
@@ -17,6 +17,7 @@ const page = (
     <Address />
   </>
 )
+const english = (hint: TextValue | undefined) => hint && resolveText(hint).en
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
 function reportsOf(role: Role, shops = ['shop'], modules: string[] | null = null) {
@@ -42,13 +43,11 @@ test('every report has its texts, and staff are offered no file that would be re
   const ofSalesman = reportsOf('salesman')
   // The sheet's own description speaks of the cost.
   expect(ofSalesman.find(({ id }) => id === 'itemSheet')?.hint).toBe('ledgerRep.staffHint')
-  expect(ofSalesman.find(({ id }) => id === 'day')?.hint).toMatchObject({
-    en: expect.stringMatching(/^Today/),
-  })
+  expect(english(ofSalesman.find(({ id }) => id === 'day')?.hint)).toMatch(/^Today/)
   // Who deleted what is the owner's to know.
   const staffHint = (role: 'owner' | 'manager') => reportsOf(role).find(({ id }) => id === 'staff')?.hint
   expect(staffHint('owner')).toBeUndefined()
-  expect(staffHint('manager')).toMatchObject({ en: expect.not.stringContaining('delet') })
+  expect(english(staffHint('manager'))).not.toContain('delet')
   const files = ofSalesman.flatMap(({ download }) => download?.name ?? [])
   expect(files).toEqual([
     'hisaab',

@@ -172,69 +172,17 @@ export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
   })),
 )
 
-/** Payments are not among them, and staff see no purchases there. */
-const allBills = {
-  en: 'Sales, purchases, returns and repairs in one list.',
-  roman: 'Sale, khareedari, wapsi aur repair ek hi list mein.',
-  ur: 'فروخت، خریداری، واپسی اور مرمت ایک ہی لسٹ میں۔',
-}
-const billsForStaff = {
-  en: 'Sales, returns and repairs in one list.',
-  roman: 'Sale, wapsi aur repair ek hi list mein.',
-  ur: 'فروخت، واپسی اور مرمت ایک ہی لسٹ میں۔',
-}
-/** Sums of sums, as in the profit and loss, open nothing. */
-const auditOfAll = {
-  en: 'The whole shop checked figure by figure; the main amounts open the list behind them.',
-  roman: 'Poori dukaan ka ek ek hindsa check; khaas raqmein dabane par un ki list khulti hai.',
-  ur: 'پوری دکان کا ایک ایک ہندسہ چیک؛ خاص رقمیں دبانے پر ان کی فہرست کھلتی ہے۔',
-}
-
-/** Their sums by kind stand in the audit. */
-const eachExpense = {
-  en: 'Every shop expense of the dates picked, with its kind.',
-  roman: 'Chuni hui tareekhon mein dukaan ka har kharcha, apni qisam ke sath.',
-  ur: 'چنی ہوئی تاریخوں میں دکان کا ہر خرچہ، اپنی قسم کے ساتھ۔',
-}
-
-/** The page tells when, and not what was written. */
-const whoWasReminded = {
-  en: 'Who is to be reminded on WhatsApp, and when he last was.',
-  roman: 'WhatsApp par kis ko yaad dilana hai, aur aakhri baar kab dilaya.',
-  ur: 'واٹس ایپ پر کس کو یاد دلانا ہے، اور آخری بار کب دلایا۔',
-}
-
-/** The page takes what went out from what came in: that is not the cash in hand. */
-const dayOfAll = {
-  en: 'Sales, purchases, money in and out and what was left, for the dates picked.',
-  roman: 'Chuni hui tareekhon ki sale, khareedari, aayi gayi raqam aur kitna bacha.',
-  ur: 'چنی ہوئی تاریخوں کی فروخت، خریداری، آئی گئی رقم اور کتنا بچا۔',
-}
-
-/** Staff get no other day. */
-const dayForStaff = {
-  en: "Today's sales, money in and out and what was left.",
-  roman: 'Aaj ki sale, aayi gayi raqam aur kitna bacha.',
-  ur: 'آج کی فروخت، آئی گئی رقم اور کتنا بچا۔',
-}
-
-/** What somebody deleted is told to the owner alone. */
-const staffForManagers = {
-  en: 'Sales, discounts, purchases and expenses by staff member.',
-  roman: 'Staff mein kis ne kitna becha, kitni riayat di, kya khareeda aur kitna kharch kiya.',
-  ur: 'عملے میں کس نے کتنا بیچا، کتنی رعایت دی، کیا خریدا اور کتنا خرچ کیا۔',
-}
-
 export function visibleReports(me: Me | null) {
   const isOffered = offersTo(me)
   const mayManage = isOffered({ roles: managers })
   return reportCatalogue.filter(isOffered).map((report): ReportEntry => {
-    if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
-    if (report.id === 'reminders') return { ...report, hint: whoWasReminded }
-    if (report.id === 'audit') return { ...report, hint: auditOfAll }
-    if (report.id === 'expenses') return { ...report, hint: eachExpense }
-    if (report.id === 'day') return { ...report, hint: mayManage ? dayOfAll : dayForStaff }
-    if (report.id === 'staff' && me?.user.role !== 'owner') return { ...report, hint: staffForManagers }
+    if (report.id === 'invoices')
+      return { ...report, hint: mayManage ? 'hub.r.invoices.all' : 'hub.r.invoices.staff' }
+    if (report.id === 'reminders') return { ...report, hint: 'hub.r.reminders.when' }
+    if (report.id === 'audit') return { ...report, hint: 'hub.r.audit.main' }
+    if (report.id === 'expenses') return { ...report, hint: 'hub.r.expenses.each' }
+    if (report.id === 'day') return { ...report, hint: mayManage ? 'hub.r.day.left' : 'hub.r.day.staff' }
+    if (report.id === 'staff' && me?.user.role !== 'owner') return { ...report, hint: 'hub.r.staff.managers' }
     // Its own description promises the cost, which staff don't get.
     if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
     return report

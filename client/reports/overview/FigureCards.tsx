@@ -4,75 +4,11 @@ import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatDate, whole, wholeMoney } from '../../foundation/format/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import { fill, type InlineText } from '../../foundation/text/translator.ts'
+import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
-import { cameBackOfBilled, wentBackOfBilled } from '../leadingWords.ts'
+import type { TextKey } from '../../texts/index.ts'
 import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
-
-/** Of two profits each says which it is. The audit's profit on sales takes a return off on its own day. */
-const beforeExpenses = {
-  en: 'on these bills, before expenses',
-  roman: 'in billon par, kharchon se pehle',
-  ur: 'ان بلوں پر، خرچوں سے پہلے',
-}
-/** Profit and loss has a "profit after expenses" without the repairs. */
-const afterExpenses = {
-  en: 'after expenses, with repairs',
-  roman: 'kharche nikaal kar, repair samet',
-  ur: 'خرچے نکال کر، مرمت سمیت',
-}
-
-/** In a few words what is open, beside the udhaar that was given. */
-const stillToCome = { en: 'still to come', roman: 'abhi aane hain', ur: 'ابھی آنے ہیں' }
-const stillToGo = { en: 'still to pay', roman: 'abhi dene hain', ur: 'ابھی دینے ہیں' }
-
-/** The audit's "paid at the counter" and "paid at purchase" are without what was paid later. */
-const atOnceOrLater = {
-  en: 'with the bill or later',
-  roman: 'bill ke sath ya baad mein',
-  ur: 'بل کے ساتھ یا بعد میں',
-}
-
-/** Refunds from sellers and what the owner put in are no part of it. */
-const forSalesAndKhatas = {
-  en: 'for sales, repairs and on khatas',
-  roman: 'sale, repair aur khaton ke',
-  ur: 'فروخت، مرمت اور کھاتوں کے',
-}
-
-/** The home screen's "money out" has expenses, refunds and what the owner took as well. */
-const forGoodsAndKhatas = {
-  en: 'for goods, labs and on khatas',
-  roman: 'maal, labs aur khaton ke',
-  ur: 'مال، لیبز اور کھاتوں کے',
-}
-
-/** Among sums of money it would pass for what was handed back. */
-const worthOfGoods = { en: 'worth of the goods', roman: 'maal ki qeemat', ur: 'مال کی قیمت' }
-
-/** What could not be fixed went back too, and is not counted. */
-const repaired = { en: 'repaired', roman: 'theek kar ke', ur: 'ٹھیک کر کے' }
-
-const inTheAudit = {
-  en: 'In the audit a return counts on the day it came back: there net sales are {{sales}}, profit on sales {{profit}}.',
-  roman:
-    'Audit mein wapsi us din ginti hai jab maal wapas aaya: wahan net bikri {{sales}} hai, bikri ka munafa {{profit}}.',
-  ur: 'آڈٹ میں واپسی اس دن گنی جاتی ہے جب مال واپس آیا: وہاں خالص فروخت {{sales}} ہے، فروخت کا منافع {{profit}}۔',
-}
-
-const inGoods = {
-  en: 'and {{n}} in exchanged goods',
-  roman: 'aur {{n}} ka maal exchange mein',
-  ur: 'اور {{n}} کا مال ایکسچینج میں',
-}
-
-/** Of a period that ended in an earlier month. */
-const monthUpTo = {
-  en: 'The month up to {{date}}',
-  roman: '{{date}} tak ka mahina',
-  ur: '{{date}} تک کا مہینہ',
-}
 
 /** What was traded in the period, and in its month. */
 export function TradeCards({ overview, range }: { overview: BusinessOverview; range: DateRange }) {
@@ -92,7 +28,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       label="ov.paidNow"
       value={wholeMoney(bills.paid)}
       tone="ok"
-      note={`${pick(atOnceOrLater)} ${bills.exchanged ? fill(pick(inGoods), { n: whole(bills.exchanged) }) : ''}`}
+      note={`${pick('ov.atOnceOrLater')} ${bills.exchanged ? fill(pick('ov.inGoods'), { n: whole(bills.exchanged) }) : ''}`}
     />
   )
   const returned = ({
@@ -111,7 +47,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         <Tiles>
           {total(sales)}
           {show_cost ? (
-            <ProfitTile label="ov.profit" profit={sales.profit} note={pick(beforeExpenses)} />
+            <ProfitTile label="ov.profit" profit={sales.profit} note={pick('ov.beforeExpenses')} />
           ) : (
             showsPhones(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
           )}
@@ -120,10 +56,10 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             label="ov.onCredit"
             value={wholeMoney(sales.credit)}
             tone="receivable"
-            note={pick(stillToCome)}
+            note={pick('ov.stillToCome')}
           />
         </Tiles>
-        <Billed bills={sales} text={cameBackOfBilled} />
+        <Billed bills={sales} text="ov.cameBackOfBilled" />
         <SalesInAudit sales={sales} range={range} />
       </OverviewCard>
       <OverviewCard
@@ -141,10 +77,10 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             label="ov.onCredit"
             value={wholeMoney(purchases.credit)}
             tone="payable"
-            note={pick(stillToGo)}
+            note={pick('ov.stillToGo')}
           />
         </Tiles>
-        <Billed bills={purchases} text={wentBackOfBilled} />
+        <Billed bills={purchases} text="ov.wentBackOfBilled" />
       </OverviewCard>
       <OverviewCard id="money" title="ov.money" help="ov.money" to={onDays('/payments', range)}>
         <Tiles>
@@ -153,14 +89,14 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             value={wholeMoney(payments.in.total)}
             tone="ok"
             counts={[[payments.in.people_count, 'ov.people']]}
-            note={pick(forSalesAndKhatas)}
+            note={pick('ov.forSalesAndKhatas')}
           />
           <OverviewTile
             label="ov.paidOut"
             value={wholeMoney(payments.out.total)}
             tone="payable"
             counts={[[payments.out.people_count, 'ov.people']]}
-            note={pick(forGoodsAndKhatas)}
+            note={pick('ov.forGoodsAndKhatas')}
           />
           <OverviewTile label="ov.udhaarGiven" value={wholeMoney(overview.udhaar_given)} />
           <OverviewTile label="ov.udhaarCollected" value={wholeMoney(overview.udhaar_collected)} />
@@ -175,7 +111,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
                 'ov.returnsN',
               ],
             ]}
-            note={pick(worthOfGoods)}
+            note={pick('ov.worthOfGoods')}
           />
         </Tiles>
       </OverviewCard>
@@ -202,7 +138,9 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       {month.sales !== null && (
         <OverviewCard
           id="month"
-          title={isThisMonth ? 'ov.month' : { en: fill(pick(monthUpTo), { date: formatDate(range.to) }) }}
+          title={
+            isThisMonth ? 'ov.month' : { en: fill(pick('ov.monthUpTo'), { date: formatDate(range.to) }) }
+          }
           help="ov.month"
           to={onDays('/hisaab', { from: month.from, to: range.to })}
         >
@@ -210,7 +148,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             <OverviewTile label="ov.salesMonth" value={wholeMoney(month.sales)} />
             <OverviewTile label="ov.expensesMonth" value={wholeMoney(month.expenses)} tone="payable" />
             {show_cost && (
-              <ProfitTile label="ov.profitMonth" profit={month.profit} note={pick(afterExpenses)} />
+              <ProfitTile label="ov.profitMonth" profit={month.profit} note={pick('ov.afterExpenses')} />
             )}
           </Tiles>
         </OverviewCard>
@@ -225,7 +163,7 @@ function Billed({
   text,
 }: {
   bills: { billed: number | null; total: number | null }
-  text: InlineText
+  text: TextKey
 }) {
   const { pick, cls } = useUiLanguage()
   const returned = (billed ?? 0) - (total ?? 0)
@@ -251,7 +189,7 @@ function SalesInAudit({
       to={onDays('/audit/finance?preset=custom', range)}
       className={`mt-2 block text-muted hover:underline ${cls('sm')}`}
     >
-      {fill(pick(inTheAudit), { sales: whole(net_sales), profit: whole(profit_on_sales) })}
+      {fill(pick('ov.inTheAudit'), { sales: whole(net_sales), profit: whole(profit_on_sales) })}
     </Link>
   )
 }
@@ -278,7 +216,7 @@ export function ShopCards({
                 [repairs.own, 'ov.rOwn'],
               ]}
             />
-            <OverviewTile label="ov.rDelivered" value={repairs.delivered} note={pick(repaired)} />
+            <OverviewTile label="ov.rDelivered" value={repairs.delivered} note={pick('ov.repaired')} />
             <OverviewTile label="ov.rOpen" value={repairs.open} counts={[[repairs.at_lab, 'ov.rAtLab']]} />
             <OverviewTile label="ov.rIncome" value={wholeMoney(repairs.income)} tone="ok" />
             {show_cost && <ProfitTile label="ov.rProfit" profit={repairs.profit} />}

@@ -9,7 +9,6 @@ import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
-import { ofItTax } from '../leadingWords.ts'
 import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
 
 /* For salesmen and technicians the server leaves some lists empty. Those cards are left out, or they would say that nothing happened. */
@@ -38,14 +37,11 @@ export const PeopleCards = ({ overview: { show_cost, dues, payments }, range }: 
   </>
 )
 
-/** Without the word on the profit, which staff don't see. */
-const mostSold = { en: 'Top sold', roman: 'Sab se zyada bikay', ur: 'سب سے زیادہ بکے' }
-
 export const GoodsCards = ({ overview, range }: Props) => (
   <>
     <OverviewCard
       id="top-sold"
-      title={overview.show_cost ? 'ov.topSold' : mostSold}
+      title={overview.show_cost ? 'ov.topSold' : 'ov.mostSold'}
       help="ov.top"
       to={onDays('/audit/products?preset=custom', range)}
     >
@@ -81,7 +77,7 @@ function GoodsList({
               {name} <Digits className="font-normal text-muted">× {qty}</Digits>
             </>
           }
-          sub={tax ? fill(pick(ofItTax), { n: whole(tax) }) : undefined}
+          sub={tax ? fill(pick('ov.ofItTax'), { n: whole(tax) }) : undefined}
           right={
             <span className="flex flex-col items-end">
               <RowFigure>{wholeMoney(amount)}</RowFigure>

@@ -42,21 +42,6 @@ const styles = priceCodeStyles.map((value) => ({
 
 const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code), ...(price_code ?? builtIn) })
 
-/** A sticker may have the plain price too, and that everybody reads. */
-const ownSigns = {
-  en: 'Your own signs for the digits, lakh, thousand and hundred, so that only you can read a price in code on a sticker',
-  roman:
-    'Hindson, lakh, hazaar aur sau ke liye aap ke apne nishan, taake sticker par code wali qeemat sirf aap parh sakein',
-  ur: 'ہندسوں، لاکھ، ہزار اور سو کے لیے آپ کے اپنے نشان، تاکہ اسٹیکر پر کوڈ والی قیمت صرف آپ پڑھ سکیں',
-}
-
-/** The plain price stays plain. */
-const codedInPattern = {
-  en: 'Coded prices on stickers are printed in the pattern below.',
-  roman: 'Sticker par code wali qeemat neeche wale nishanon mein print hoti hai.',
-  ur: 'اسٹیکر پر کوڈ والی قیمت نیچے والے نشانوں میں پرنٹ ہوتی ہے۔',
-}
-
 /** The shop's own signs for prices on stickers, in place of its code word. */
 export function PriceCodeCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
@@ -74,7 +59,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
   return (
     <SettingsCard
       title="pcode.title"
-      hint={ownSigns}
+      hint="pcode.ownSigns"
       help="settings.priceCode"
       tone="return"
       icon={<Hash size={22} />}
@@ -82,7 +67,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
       <CardFields form={form} disabled={!maySave} testid="save-price-code">
         <SettingsToggle
           text="pcode.use"
-          hint={isOn ? codedInPattern : 'pcode.useOff'}
+          hint={isOn ? 'pcode.inPattern' : 'pcode.useOff'}
           {...form.field('isOn')}
         />
         {isOn && (

@@ -3,16 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { ErrorNote, FieldLabel, Notice, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, missText, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-
-/** While a shop has no stock, its test label stands for nothing. */
-const whatItShows = {
-  en: 'Scan the printed label with your scanner (or type the code and press Enter). It should show the phone or item, or just the code if nothing in stock has it.',
-  roman:
-    'Print hua label apne scanner se scan karein (ya code likh kar Enter dabayein). Phone ya item nazar aana chahiye, ya sirf code agar stock mein us ki koi cheez na ho.',
-  ur: 'پرنٹ ہوا لیبل اپنے اسکینر سے اسکین کریں (یا کوڈ لکھ کر Enter دبائیں)۔ موبائل یا آئٹم نظر آنا چاہیے، یا صرف کوڈ اگر اسٹاک میں اس کی کوئی چیز نہ ہو۔',
-}
 
 /** Shows what a code reads as. A scanner needs no tap in its field. */
 export function TestScan() {
@@ -39,7 +30,7 @@ export function TestScan() {
   return (
     <div className="space-y-2 border-line border-t pt-3">
       <FieldLabel label="barcode.testScan" help="barcode.testScan" />
-      <Text text={inWordsOfShop(whatItShows)} size="sm" tone="muted" />
+      <Text text="barcode.testScanShows" size="sm" tone="muted" />
       <TextField
         label="barcode.testScanBox"
         dir="ltr"

@@ -177,20 +177,10 @@ function ExportCard({ kind, lang }: { kind: BulkKind; lang: string }) {
 function BackupCard() {
   const download = useDownload(downloadBackup)
   return (
-    <Card
-      title={{ en: 'Backup of the whole shop', roman: 'Poori dukaan ka backup', ur: 'پوری دکان کا بیک اپ' }}
-      hint={{
-        en: "Every record and picture in one zip file, without passwords. It holds your customers' details: keep it safe.",
-        roman:
-          'Har record aur tasveer ek zip file mein, password ke baghair. Is mein gahakon ki tafseel hai: sambhal kar rakhein.',
-        ur: 'ہر ریکارڈ اور تصویر ایک زپ فائل میں، پاس ورڈ کے بغیر۔ اس میں گاہکوں کی تفصیل ہے: سنبھال کر رکھیں۔',
-      }}
-      icon={<Archive />}
-      tone="plain"
-    >
+    <Card title="bulk.backup.title" hint="bulk.backup.hint" icon={<Archive />} tone="plain">
       <Button
         full
-        text={{ en: 'Download backup', roman: 'Backup download karein', ur: 'بیک اپ ڈاؤن لوڈ کریں' }}
+        text="bulk.backup.download"
         variant="secondary"
         loading={download.isPending}
         onClick={() => download.mutate()}

@@ -37,36 +37,8 @@ const looks = {
 } as const
 const statuses = Object.keys(looks) as Status[]
 
-const noRows = {
-  en: 'This sheet has no row to import. Fill it in, save it, and choose it again.',
-  roman: 'Is sheet mein import ke liye koi row nahi. Isay bharein, save karein aur dobara chunein.',
-  ur: 'اس شیٹ میں امپورٹ کے لیے کوئی قطار نہیں۔ اسے بھریں، محفوظ کریں اور دوبارہ چنیں۔',
-}
-
-/** To skip them would leave nothing to import. */
-const allWrong = {
-  en: 'None of these rows can be imported. Tap one to see why, put it right in Excel and upload the sheet again.',
-  roman:
-    'In mein se koi row import nahi ho sakti. Kisi par dabayein to wajah nazar aayegi, phir Excel mein theek kar ke dobara upload karein.',
-  ur: 'ان میں سے کوئی قطار امپورٹ نہیں ہو سکتی۔ کسی پر دبائیں تو وجہ نظر آئے گی، پھر ایکسل میں ٹھیک کر کے دوبارہ اپ لوڈ کریں۔',
-}
-
-const unpaidBills = {
-  en: 'This adds {{amount}} of unpaid bills to what you have to give. Old stock? Leave the supplier empty.',
-  roman:
-    'Is se {{amount}} ke udhaar bill banenge jo aap ne dene hain. Purana stock hai? To supplier khali chhorein.',
-  ur: 'اس سے {{amount}} کے ادھار بل بنیں گے جو آپ نے دینے ہیں۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔',
-}
-
 const whatToDo = ({ ok, warn, error }: BulkPreview['counts']) =>
-  !error ? noRows : ok + warn ? 'bulk.fixFirst' : allWrong
-
-/** Of a file whose import was cut off, some rows are in already. */
-const tapRow = {
-  en: 'Tap a row to see every message and value. This check saves nothing.',
-  roman: 'Row par dabayein to us ki poori tafseel aur ghalti nazar aayegi. Is check se kuch save nahi hota.',
-  ur: 'قطار پر دبائیں تو اس کی پوری تفصیل اور غلطی نظر آئے گی۔ اس چیک سے کچھ محفوظ نہیں ہوتا۔',
-}
+  !error ? 'bulk.noRows' : ok + warn ? 'bulk.fixFirst' : 'bulk.allWrong'
 
 interface Props {
   kind: BulkKind
@@ -109,7 +81,7 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
           {fill(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
         </Notice>
       )}
-      {isUntried && <Text text={tapRow} size="sm" tone="muted" />}
+      {isUntried && <Text text="bulk.tapRow" size="sm" tone="muted" />}
       <VirtualRows
         rows={shown ? check.rows.filter((row) => row.status === shown) : check.rows}
         keyOf={({ tab, row }) => `${row} ${tab}`}
@@ -121,7 +93,7 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
           {!check.can_import && <Text text={whatToDo(check.counts)} size="sm" tone="payable" />}
           {check.unpaid > 0 && (
             <Text
-              text={{ en: fill(pick(unpaidBills), { amount: formatMoney(check.unpaid) }) }}
+              text={{ en: fill(pick('bulk.unpaidBills'), { amount: formatMoney(check.unpaid) }) }}
               size="sm"
               tone="payable"
               bold

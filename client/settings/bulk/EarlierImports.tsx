@@ -18,27 +18,6 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-const cutOff = {
-  en: 'Cut off halfway. Import the same file again: the missing rows follow, and none is entered twice.',
-  roman:
-    'Beech mein ruk gaya. Wohi file dobara import karein: baqi rows aa jayengi, koi row do dafa nahi aayegi.',
-  ur: 'بیچ میں رک گیا۔ وہی فائل دوبارہ امپورٹ کریں: باقی قطاریں آ جائیں گی، کوئی قطار دو دفعہ نہیں آئے گی۔',
-}
-
-const takeBack = { en: 'Take this import back', roman: 'Yeh import wapas lein', ur: 'یہ امپورٹ واپس لیں' }
-const takeBackHint = {
-  en: 'All that came in with this file goes out again: goods, bills, people and their opening balances. What was sold, paid or changed since stays. Then import the corrected file.',
-  roman:
-    'Is file se jo kuch aaya tha sab wapas nikal jayega: maal, bill, log aur un ke shuru ke balance. Jo baad mein bika, ada hua ya badla, woh rahega. Phir theek ki hui file import karein.',
-  ur: 'اس فائل سے جو کچھ آیا تھا سب واپس نکل جائے گا: مال، بل، لوگ اور ان کے شروع کے بیلنس۔ جو بعد میں بکا، ادا ہوا یا بدلا، وہ رہے گا۔ پھر ٹھیک کی ہوئی فائل امپورٹ کریں۔',
-}
-const takenBack = { en: 'Taken back', roman: 'Wapas le liya', ur: 'واپس لے لیا' }
-const someStays = {
-  en: 'This stays, since something was done with it:',
-  roman: 'Yeh rahega, kyunke baad mein is ke sath kuch hua:',
-  ur: 'یہ رہے گا، کیونکہ بعد میں اس کے ساتھ کچھ ہوا:',
-}
-
 /** What was imported before. A wrong sheet is taken back here. */
 export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const { data: imports, error, refetch } = useShopQuery('/api/v1/bulk/imports')
@@ -49,7 +28,7 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   return (
     <Section title="bulk.history" help="more.bulk.history">
       {answer && answer.kept.length > 0 && (
-        <Notice tone="receivable" title={someStays}>
+        <Notice tone="receivable" title="bulk.someStays">
           <ul className="max-h-60 list-disc space-y-1 overflow-y-auto ps-5">
             {[...new Set(answer.kept)].map((reason) => (
               <li key={reason}>{reason}</li>
@@ -69,9 +48,9 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
       <ConfirmDelete
         open={wrong !== undefined}
         onClose={() => setWrong(undefined)}
-        title={takeBack}
+        title="bulk.takeBack"
         name={wrong?.file_name}
-        hint={takeBackHint}
+        hint="bulk.takeBackHint"
         onConfirm={async () => setAnswer(await undo.mutateAsync())}
       />
     </Section>
@@ -94,15 +73,20 @@ function Import({ record, onTakeBack }: { record: BulkImportRecord; onTakeBack: 
               formatDateTime(at),
               by,
               createdText(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
-              taken_back_at && `${pick(takenBack)} \u2068${formatDateTime(taken_back_at)}\u2069`,
+              taken_back_at && `${pick('bulk.takenBack')} \u2068${formatDateTime(taken_back_at)}\u2069`,
             ]}
           </Facts>
-          {is_cut_off && <Text text={cutOff} size="sm" tone="payable" />}
+          {is_cut_off && <Text text="bulk.cutOff" size="sm" tone="payable" />}
         </>
       }
       actions={
         can_take_back && (
-          <IconButton icon={<Undo2 size={17} />} label={takeBack} tone="text-payable" onClick={onTakeBack} />
+          <IconButton
+            icon={<Undo2 size={17} />}
+            label="bulk.takeBack"
+            tone="text-payable"
+            onClick={onTakeBack}
+          />
         )
       }
     />

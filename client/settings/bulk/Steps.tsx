@@ -6,7 +6,6 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { downloadFile } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, HelpButton, OnOff, Text, tints } from '../../foundation/kit/index.ts'
-import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { type useBulkFile, useDownload } from './upload.ts'
 
@@ -16,27 +15,6 @@ interface Props {
   options: BulkOptions
   onOptions: (options: BulkOptions) => void
   upload: ReturnType<typeof useBulkFile>
-}
-
-const atWork = {
-  preview: {
-    en: 'Checking every row…',
-    roman: 'Har row check ho rahi hai…',
-    ur: 'ہر قطار چیک ہو رہی ہے…',
-  },
-  import: {
-    en: 'Importing the rows…',
-    roman: 'Rows import ho rahi hain…',
-    ur: 'قطاریں امپورٹ ہو رہی ہیں…',
-  },
-}
-
-/** A supplier's name alone makes a bill, also for goods that were paid long ago. */
-const stockHint = {
-  en: 'One row per phone. Leave the supplier blank for your own old stock. A supplier, even his name alone, makes an unpaid purchase bill on his khata.',
-  roman:
-    'Har phone ki ek row. Apne purane stock ke liye supplier khali chhorein. Supplier likhein, chahe sirf naam, to us ke khate mein udhaar bill ban jata hai.',
-  ur: 'ہر موبائل کی ایک قطار۔ اپنے پرانے اسٹاک کے لیے سپلائر خالی چھوڑیں۔ سپلائر لکھیں، چاہے صرف نام، تو اس کے کھاتے میں ادھار بل بن جاتا ہے۔',
 }
 
 /** Download the sheet, fill it in, upload it. */
@@ -59,7 +37,7 @@ export function Steps({ kind, lang, options, onOptions, upload }: Props) {
         />
         <ErrorNote error={template.error} />
       </BulkStep>
-      <BulkStep no={2} hint={kind === 'stock' ? inWordsOfShop(stockHint) : `bulk.step2Hint.${kind}`} />
+      <BulkStep no={2} hint={kind === 'stock' ? 'bulk.rowPerPhone' : `bulk.step2Hint.${kind}`} />
       <BulkStep no={3} hint="bulk.step3Hint">
         <input
           ref={chooser}
@@ -137,7 +115,7 @@ const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
 )
 
 /** A long sheet takes a while: how far it is, and the seconds, show that nothing hangs. */
-export function Working({ step }: { step: keyof typeof atWork }) {
+export function Working({ step }: { step: 'preview' | 'import' }) {
   const watch = { watchWhile: () => true, watchSeconds: 1 }
   const { data: progress } = useShopQuery('/api/v1/bulk/progress', watch)
   const [seconds, setSeconds] = useState(0)
@@ -149,7 +127,7 @@ export function Working({ step }: { step: keyof typeof atWork }) {
     <div role="status" className="flex items-center justify-center gap-2 text-muted">
       <LoaderCircle size={18} className="shrink-0 animate-spin" />
       {/* An import checks all rows first. */}
-      <Text text={atWork[progress?.step ?? step]} size="sm" tone="muted" />
+      <Text text={`bulk.busy.${progress?.step ?? step}`} size="sm" tone="muted" />
       {progress && (
         <bdi className="number text-sm">
           {formatNumber(progress.done)} / {formatNumber(progress.total)}

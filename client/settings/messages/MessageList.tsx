@@ -18,14 +18,14 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { chatLinkOf, noLongerSo, openWaiting } from '../../parties/khata/chat.ts'
+import { chatLinkOf, openWaiting } from '../../parties/khata/chat.ts'
 
 export function MessageList({ failed }: { failed: boolean }) {
   const messages = useLongList(`/api/v1/notifications${queryString({ failed: failed || undefined })}`)
   const open = useMutation({ mutationFn: (opening: Promise<boolean>) => opening })
   return (
     <Section title={failed ? 'notif.failed' : 'notif.queue'} help="notif.queue">
-      {open.data === false && <Alert text={noLongerSo} />}
+      {open.data === false && <Alert text="remind.noLongerSo" />}
       <ErrorNote error={open.error} />
       <VirtualRows {...messages} empty="notif.none" keyOf={(message) => message.id}>
         {(message) => (

@@ -64,7 +64,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
               value={fields.owner_whatsapp ?? ''}
               onChange={(phone) => change({ owner_whatsapp: phone || null })}
             />
-            {isMissing('whatsapp') && <Text text={isEmpty} size="sm" tone="gold" />}
+            {isMissing('whatsapp') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
             <TextField
               label="notif.ownerEmail"
               help="notif.ownerEmail"
@@ -74,7 +74,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
               value={fields.owner_email ?? ''}
               onChange={(email) => change({ owner_email: email.trim() || null })}
             />
-            {isMissing('email') && <Text text={isEmpty} size="sm" tone="gold" />}
+            {isMissing('email') && <Text text="notif.emptyPlace" size="sm" tone="gold" />}
             <div>
               {tick('owner_on_sale_whatsapp', 'notif.ownerOnSale', 'notif.onSale')}
               {tick('owner_on_sale_email', 'notif.ownerOnSale', 'notif.onSale')}
@@ -86,13 +86,17 @@ function Settings({ saved }: { saved: NotificationSettings }) {
             <div className="space-y-2 px-1">
               <WithHelp help="notif.sending">
                 <Text
-                  text={provider.data.whatsapp_api ? 'notif.apiOn' : noServerWhatsapp}
+                  text={provider.data.whatsapp_api ? 'notif.apiOn' : 'notif.noServerWhatsapp'}
                   size="sm"
                   tone="muted"
                 />
               </WithHelp>
               <WithHelp help="notif.emailSending">
-                <Text text={provider.data.email ? 'notif.emailOn' : noServerEmail} size="sm" tone="muted" />
+                <Text
+                  text={provider.data.email ? 'notif.emailOn' : 'notif.noServerEmail'}
+                  size="sm"
+                  tone="muted"
+                />
               </WithHelp>
             </div>
           ) : (
@@ -128,7 +132,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
             <div>
               {tick('customer_on_sale_whatsapp', 'notif.customerOnSale', 'notif.onSale')}
               {tick('customer_on_sale_email', 'notif.customerOnSale', 'notif.onSale')}
-              {fields.customer_on_sale_email && <Text text={noCustomerEmail} size="sm" tone="gold" />}
+              {fields.customer_on_sale_email && <Text text="notif.noCustomerEmail" size="sm" tone="gold" />}
               {tick('customer_on_payment_whatsapp', 'notif.customerOnPayment', 'notif.onPayment')}
               {tick(
                 'seller_on_purchase_whatsapp',
@@ -163,36 +167,9 @@ const addressFields = ['owner_whatsapp', 'owner_email', 'owner_daily_report_emai
 
 const languages = [
   { value: 'shop', text: 'notif.shopDefault' },
-  { value: 'ur', text: { en: 'Urdu', ur: 'اردو' } },
-  { value: 'en', text: { en: 'English', ur: 'انگریزی' } },
+  { value: 'ur', text: 'docLang.ur' },
+  { value: 'en', text: 'docLang.en' },
 ] as const
-
-/** Under the owner's number and his email. */
-const isEmpty = {
-  en: 'This is empty, so none of the messages that are ticked for it is made.',
-  roman: 'Yeh khali hai, is liye is par tick kiya hua koi paighaam nahi banta.',
-  ur: 'یہ خالی ہے، اس لیے اس کے لیے ٹِک کیا ہوا کوئی پیغام نہیں بنتا۔',
-}
-
-const noServerWhatsapp = {
-  en: 'WhatsApp messages wait under "Messages": open each one there and tap send. For them to go by themselves, the server needs the WhatsApp Business API.',
-  roman:
-    'WhatsApp ke paighaam "Paighaam" mein ruke rehte hain: wahan se khol kar send dabayein. Apne aap jane ke liye server par WhatsApp Business API chahiye.',
-  ur: 'واٹس ایپ کے پیغام "پیغامات" میں رکے رہتے ہیں: وہاں سے کھول کر سینڈ دبائیں۔ خود بخود جانے کے لیے سرور پر WhatsApp Business API چاہیے۔',
-}
-
-const noServerEmail = {
-  en: 'Email needs an SMTP account on the server (e.g. a Gmail app password); ask the software provider. Until then emails wait under "Messages".',
-  roman:
-    'Email ke liye server par SMTP account chahiye (maslan Gmail ka app password), software wale se kahein. Tab tak email "Paighaam" mein ruki rahegi.',
-  ur: 'ای میل کے لیے سرور پر SMTP اکاؤنٹ چاہیے (مثلاً Gmail کا ایپ پاس ورڈ)، سافٹ ویئر والے سے کہیں۔ تب تک ای میل "پیغامات" میں رکی رہے گی۔',
-}
-
-const noCustomerEmail = {
-  en: 'A khata holds no email address, so customers get their bill by WhatsApp only.',
-  roman: 'Khate mein email nahi hoti, is liye gahak ko bill sirf WhatsApp par jata hai.',
-  ur: 'کھاتے میں ای میل نہیں ہوتی، اس لیے گاہک کو بل صرف واٹس ایپ پر جاتا ہے۔',
-}
 
 type Tick = {
   [Name in keyof NotificationSettings]: NotificationSettings[Name] extends boolean ? Name : never

@@ -36,7 +36,7 @@ export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
           onClick={() => send.mutate(saved.owner_whatsapp && !isAutomatic ? prepareChat() : undefined)}
         />
       </WithHelp>
-      {isChanged && <Text text={words.saveFirst} size="sm" tone="muted" />}
+      {isChanged && <Text text="notif.saveFirst" size="sm" tone="muted" />}
       {send.data && <Outcome {...send.data} />}
       <ErrorNote error={send.error} />
     </>
@@ -48,14 +48,14 @@ function Outcome({ message, isOpen }: { message: NotificationMessage; isOpen: bo
   const { id, status, channel, error } = message
   const link = chatLinkOf(message)
   if (status === 'sent')
-    return <Alert kind="success" text={channel === 'email' ? words.mailed : 'notif.reportSent'} />
+    return <Alert kind="success" text={channel === 'email' ? 'notif.mailed' : 'notif.reportSent'} />
   if (isOpen) return <Alert kind="success" text="notif.reportQueued" />
   return (
     <>
       {status === 'failed' ? (
         <Alert text={error ? { en: error } : 'notif.failed'} />
       ) : (
-        <Text text={words.waits} tone="muted" />
+        <Text text="notif.notSentYet" tone="muted" />
       )}
       {link && (
         <ButtonLink
@@ -68,22 +68,4 @@ function Outcome({ message, isOpen }: { message: NotificationMessage; isOpen: bo
       )}
     </>
   )
-}
-
-const words = {
-  saveFirst: {
-    en: 'Save your changes first: it goes to what is saved.',
-    roman: 'Pehle tabdeeli save karein: yeh save kiye hue pate par jata hai.',
-    ur: 'پہلے تبدیلی محفوظ کریں: یہ محفوظ کیے ہوئے پتے پر جاتا ہے۔',
-  },
-  mailed: {
-    en: "Sent to the owner's email.",
-    roman: 'Maalik ki email par bhej diya.',
-    ur: 'مالک کی ای میل پر بھیج دیا۔',
-  },
-  waits: {
-    en: 'Not sent yet. It waits under Messages.',
-    roman: 'Abhi nahi gaya. "Paighaam" mein ruka hua hai.',
-    ur: 'ابھی نہیں گیا۔ پیغامات میں انتظار کر رہا ہے۔',
-  },
 }

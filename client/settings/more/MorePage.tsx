@@ -14,13 +14,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { usePageTitle } from '../../foundation/pageTitle.ts'
-import {
-  type InlineText,
-  type Language,
-  switchLanguage,
-  uiLanguages,
-  useLanguage,
-} from '../../foundation/text/translator.ts'
+import { switchLanguage, uiLanguages, useLanguage } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ChangePasswordSheet } from '../sign-in/ChangePasswordSheet.tsx'
 import { FingerprintCard } from '../sign-in/FingerprintCard.tsx'
@@ -96,17 +90,11 @@ const ProviderCard = () => (
   </Link>
 )
 
-const languageLabels: Record<Language, InlineText> = {
-  ur: { en: 'Urdu', ur: 'اردو' },
-  roman: { en: 'Roman Urdu', ur: 'رومن اردو' },
-  en: { en: 'English', ur: 'انگریزی' },
-}
-
 const LanguageCard = () => (
   <div className="card p-4">
     <FieldLabel label="more.language" help="more.language" />
     <SegmentedChoice
-      options={uiLanguages.map((value) => ({ value, text: languageLabels[value] }))}
+      options={uiLanguages.map((value) => ({ value, text: `docLang.${value}` as const }))}
       value={useLanguage()}
       onChange={switchLanguage}
     />

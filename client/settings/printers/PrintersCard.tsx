@@ -56,22 +56,6 @@ const isAppleTouch = () =>
 const detectDevice = (): Device =>
   isNativeApp() || isAppleTouch() || /android/i.test(navigator.userAgent) ? 'phone' : 'pc'
 
-/** The steps for phones are Android's: here are neither its settings nor its apps. */
-const byAirPrint = {
-  en: 'An iPhone or iPad prints only to AirPrint printers; many A4 Wi-Fi printers are. Put both on the same Wi-Fi, tap Test print below and choose the printer. For stickers and receipts use a computer or an Android phone.',
-  roman:
-    'iPhone ya iPad sirf AirPrint wale printer par print karta hai; bohat se A4 Wi-Fi printer aise hain. Dono ko ek hi Wi-Fi par rakhein, neeche Test print dabayein aur printer chunein. Sticker aur raseed ke liye computer ya Android phone istemal karein.',
-  ur: 'iPhone یا iPad صرف AirPrint والے پرنٹر پر پرنٹ کرتا ہے؛ بہت سے A4 Wi-Fi پرنٹر ایسے ہیں۔ دونوں کو ایک ہی Wi-Fi پر رکھیں، نیچے ٹیسٹ پرنٹ دبائیں اور پرنٹر چنیں۔ اسٹیکر اور رسید کے لیے کمپیوٹر یا اینڈرائیڈ فون استعمال کریں۔',
-}
-
-/** The print window knows only the printer that was used last, and a shop may have three. */
-const how = {
-  en: "The software prints through your phone's or computer's own print window. Connect the printer to this device as shown below, print the test page once and choose the printer there. With several printers, look which one is chosen before you print.",
-  roman:
-    'Software aap ke phone ya computer ki apni print window se print karta hai. Neeche bataye tareeqe se printer is device se jorein, ek baar test page print karein aur printer wahan chunein. Ek se zyada printer hon to print se pehle dekh lein kaun sa chuna hua hai.',
-  ur: 'سافٹ ویئر آپ کے فون یا کمپیوٹر کی اپنی پرنٹ ونڈو سے پرنٹ کرتا ہے۔ نیچے بتائے طریقے سے پرنٹر اس ڈیوائس سے جوڑیں، ایک بار ٹیسٹ صفحہ پرنٹ کریں اور پرنٹر وہاں چنیں۔ ایک سے زیادہ پرنٹر ہوں تو پرنٹ سے پہلے دیکھ لیں کون سا چنا ہوا ہے۔',
-}
-
 /** Leads through connecting each printer to this device. Printing itself is the device's own print window. */
 export function PrintersCard() {
   const [setup, setSetup] = useState(readSetup)
@@ -90,7 +74,7 @@ export function PrintersCard() {
       tone="khata"
       icon={<Printer size={22} />}
     >
-      <Text text={how} />
+      <Text text="printers.ownWindow" />
       <GuideLink
         to="/printer-guide"
         text="printers.guide"
@@ -162,7 +146,7 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
         value={conn}
         onChange={(conn) => onChange({ conn, asked: false, failed: false })}
       />
-      {conn && hasAirPrintOnly && <Notice>{pick(byAirPrint)}</Notice>}
+      {conn && hasAirPrintOnly && <Notice>{pick('printers.byAirPrint')}</Notice>}
       {conn && !hasAirPrintOnly && (
         <>
           <FourSteps of={`printers.steps.${device}.${conn}.`} />

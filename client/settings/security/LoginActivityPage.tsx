@@ -123,14 +123,6 @@ function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void 
   )
 }
 
-/** A PIN lets in again as well as the password. */
-const endHint = {
-  en: 'That phone or browser is logged out at its next step and must log in again with the password or PIN. Nothing they saved is lost.',
-  roman:
-    'Woh phone ya browser agla kaam karte hi logout ho jayega aur password ya PIN se dobara login karna hoga. Jo save kiya tha woh kahin nahi jata.',
-  ur: 'وہ موبائل یا براؤزر اگلا کام کرتے ہی لاگ آؤٹ ہو جائے گا اور پاس ورڈ یا پن سے دوبارہ لاگ اِن کرنا ہوگا۔ جو محفوظ کیا تھا وہ کہیں نہیں جاتا۔',
-}
-
 function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => void }) {
   const end = useMutation({
     mutationFn: () => apiPost(`/api/v1/login-activity/${signIn.id}/end`, {}),
@@ -140,7 +132,7 @@ function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => vo
     <BottomSheet open onClose={onClose} title="logins.endTitle">
       <div className="space-y-4">
         <Text text={{ en: `${signIn.user_name} · ${deviceName(signIn.user_agent)}` }} bold />
-        <Text text={endHint} tone="muted" />
+        <Text text="logins.endHintPin" tone="muted" />
         <ErrorNote error={end.error} />
         <Button
           type="button"

@@ -27,21 +27,6 @@ import { DeviceEntry, When } from './DeviceEntry.tsx'
 
 type Rules = LoginSecurity['rules']
 
-/** The owner's own password opens the shop on any phone. */
-const devicesOn = {
-  en: 'On — a stolen staff password is not enough',
-  roman: 'Chalu — staff ka password chori karna kaafi nahi',
-  ur: 'چالو — عملے کا پاس ورڈ چوری کرنا کافی نہیں',
-}
-
-/** Phones that were allowed stay so. */
-const logoutAllHint = {
-  en: 'Every staff login on every phone ends now, and they log in again. If "Only phones I allow" is on, those on a phone you have not allowed wait for you. You stay logged in.',
-  roman:
-    'Staff ka har phone par login abhi khatam ho jayega, unhein dobara login karna hoga. "Sirf meri ijazat wale phone" chalu ho to jis phone ki ijazat nahi, us par aap ka intezar bhi hoga. Aap login rahenge.',
-  ur: 'عملے کا ہر موبائل پر لاگ اِن ابھی ختم ہو جائے گا، انہیں دوبارہ لاگ اِن کرنا ہوگا۔ "صرف میری اجازت والے موبائل" چالو ہو تو جس موبائل کی اجازت نہیں، اس پر آپ کا انتظار بھی ہوگا۔ آپ لاگ اِن رہیں گے۔',
-}
-
 /** The owner's two rules for staff's sign-ins, and the devices that asked him. */
 export function LoginSecurityPage() {
   // The owner has this page open while a salesman tries his new phone.
@@ -71,7 +56,7 @@ export function LoginSecurityPage() {
                 />
               }
             >
-              {data.rules.device_approval && <Badge text={devicesOn} tone="ok" />}
+              {data.rules.device_approval && <Badge text="sec.devicesOnStaff" tone="ok" />}
             </Card>
             <HoursCard rules={data.rules} actions={actions} />
             <ErrorNote error={actions.error} />
@@ -236,7 +221,7 @@ function LogOutCard({ actions }: { actions: Actions }) {
     <Card
       title="sec.logoutAll"
       help="sec.logoutAll"
-      hint={logoutAllHint}
+      hint="sec.logoutAllWaits"
       icon={<LogOut size={22} />}
       tone="payable"
     >

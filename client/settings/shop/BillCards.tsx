@@ -115,9 +115,6 @@ export function CurrencyCard({ shop }: ShopProps) {
   )
 }
 
-/** It leads to the bill online only where the server has an address on the internet. */
-const qrOfBill = { en: 'QR code on the bill', roman: 'Bill par QR code', ur: 'بل پر QR کوڈ' }
-
 const printOptions = ['logo', 'tagline', 'ntn', 'owner', 'bank', 'terms', 'social', 'qr'] as const
 
 export function PrintOptionsCard({ shop }: ShopProps) {
@@ -151,7 +148,7 @@ export function PrintOptionsCard({ shop }: ShopProps) {
           {printOptions.map((option) => (
             <SettingsToggle
               key={option}
-              text={option === 'qr' ? qrOfBill : keyOf('biz.print.', option)}
+              text={option === 'qr' ? 'biz.print.qrOfBill' : keyOf('biz.print.', option)}
               help={`biz.print.${option}`}
               {...field(option)}
             />

@@ -9,9 +9,9 @@ import { LogoBox } from './LogoBox.tsx'
 import { CardFields, inUrdu, SettingsCard, SideBySide, WhereRoom } from './pieces.tsx'
 
 const socialPages = [
-  { name: 'facebook', label: { en: 'Facebook', ur: 'فیس بک' } },
-  { name: 'instagram', label: { en: 'Instagram', ur: 'انسٹاگرام' } },
-  { name: 'tiktok', label: { en: 'TikTok', ur: 'ٹک ٹاک' } },
+  { name: 'facebook', label: 'biz.facebook' },
+  { name: 'instagram', label: 'biz.instagram' },
+  { name: 'tiktok', label: 'biz.tiktok' },
 ] as const
 
 const texts = [
@@ -34,12 +34,6 @@ const profileFields = (shop: ShopSettings) => ({
   year: String(shop.established_year ?? ''),
 })
 
-const onPaper = {
-  en: 'Printed on your bills and other papers',
-  roman: 'Aap ke bill aur doosre kaghazon par print hoti hai',
-  ur: 'آپ کے بل اور دوسرے کاغذوں پر پرنٹ ہوتی ہے',
-}
-
 export function BusinessProfileCard({ shop }: ShopProps) {
   const form = useShopCard(shop, profileFields, ({ facebook, instagram, tiktok, year, ...fields }) => ({
     ...fields,
@@ -52,7 +46,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
   return (
     <SettingsCard
       title="biz.title"
-      hint={onPaper}
+      hint="biz.onPaper"
       help="biz.card"
       tone="stock"
       icon={<Building2 size={22} />}

@@ -23,13 +23,6 @@ import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
 import { CardFields, GuideLink } from './pieces.tsx'
 
-/** The owner's own number does where the shop has none. */
-const needsTaxpayer = {
-  en: "Add the shop's NTN or its owner's CNIC above first.",
-  roman: 'Pehle oopar dukaan ka NTN ya maalik ka CNIC likhein.',
-  ur: 'پہلے اوپر دکان کا NTN یا مالک کا شناختی کارڈ نمبر لکھیں۔',
-}
-
 /** Digital invoicing with the tax authority. The server does all the talking; the token never comes back from it. */
 export function FbrSettingsCard() {
   const { data: saved, error, refetch } = useShopQuery('/api/v1/fbr/settings', { staleTime: 0 })
@@ -39,7 +32,7 @@ export function FbrSettingsCard() {
       <GuideLink to="/fbr-guide" text="fguide.open" hint="fguide.openHint" testid="fbr-guide-open" />
       {saved ? (
         <>
-          {!saved.ntn && <Alert kind="info" text={needsTaxpayer} />}
+          {!saved.ntn && <Alert kind="info" text="fbr.needsTaxpayer" />}
           <FbrForm saved={saved} />
           <FbrTest ready={saved.token_set} />
           <FbrSubmissions />
@@ -74,14 +67,7 @@ const environments = [
   { value: 'production', text: 'fbr.production' },
 ] as const
 
-/** Laptops are filed with them too. */
-const otherDevices = {
-  en: 'Tablets / watches / laptops — sale type',
-  roman: 'Tablet / watch / laptop — sale type',
-  ur: 'ٹیبلٹ / گھڑی / لیپ ٹاپ — سیل ٹائپ',
-}
-
-const labelOf = (kind: FbrKind) => (kind === 'device' ? otherDevices : keyOf('fbr.kind.', kind))
+const labelOf = (kind: FbrKind) => (kind === 'device' ? 'fbr.kind.devices' : keyOf('fbr.kind.', kind))
 
 function FbrForm({ saved }: { saved: FbrSettings }) {
   const { pick } = useUiLanguage()
@@ -135,9 +121,6 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
   )
 }
 
-/** Perhaps the service was never reached. */
-const testFailed = { en: 'The test did not pass', roman: 'Test kamyab nahi hua', ur: 'ٹیسٹ کامیاب نہیں ہوا' }
-
 function FbrTest({ ready }: { ready: boolean }) {
   const { pick } = useUiLanguage()
   const test = useMutation({ mutationFn: () => apiPost('/api/v1/fbr/test', {}) })
@@ -161,7 +144,7 @@ function FbrTest({ ready }: { ready: boolean }) {
         (result.ok ? (
           <Alert kind="success" text="fbr.testOk" />
         ) : (
-          <Alert text={{ en: `${pick(testFailed)}: ${pick(readAuthorityReason(result.error))}` }} />
+          <Alert text={{ en: `${pick('fbr.testFailed')}: ${pick(readAuthorityReason(result.error))}` }} />
         ))}
     </>
   )

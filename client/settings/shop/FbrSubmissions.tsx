@@ -11,33 +11,6 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DoneInIris } from '../../trade/bills/DoneInIris.tsx'
 import { FbrOutcome } from '../../trade/bills/FbrOutcome.tsx'
 
-/** The authority may have turned them down, or never have answered: the reason stands beside each. */
-const notConfirmed = { en: 'Not confirmed', roman: 'Tasdeeq nahi hui', ur: 'تصدیق نہیں ہوئی' }
-
-/** The button below sends only what was never turned down. */
-const leftOut = {
-  en: 'The {{n}} that are not confirmed don’t go with them: send each by itself.',
-  roman: 'Jin {{n}} ki tasdeeq nahi hui woh sath nahi jate: har ek ko alag bhejein.',
-  ur: 'جن {{n}} کی تصدیق نہیں ہوئی وہ ساتھ نہیں جاتے: ہر ایک کو الگ بھیجیں۔',
-}
-
-const onTheWay = {
-  en: 'The waiting bills are on their way to FBR.',
-  roman: 'Baqi bill FBR ko ja rahe hain.',
-  ur: 'باقی بل FBR کو جا رہے ہیں۔',
-}
-
-const toCorrect = {
-  en: 'To put right in IRIS: {{n}}. Tax at FBR {{filed}}, in your books {{tax}}.',
-  roman: 'IRIS mein theek karne hain: {{n}}. FBR ke paas tax {{filed}}, aap ke hisaab mein {{tax}}.',
-  ur: 'IRIS میں ٹھیک کرنے ہیں: {{n}}۔ FBR کے پاس ٹیکس {{filed}}، آپ کے حساب میں {{tax}}۔',
-}
-const taxOfBill = {
-  en: 'tax at FBR {{filed}}, in your books {{tax}}',
-  roman: 'FBR ke paas tax {{filed}}, aap ke hisaab mein {{tax}}',
-  ur: 'FBR کے پاس ٹیکس {{filed}}، آپ کے حساب میں {{tax}}',
-}
-
 /** How many bills have reached the tax authority, all that need somebody, and the newest of those that wait. */
 export function FbrSubmissions() {
   const { pick, cls } = useUiLanguage()
@@ -61,7 +34,7 @@ export function FbrSubmissions() {
           {pick('fbr.waiting')}: {pending}
         </span>
         <span className={rejected ? 'text-payable' : ''}>
-          {pick(notConfirmed)}: {rejected}
+          {pick('fbr.notConfirmed')}: {rejected}
         </span>
         <HelpButton term="fbr.status" size="sm" />
       </div>
@@ -77,7 +50,7 @@ export function FbrSubmissions() {
                 </b>
                 <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
                   <Facts>
-                    {pick(status === 'rejected' ? notConfirmed : 'fbr.waiting')}
+                    {pick(status === 'rejected' ? 'fbr.notConfirmed' : 'fbr.waiting')}
                     {pick(readAuthorityReason(last_error))}
                   </Facts>
                 </p>
@@ -109,8 +82,8 @@ export function FbrSubmissions() {
             loading={sendAll.isPending}
             onClick={() => sendAll.mutate({})}
           />
-          {sendAll.isSuccess && <Alert kind="info" text={onTheWay} />}
-          {rejected > 0 && <p className="text-muted">{fill(pick(leftOut), { n: rejected })}</p>}
+          {sendAll.isSuccess && <Alert kind="info" text="fbr.onTheWay" />}
+          {rejected > 0 && <p className="text-muted">{fill(pick('fbr.leftOut'), { n: rejected })}</p>}
         </>
       )}
       {data.counts.to_correct > 0 && <ToCorrect rows={data.rows} />}
@@ -128,7 +101,7 @@ function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
   })
   return (
     <div data-testid="fbr-to-correct" className="space-y-2 border-t border-line pt-3">
-      <b>{fill(pick(toCorrect), { n: bills.length, ...taxes(bills) })}</b>
+      <b>{fill(pick('fbr.toCorrect'), { n: bills.length, ...taxes(bills) })}</b>
       {bills.map((bill) => (
         <div key={bill.id} className="flex flex-wrap items-center gap-x-3 gap-y-1">
           <Link
@@ -138,7 +111,7 @@ function ToCorrect({ rows }: { rows: FbrSubmission[] }) {
             <b dir="ltr" className="number">
               {[bill.invoice_no, bill.fbr_invoice_no].filter(Boolean).join(' · ')}
             </b>
-            <p className="text-muted">{fill(pick(taxOfBill), taxes([bill]))}</p>
+            <p className="text-muted">{fill(pick('fbr.taxOfBill'), taxes([bill]))}</p>
           </Link>
           <DoneInIris submission={bill} />
         </div>

@@ -85,22 +85,8 @@ export function ItemPrefsCard({ shop }: ShopProps) {
   )
 }
 
-/** A customer's receipt names no PTA status. */
-const cpidHint = {
-  en: 'Write your own word or tap a mark; it shows instead of "CP ID" in reports, stickers and screens. Empty = CP ID.',
-  roman:
-    'Apna lafz likhein ya koi nishan dabayein; reports, stickers aur screen par "CP ID" ki jagah yehi aayega. Khali = CP ID.',
-  ur: 'اپنا لفظ لکھیں یا کوئی نشان دبائیں؛ رپورٹس، اسٹیکرز اور اسکرین پر "CP ID" کی جگہ یہی آئے گا۔ خالی = CP ID۔',
-}
 const cpidMarks = ['★', '◆', '●', '▲', '■', '✦', '♦', '✱', 'C', 'S']
 const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: value || 'CP ID' } }))
-
-/** Of a shop that sells them beside mobiles. */
-const alsoForLaptops = {
-  en: 'Used laptops then need it too. Tablets and smart watches always need it.',
-  roman: 'Phir used laptop ke liye bhi zaroori hai. Tablet aur smart watch ke liye hamesha zaroori hai.',
-  ur: 'پھر استعمال شدہ لیپ ٹاپ کے لیے بھی ضروری ہے۔ ٹیبلٹ اور اسمارٹ واچ کے لیے ہمیشہ ضروری ہے۔',
-}
 
 export function DevicePrefsCard({ shop }: ShopProps) {
   const { mobiles, laptops } = useTradeLines()
@@ -122,7 +108,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       <CardFields form={form} testid="save-devices">
         <SettingsToggle
           text="devx.prefs.requireLock"
-          {...(mobiles && { hint: laptops ? alsoForLaptops : 'devx.prefs.requireLockHint' })}
+          {...(mobiles && { hint: laptops ? 'devx.prefs.alsoForLaptops' : 'devx.prefs.requireLockHint' })}
           help="settings.lockCheck"
           {...form.field('require_lock_check')}
         />
@@ -131,7 +117,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
           <>
             <TextField
               label="devx.prefs.cpid"
-              hint={cpidHint}
+              hint="devx.prefs.cpidOwnWord"
               help="settings.cpid"
               data-testid="cpid-label"
               placeholder="CP ID"

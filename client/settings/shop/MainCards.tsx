@@ -41,20 +41,10 @@ export const useMainSettings = (shop: ShopSettings) =>
 
 const prefixOf = ({ invoice_prefix }: Pick<MainFields, 'invoice_prefix'>) => invoice_prefix.trim() || 'INV'
 
-const urduName = { en: 'Shop name (Urdu)', roman: 'Dukaan ka naam (Urdu)', ur: 'دکان کا نام (اردو)' }
-
 const languages = [
-  { value: 'ur', text: { en: 'Urdu', roman: 'Urdu', ur: 'اردو' } },
-  { value: 'en', text: { en: 'English', roman: 'English', ur: 'انگریزی' } },
+  { value: 'ur', text: 'docLang.ur' },
+  { value: 'en', text: 'docLang.en' },
 ] as const
-
-/** Messages may have a language of their own. */
-const languageHint = {
-  en: 'Receipts and declarations go out in this language, and WhatsApp messages too unless "Message language" names another. On the screen everybody picks their own.',
-  roman:
-    'Raseed aur iqrar nama isi zaban mein jate hain, aur WhatsApp paighaam bhi, agar "Paighaam ki zaban" mein doosri na chuni ho. Screen par har koi apni zaban chun sakta hai.',
-  ur: 'رسید اور اقرار نامہ اسی زبان میں جاتے ہیں، اور واٹس ایپ پیغام بھی، اگر "پیغام کی زبان" میں دوسری نہ چنی ہو۔ اسکرین پر ہر کوئی اپنی زبان چن سکتا ہے۔',
-}
 
 /** The five cards that the page's own bar saves together. */
 export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainFields> }) {
@@ -71,7 +61,9 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
       >
         <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
         {/* Urdu bills and messages carry it in place of the name: a renamed shop would go on under the old one. */}
-        {shop.name_ur && <TextField label={urduName} maxLength={120} {...inUrdu} {...field('name_ur')} />}
+        {shop.name_ur && (
+          <TextField label="settings.urduName" maxLength={120} {...inUrdu} {...field('name_ur')} />
+        )}
         <WhereRoom>
           <TextField label="settings.city" help="settings.city" maxLength={80} {...field('city')} />
           <PhoneField landline label="settings.phone" help="settings.phone" {...field('phone')} />
@@ -80,7 +72,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
 
       <SettingsCard
         title="settings.language"
-        hint={languageHint}
+        hint="settings.languageOfPapers"
         help="settings.language"
         tone="khata"
         icon={<Languages size={22} />}

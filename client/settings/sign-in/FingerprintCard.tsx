@@ -24,7 +24,6 @@ import {
   fingerprintOn,
   setFingerprintOn,
 } from '../../foundation/signin/fingerprint.ts'
-import type { InlineText } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Signing in by touch: on or off for this device, and the user's keys on all his devices. */
@@ -61,21 +60,6 @@ export function FingerprintCard() {
   )
 }
 
-/** A new password or PIN ends it, and so does the owner who logs him out. On a shared till it may be a colleague's. */
-const keyGone: InlineText = {
-  en: 'The fingerprint login on this phone has ended, or is another user’s. Turn it on to use yours.',
-  roman: 'Is phone par fingerprint login khatam ho gaya hai, ya kisi aur ka hai. Apna chalu karein.',
-  ur: 'اس موبائل پر فنگر پرنٹ لاگ اِن ختم ہو گیا ہے، یا کسی اور کا ہے۔ اپنا چالو کریں۔',
-}
-
-/** Browsers hide the sensor from a page that came over plain http, as in a shop that runs its own server. */
-const needsHttps: InlineText = {
-  en: 'Fingerprint login works only where the app’s address begins with https. Ask whoever set up your server.',
-  roman:
-    'Fingerprint login sirf wahan chalta hai jahan app ka pata https se shuru ho. Jis ne server lagaya hai us se kahein.',
-  ur: 'فنگر پرنٹ لاگ اِن صرف وہاں چلتا ہے جہاں ایپ کا پتہ https سے شروع ہو۔ جس نے سرور لگایا ہے اس سے کہیں۔',
-}
-
 function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
   // Until the device has answered, it is taken to be able.
   const [isAvailable, setAvailable] = useState(true)
@@ -86,7 +70,7 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
   })
   if (!allowed) return <Text text="fp.notAllowed" tone="muted" />
   if (!isAvailable)
-    return <Text text={window.isSecureContext === false ? needsHttps : 'fp.noSensor'} tone="muted" />
+    return <Text text={window.isSecureContext === false ? 'fp.needsHttps' : 'fp.noSensor'} tone="muted" />
 
   const keyId = fingerprintKeyId()
   // Only the server's latest word counts: an older list can't know a key that was made a moment ago.
@@ -94,7 +78,7 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
   const isOn = fingerprintOn() && !isGone
   return (
     <>
-      {isGone && <Notice title={keyGone} />}
+      {isGone && <Notice title="fp.keyGone" />}
       {isOn ? <Text text="fp.onHere" tone="emerald-deep" bold /> : <Text text="fp.explain" tone="muted" />}
       <Button
         type="button"

@@ -4,14 +4,6 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
 import { saveLastLogin } from '../../foundation/signin/lastLogin.ts'
 
-/** On a device that is new to him it opens nothing. */
-const passwordFirst = {
-  en: '4–6 digits for fast login, on every phone and computer where you have logged in with your password once.',
-  roman:
-    '4–6 hindse, jaldi login ke liye, har us phone aur computer par jahan aap ek baar password se login kar chuke hain.',
-  ur: '4 سے 6 ہندسے، جلدی لاگ اِن کے لیے، ہر اس موبائل اور کمپیوٹر پر جہاں آپ ایک بار پاس ورڈ سے لاگ اِن کر چکے ہیں۔',
-}
-
 /** A short way in. What was typed stays when the sheet is closed unsaved. */
 export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const [password, setPassword] = useState('')
@@ -27,7 +19,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
   return (
     <BottomSheet open={open} onClose={onClose} title="pin.set">
       <Form onSubmit={() => write.mutate({ password, pin }, { onSuccess })}>
-        <Text text={passwordFirst} tone="muted" />
+        <Text text="pin.passwordFirst" tone="muted" />
         <TextField
           label="pin.current"
           help="more.pinPassword"

@@ -103,7 +103,7 @@ function MarkCard({ user }: { user: string }) {
       <Form focus={false} onSubmit={() => write.mutate({ status, note: note?.trim() || null })}>
         <DateField label="hazri.day" help="common.date" max={today} value={day} onChange={chooseDay} />
         <SegmentedChoice
-          label={{ en: 'Status', roman: 'Haalat', ur: 'حالت' }}
+          label="hazri.status"
           help="staff.hazriStatus"
           options={attendanceStatuses.map((value) => ({ value, text: `hazri.st.${value}` as const }))}
           value={status}

@@ -18,8 +18,6 @@ export function PersonCards<Row>({ read: { data, error, refetch }, empty, childr
   return <div className="grid grid-cols-1 gap-3 wide:grid-cols-2">{data.map(children)}</div>
 }
 
-const provider = { en: 'Software provider', roman: 'Software wala', ur: 'سافٹ ویئر والا' }
-
 interface Props {
   person: { user_name: string; role: Role; is_provider?: boolean; is_active?: boolean }
   /** Follows his role. */
@@ -51,7 +49,7 @@ export function PersonCard({ person, note, badge, figures, onClick }: Props) {
             {person.is_active === false && <span className="text-muted"> · {pick('staff.disabled')}</span>}
           </span>
           <span className={`block text-muted ${cls('sm')}`}>
-            {pick(person.is_provider ? provider : `staff.roles.${person.role}`)} · {note}
+            {pick(person.is_provider ? 'staff.provider' : `staff.roles.${person.role}`)} · {note}
           </span>
         </span>
         {badge}

@@ -12,13 +12,6 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from './activityLabel.ts'
 import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
 
-/** What came in with sales and on khatas. */
-const received = {
-  en: 'Received, without repairs (Rs)',
-  roman: 'Wasooli, repair ke baghair (Rs)',
-  ur: 'وصولی، مرمت کے بغیر (روپے)',
-}
-
 /** What each user did in a period, and one user's log. */
 export function StaffActivityTab() {
   const { pick } = useUiLanguage()
@@ -51,7 +44,7 @@ export function StaffActivityTab() {
             badge={row.today && <AttendanceBadge status={row.today} />}
             figures={[
               ['activity.sales', `${row.sales_count} · ${formatWhole(row.sales_total)}`],
-              [received, formatWhole(row.received)],
+              ['activity.receivedSales', formatWhole(row.received)],
               ['activity.purchases', `${row.purchases_count} · ${formatWhole(row.purchases_total)}`],
               ['activity.expenses', formatWhole(row.expenses_total)],
               ['activity.repairs', row.repairs_count],

@@ -94,24 +94,6 @@ const newPassword = {
   minLength: shortest,
 } as const
 
-const oneLogin = {
-  en: 'In all branches, a number has one password, one PIN and one role. Who works in another branch already keeps his.',
-  roman:
-    'Sab branches mein ek number ka ek hi password, PIN aur ohda hota hai. Jo doosri branch mein pehle se kaam karta hai us ka wohi rehta hai.',
-  ur: 'سب برانچوں میں ایک نمبر کا ایک ہی پاس ورڈ، پن اور عہدہ ہوتا ہے۔ جو دوسری برانچ میں پہلے سے کام کرتا ہے اس کا وہی رہتا ہے۔',
-}
-const keptLogin = {
-  en: 'Added to this branch. He works in another one too, and keeps his password, PIN and role from there. What you change here holds in all branches.',
-  roman:
-    'Is branch mein shamil ho gaya. Woh doosri branch mein bhi kaam karta hai, is liye us ka password, PIN aur ohda wohi raha. Yahan jo badlenge woh sab branches mein badlega.',
-  ur: 'اس برانچ میں شامل ہو گیا۔ وہ دوسری برانچ میں بھی کام کرتا ہے، اس لیے اس کا پاس ورڈ، پن اور عہدہ وہی رہا۔ یہاں جو بدلیں گے وہ سب برانچوں میں بدلے گا۔',
-}
-const holdsEverywhere = {
-  en: 'Whatever you do here holds in every branch where he works.',
-  roman: 'Yahan jo karenge woh har us branch mein lagu hoga jahan woh kaam karta hai.',
-  ur: 'یہاں جو کریں گے وہ ہر اُس برانچ میں لاگو ہوگا جہاں وہ کام کرتا ہے۔',
-}
-
 function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user: Opened) => void }) {
   const hasBranches = useSession(({ me }) => (me?.shops.length ?? 0) > 1)
   const [name, setName] = useState('')
@@ -154,7 +136,7 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
           onChange={(typed) => setPin(digitsOnly(typed))}
         />
         <SegmentedChoice {...roleChoice} value={role} onChange={setRole} />
-        {hasBranches && <Text text={oneLogin} size="sm" tone="muted" />}
+        {hasBranches && <Text text="staff.oneLogin" size="sm" tone="muted" />}
         <SaveButton write={add} disabled={!name.trim() || !phone || password.length < shortest} />
       </Form>
     </BottomSheet>
@@ -177,9 +159,9 @@ function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void })
     <BottomSheet open onClose={onClose} title={{ en: user.name }}>
       <div className="space-y-5">
         {opened.kept_login ? (
-          <Alert kind="success" text={keptLogin} />
+          <Alert kind="success" text="staff.keptLogin" />
         ) : (
-          hasBranches && <Text text={holdsEverywhere} size="sm" tone="muted" />
+          hasBranches && <Text text="staff.holdsEverywhere" size="sm" tone="muted" />
         )}
         <SegmentedChoice
           {...roleChoice}

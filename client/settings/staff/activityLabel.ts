@@ -16,8 +16,8 @@ const ofWholeShop = ['create', 'delete', 'restore', 'provider_visit']
 
 /** What it was done to. The log has one name for a shop and its settings, and one for a khata and money moved between accounts. */
 export function entityLabel({ action, entity, ref }: Logged): TextValue {
-  if (entity === 'shop' && ofWholeShop.includes(action)) return { en: 'shop', roman: 'dukaan', ur: 'دکان' }
+  if (entity === 'shop' && ofWholeShop.includes(action)) return 'activity.ofShop'
   if (entity === 'ledger_group' && (action === 'create' || ref?.startsWith('TRF-')))
-    return { en: 'transfer', roman: 'raqam transfer', ur: 'رقم ٹرانسفر' }
+    return 'activity.ofTransfer'
   return activityLabel('e', entity)
 }

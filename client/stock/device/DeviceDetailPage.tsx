@@ -6,7 +6,6 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { Alert, ErrorNote, LoadPage, LoadState, PageHeader } from '../../foundation/kit/index.ts'
-import type { TextValue } from '../../foundation/text/translator.ts'
 import { useAddDeviceEvent } from '../reads.ts'
 import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
@@ -31,13 +30,6 @@ export function DeviceDetailPage() {
   if (!d) return <LoadPage title="stock.title" error={error} retry={refetch} />
   // A scanned sticker leads from one unit straight to the next: nothing of the last one stays open.
   return <DevicePage key={d.id} d={d} />
-}
-
-const changedOldStock: TextValue = {
-  en: 'Old stock can be deleted only while nothing was done with it. Its history shows what has happened since.',
-  roman:
-    'Purana stock sirf tab delete hota hai jab us par koi kaam na hua ho. Baad mein kya hua, yeh history mein likha hai.',
-  ur: 'پرانا اسٹاک صرف تب ڈیلیٹ ہوتا ہے جب اس پر کوئی کام نہ ہوا ہو۔ بعد میں کیا ہوا، یہ ہسٹری میں لکھا ہے۔',
 }
 
 const besideTheSheet: DeviceAction['key'][] = ['sell', 'return', 'edit', 'price', 'sticker', 'loan', 'repair']
@@ -87,7 +79,7 @@ function DevicePage({ d }: { d: Device }) {
   return (
     <div className="space-y-4">
       <PageHeader title={{ en: deviceTitle(d) }} help="stock.detail" />
-      {cannotDelete && <Alert text={isOldStock ? changedOldStock : 'del.phoneMovedOn'} />}
+      {cannotDelete && <Alert text={isOldStock ? 'stock.changedOldStock' : 'del.phoneMovedOn'} />}
       <DeviceStyleSwitch value={style} onChange={setStyle} />
       {style === 'classic' ? (
         <>

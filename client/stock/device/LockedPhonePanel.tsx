@@ -56,12 +56,12 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
             <Text
               text={
                 isMissing
-                  ? costInProfit
+                  ? 'locked.lossInProfit'
                   : isApart
                     ? 'locked.usedHint'
                     : canManage
                       ? 'locked.pageHint'
-                      : soldAsItIs
+                      : 'locked.sellAsItIs'
               }
               size="sm"
             />
@@ -78,19 +78,6 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
       {sheet === 'opened' && <LockRemovedSheet d={d} onClose={close} />}
     </>
   )
-}
-
-/** Only the owner and managers take it apart. */
-const soldAsItIs = {
-  en: 'Kept apart in stock. Sell it as it is: the bill says it is locked.',
-  roman: 'Stock mein alag rakha hai. Aise hi bech dein: bill par lock likha aayega.',
-  ur: 'اسٹاک میں الگ رکھا ہے۔ ایسے ہی بیچ دیں: بل پر لاک لکھا آئے گا۔',
-}
-
-const costInProfit = {
-  en: 'Its loss is in the profit report. Its history says why.',
-  roman: 'Is ka nuqsan profit report mein hai. Wajah is ki history mein hai.',
-  ur: 'اس کا نقصان منافع کی رپورٹ میں ہے۔ وجہ اس کی ہسٹری میں ہے۔',
 }
 
 function PartsSheet({ d, onClose }: SheetProps) {

@@ -7,7 +7,6 @@ import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
 import { waitHere } from '../../foundation/scan/index.ts'
-import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { useAddDeviceEvent } from '../reads.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
@@ -132,18 +131,11 @@ function WriteOffSheet({ d, onClose }: SheetProps) {
       reason
       onClose={onClose}
       title="stock.writeOff"
-      hint={inWordsOfShop(itsCostIsLost)}
+      hint="stock.itsCostIsLost"
       name={<span dir="ltr">{d.imei1}</span>}
       onConfirm={(note) => writeOff.mutateAsync({ parts: [], note, missing: true })}
     />
   )
-}
-
-const itsCostIsLost = {
-  en: 'For a phone that is lost or stolen. It leaves the stock, and its history stays. What it cost is a loss, which the owner sees with your reason. If it turns up, take it back into stock on its page.',
-  roman:
-    'Us phone ke liye jo gum ya chori ho gaya. Woh stock se nikal jata hai, us ki history rehti hai. Us ki laagat nuqsan mein jati hai, jo maalik ko aap ki wajah ke sath nazar aata hai. Mil jaye to us ke page se dobara stock mein le lein.',
-  ur: 'اس موبائل کے لیے جو گم یا چوری ہو گیا۔ وہ اسٹاک سے نکل جاتا ہے، اس کی ہسٹری رہتی ہے۔ اس کی لاگت نقصان میں جاتی ہے، جو مالک کو آپ کی وجہ کے ساتھ نظر آتا ہے۔ مل جائے تو اس کے صفحے سے دوبارہ اسٹاک میں لے لیں۔',
 }
 
 function TurnedUpSheet({ d, onClose }: SheetProps) {
@@ -151,16 +143,9 @@ function TurnedUpSheet({ d, onClose }: SheetProps) {
   return (
     <BottomSheet open onClose={onClose} title="stock.turnedUp">
       <Form onSubmit={() => takeBack.mutate({}, { onSuccess: onClose })}>
-        <Text text={lossIsGone} tone="muted" />
+        <Text text="stock.lossIsGone" tone="muted" />
         <SaveButton write={takeBack} text="common.confirm" />
       </Form>
     </BottomSheet>
   )
-}
-
-const lossIsGone = {
-  en: 'It is in stock again at its old cost, and its loss leaves the profit report.',
-  roman:
-    'Yeh apni purani laagat par dobara stock mein aa jayega, aur is ka nuqsan profit report se nikal jayega.',
-  ur: 'یہ اپنی پرانی لاگت پر دوبارہ اسٹاک میں آ جائے گا، اور اس کا نقصان منافع کی رپورٹ سے نکل جائے گا۔',
 }

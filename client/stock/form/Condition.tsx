@@ -17,14 +17,6 @@ import { isImei, type LineProps } from './line.ts'
 import { areCyclesBad, asksCycles, isBatteryBad, lockCheckObstacle } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
-/** Apple has moved it from one to the other. */
-const whereCyclesStand = {
-  en: 'iPhone 15 and newer: Settings → Battery → Battery Health, or General → About. Leave empty if not shown.',
-  roman:
-    'iPhone 15 aur us se naye: Settings → Battery → Battery Health, ya General → About. Nazar na aaye to khali chhorein.',
-  ur: 'iPhone 15 اور اس سے نئے: Settings → Battery → Battery Health، یا General → About۔ نظر نہ آئے تو خالی چھوڑیں۔',
-}
-
 export function ConditionFields({ line, change }: LineProps) {
   const conditions = deviceConditions.filter((one) => one !== 'patched' || line.category === 'phone')
   return (
@@ -61,7 +53,7 @@ export function ConditionFields({ line, change }: LineProps) {
         <NumberField
           label="devx.cycles"
           help="device.cycles"
-          hint={line.category === 'phone' ? whereCyclesStand : 'stock.simTimeOptional'}
+          hint={line.category === 'phone' ? 'devx.whereCyclesStand' : 'stock.simTimeOptional'}
           decimals={0}
           error={areCyclesBad(line) ? 'devx.cyclesBad' : undefined}
           value={line.battery_cycles}
@@ -159,17 +151,9 @@ export function SimLockPicker({ line, change }: LineProps) {
 }
 
 const ownLocks = {
-  'devx.lock.blocked': {
-    en: 'A lock is still on. Have it removed first.',
-    roman: 'Lock abhi laga hai. Pehle lock khatam karwayein.',
-    ur: 'لاک ابھی لگا ہوا ہے۔ پہلے لاک ختم کروائیں۔',
-  },
-  'devx.lock.required': {
-    en: 'Tick the lock check of this used device',
-    roman: 'Is used device ke lock check par tick karein',
-    ur: 'اس استعمال شدہ ڈیوائس کے لاک چیک پر ٹک کریں',
-  },
-}
+  'devx.lock.blocked': 'devx.lock.stillOn',
+  'devx.lock.required': 'devx.lock.tickIt',
+} as const
 
 interface LockCheckProps extends LineProps {
   /** The shop has it already: there is nothing to buy. */

@@ -67,19 +67,13 @@ export const ShelfField = ({ line, change }: LineProps) => (
   />
 )
 
-const warrantyBad = {
-  en: 'Write a number from 0 to 60',
-  roman: '0 se 60 tak likhein',
-  ur: '0 سے 60 تک لکھیں',
-}
-
 export const WarrantyField = ({ line, change }: LineProps) => (
   <NumberField
     data-part="stock.warranty"
-    label={{ en: 'Warranty (months)', roman: 'Warranty (mahine)', ur: 'وارنٹی (مہینے)' }}
+    label="devx.warrantyMonths"
     help="device.warrantyMonths"
     decimals={0}
-    error={isWarrantyBad(line) ? warrantyBad : undefined}
+    error={isWarrantyBad(line) ? 'devx.warrantyBad' : undefined}
     value={line.warranty_months}
     onChange={(warranty_months) => change({ warranty_months })}
   />
@@ -187,8 +181,6 @@ export function BoxItems({ line, change }: LineProps) {
   return <AccessoriesWithDevice mode="buy" category={line.category} value={choices} onChange={choose} />
 }
 
-const stillWanted = { en: 'Fill in or correct', roman: 'Bharein ya theek karein', ur: 'بھریں یا درست کریں' }
-
 /** The form is several screens long: a button that can't be pressed says which fields it waits for. */
 export function SaveBar({
   obstacles,
@@ -219,5 +211,5 @@ export function SaveBar({
 export function StillWanted({ fields }: { fields: TextKey[] }) {
   const { ur, pick } = useUiLanguage()
   const names = fields.map(pick).join(ur ? '، ' : ', ')
-  return names ? <Text text={{ en: `${pick(stillWanted)}: ${names}` }} size="sm" tone="muted" /> : null
+  return names ? <Text text={{ en: `${pick('devx.stillWanted')}: ${names}` }} size="sm" tone="muted" /> : null
 }

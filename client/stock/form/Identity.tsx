@@ -78,17 +78,11 @@ export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup |
 
 export const isHeld = (lookup?: ImeiLookup) => Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
 
-const inBranch = {
-  en: 'In stock at {{shop}}',
-  roman: '{{shop}} ke stock mein hai',
-  ur: '{{shop}} کے اسٹاک میں ہے',
-}
-
 /** It is sent from there, not bought. No refusal: the phone may be here, and only the other branch's list wrong. */
 export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
   const { pick } = useUiLanguage()
   const shop = lookup?.in_branch
-  return shop ? <Badge tone="bad" text={{ en: fill(pick(inBranch), { shop }) }} /> : null
+  return shop ? <Badge tone="bad" text={{ en: fill(pick('stock.inBranch'), { shop }) }} /> : null
 }
 
 interface NumberProps extends LineProps {

@@ -51,17 +51,11 @@ export function SpecLine({ text }: { text: string }) {
   )
 }
 
-const keptFor = {
-  en: 'Reserved for {{name}}',
-  roman: '{{name}} ke liye reserve',
-  ur: '{{name}} کے لیے ریزرو',
-}
-
 /** Nobody else may have it: said before a price is agreed with him. */
 export function KeptBadge({ unit }: { unit: Device }) {
   const { pick } = useUiLanguage()
   const { reserved_party_id: id, reserved_party_name: name } = unit
-  return id && <Badge tone="gold" text={{ en: fill(pick(keptFor), { name: name ?? '' }) }} />
+  return id && <Badge tone="gold" text={{ en: fill(pick('reserve.keptFor'), { name: name ?? '' }) }} />
 }
 
 const checkTones = { flagged: 'bad', pending: 'gold', clear: 'ok' } as const

@@ -31,13 +31,6 @@ interface Props {
   onReports: () => void
 }
 
-/** What was sold is listed only where its status is ticked, whatever the search. */
-const noFilter = {
-  en: 'No filter on: all stock that matches the search.',
-  roman: 'Koi filter nahi laga: search se mila poora stock samne hai.',
-  ur: 'کوئی فلٹر نہیں لگا: تلاش سے ملا پورا اسٹاک سامنے ہے۔',
-}
-
 /** Filters, order and reports, and under them what is on. */
 export function FilterBar({ filters, onChange, canCost, units = [], shown, ofOneModel, onReports }: Props) {
   const { pick, cls } = useUiLanguage()
@@ -179,7 +172,7 @@ function ActiveFilterChips({
   if (!chips.length)
     return isPart ? null : (
       <div className="max-wide:hidden">
-        <Text text={noFilter} size="sm" tone="muted" />
+        <Text text="sfx.noFilter" size="sm" tone="muted" />
       </div>
     )
   return (

@@ -39,19 +39,13 @@ export function FoundPeople({ q }: { q: string }) {
         </CardList>
         {rest > 0 && (
           <LinkButton
-            text={{ en: fill(pick(morePeople), { n: rest }) }}
+            text={{ en: fill(pick('party.morePeople'), { n: rest }) }}
             onClick={() => navigate(`/parties${queryString({ q })}`)}
           />
         )}
       </Section>
     </div>
   )
-}
-
-const morePeople = {
-  en: '{{n}} more people',
-  roman: '{{n}} aur log',
-  ur: '{{n}} اور لوگ',
 }
 
 interface Props {

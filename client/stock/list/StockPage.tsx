@@ -237,13 +237,5 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
 
 function CutNote() {
   const { pick } = useUiLanguage()
-  return (
-    <Notice testid="list-cut">
-      {pick({
-        en: `The list stops at the newest ${mostListed}: order, brands, totals and "Select all" count only these. Search or filter to reach the rest; Reports has them all.`,
-        roman: `List mein sirf naye ${mostListed} hain: tarteeb, brand, kul raqam aur "Sab chunein" inhi ke hain. Baqi ke liye search ya filter karein; Reports mein sab hain.`,
-        ur: `فہرست میں صرف نئے ${mostListed} ہیں: ترتیب، برانڈ، کل رقم اور "سب چنیں" انہی کے ہیں۔ باقی کے لیے تلاش یا فلٹر کریں؛ رپورٹس میں سب ہیں۔`,
-      })}
-    </Notice>
-  )
+  return <Notice testid="list-cut">{fill(pick('stock.listCut'), { n: mostListed })}</Notice>
 }

@@ -21,13 +21,6 @@ import { InStockSearch } from '../list/InStockSearch.tsx'
 
 const noDate = 0
 
-/** The stock page lists it only when asked for those on amanat. */
-const whereToFind = {
-  en: 'Until it comes back or they keep it, you find it here under "Out (bahar hai)".',
-  roman: 'Jab tak wapas na aaye ya woh rakh na lein, yeh yahan "Bahar" mein milega.',
-  ur: 'جب تک واپس نہ آئے یا وہ رکھ نہ لیں، یہ یہاں "باہر" میں ملے گا۔',
-}
-
 export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDone: () => void }) {
   const { pick } = useUiLanguage()
   const [unit, setUnit] = useState<Device | null>(null)
@@ -73,7 +66,7 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
               onChange={setDays}
             />
             <TextField label="common.notes" maxLength={1000} value={notes} onChange={setNotes} />
-            <Text text={whereToFind} size="sm" tone="muted" />
+            <Text text="loan.whereToFind" size="sm" tone="muted" />
             <SaveButton write={giving} text="loan.new" disabled={!holder} />
           </Form>
         )}

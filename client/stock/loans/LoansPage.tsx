@@ -22,13 +22,6 @@ import { GiveLoanDialog } from './GiveLoanDialog.tsx'
 import { LoanCard, type LoanEnding } from './LoanCard.tsx'
 import { LoanBackSheet, LoanSaleSheet } from './LoanEndings.tsx'
 
-/** Whether or not he paid all of it. */
-const sold = {
-  en: 'Sold to them; the bill is in Sales. If anything is left to pay, it is on their khata.',
-  roman: 'Unhein bech diya; bill Sale ki list mein hai. Kuch baqi ho to woh un ke khate mein hai.',
-  ur: 'انہیں بیچ دیا؛ بل فروخت کی لسٹ میں ہے۔ کچھ باقی ہو تو وہ ان کے کھاتے میں ہے۔',
-}
-
 /** The phones that are with somebody on trust, and those that were. */
 export function LoansPage() {
   const [address, setAddress] = useSearchParams()
@@ -72,7 +65,9 @@ export function LoansPage() {
       {open !== 'give' && open?.how === 'back' && (
         <LoanBackSheet loan={open.loan} {...closing('loan.backDone')} />
       )}
-      {open !== 'give' && open?.how === 'sell' && <LoanSaleSheet loan={open.loan} {...closing(sold)} />}
+      {open !== 'give' && open?.how === 'sell' && (
+        <LoanSaleSheet loan={open.loan} {...closing('loan.soldBill')} />
+      )}
     </div>
   )
 }

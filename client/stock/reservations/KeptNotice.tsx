@@ -8,12 +8,6 @@ import { KeptBadge } from '../list/DeviceRow.tsx'
 export const isKeptFrom = ({ reserved_party_id }: Device, partyId: string | undefined) =>
   reserved_party_id !== null && reserved_party_id !== partyId
 
-const releaseFirst = {
-  en: 'Nobody else can have it until it is released on its page.',
-  roman: 'Jab tak is ke page par reserve khatam na ho, kisi aur ko nahi mil sakta.',
-  ur: 'جب تک اس کے صفحے پر ریزرو ختم نہ ہو، کسی اور کو نہیں مل سکتا۔',
-}
-
 /** Stands in the way before the deal is done, not after it. */
 export function KeptNotice({ unit }: { unit: Device }) {
   const navigate = useNavigate()
@@ -21,7 +15,7 @@ export function KeptNotice({ unit }: { unit: Device }) {
     <div data-part="kept">
       <Notice tone="payable" icon={<Bookmark size={20} />}>
         <KeptBadge unit={unit} />
-        <Text text={releaseFirst} tone="inherit" />
+        <Text text="reserve.releaseFirst" tone="inherit" />
         <ChipButton text="ret.d.open" onClick={() => navigate(`/stock/${unit.id}`)} />
       </Notice>
     </div>

@@ -28,14 +28,6 @@ interface Props {
 
 export const ReserveDialog = ({ open, ...sheet }: Props) => (open ? <ReserveSheet {...sheet} /> : null)
 
-/** The other pieces of the item are for everybody. */
-const hintOfPieces = {
-  en: 'These pieces stay in stock and are kept for this customer until you release them. Nothing is charged.',
-  roman:
-    'Yeh piece stock mein rahenge, aur jab tak aap reserve khatam na karein, isi gahak ke liye rakhe rahenge. Koi paise nahi katte.',
-  ur: 'یہ پیس اسٹاک میں رہیں گے، اور جب تک آپ ریزرو ختم نہ کریں، اسی گاہک کے لیے رکھے رہیں گے۔ کوئی پیسے نہیں کٹتے۔',
-}
-
 function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'open'>) {
   const entry = useEntry()
   const [customer, setCustomer] = useState<Party | null>(null)
@@ -57,7 +49,7 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
   return (
     <BottomSheet open onClose={onClose} title="reserve.title">
       <Form onSubmit={() => save.mutate(undefined, { onSuccess: onClose })}>
-        <Text text={withQty ? hintOfPieces : 'reserve.hint'} size="sm" tone="muted" />
+        <Text text={withQty ? 'reserve.hintOfPieces' : 'reserve.hint'} size="sm" tone="muted" />
         <PartyPicker kind="customer" label="reserve.for" value={customer} onChange={setCustomer} />
         {withQty && (
           <NumberField

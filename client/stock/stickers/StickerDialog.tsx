@@ -20,7 +20,7 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { fill, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import {
   canPrint,
@@ -76,7 +76,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         <Text text={{ en: fill(pick('label.count'), { n: formatWhole(ids.length) }) }} bold />
         <HelpButton term="label.sheet" size="sm" />
       </div>
-      {isTooMany && <Notice title={tooMany} />}
+      {isTooMany && <Notice title={withValues('label.tooMany', { n: mostStickers })} />}
       <SizeChoice kind={kind} prefs={prefs} onChange={change} />
       <div className="space-y-2">
         <FieldLabel label="label.fields" help="label.fields" />
@@ -114,32 +114,15 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   )
 }
 
-const tooMany = {
-  en: `At most ${mostStickers} can be printed at once. Pick fewer.`,
-  roman: `Ek baar mein zyada se zyada ${mostStickers} print hote hain. Kam chunein.`,
-  ur: `ایک بار میں زیادہ سے زیادہ ${mostStickers} پرنٹ ہوتے ہیں۔ کم چنیں۔`,
-}
-
 function sizeName(size: string): TextValue {
   if (size === 'a4' || size === 'custom') return `label.${size}`
   return { en: `${size.replace('x', ' × ')} mm` }
 }
 
-const between = (least: number) => ({
-  en: `From ${least} to 110`,
-  roman: `${least} se 110 tak`,
-  ur: `${least} سے 110 تک`,
-})
+const between = (least: number) => withValues('label.between', { n: least })
 
 /** It has no room for the price in code either. */
 const isShort = ({ size, h }: LabelPrefs) => size === 'custom' && Number(h) > 0 && Number(h) < 22
-
-const shortItemNote: TextValue = {
-  en: 'A short sticker (under 22 mm high) prints the name, price, a large barcode and its number only, so they fit.',
-  roman:
-    'Chhote sticker (oonchai 22 mm se kam) par sirf naam, qeemat, bara barcode aur us ka number chhapta hai, taake sab poora aaye.',
-  ur: 'چھوٹے اسٹیکر (اونچائی 22 mm سے کم) پر صرف نام، قیمت، بڑا بارکوڈ اور اس کا نمبر چھپتا ہے، تاکہ سب پورا آئے۔',
-}
 
 function SizeChoice({
   kind,
@@ -183,17 +166,10 @@ function SizeChoice({
         </div>
       )}
       {isShort(prefs) && (
-        <Text text={kind === 'items' ? shortItemNote : 'label.shortNote'} size="sm" tone="gold" />
+        <Text text={kind === 'items' ? 'label.shortItemNote' : 'label.shortNote'} size="sm" tone="gold" />
       )}
     </>
   )
-}
-
-/** Of the cost or the asking price, whichever is printed in code. */
-const priceInLetters = {
-  en: 'Price in letters, word:',
-  roman: 'Qeemat harfon mein, lafz:',
-  ur: 'قیمت حرفوں میں، لفظ:',
 }
 
 function CodeNote({ shop }: { shop: ShopSettings }) {
@@ -201,7 +177,7 @@ function CodeNote({ shop }: { shop: ShopSettings }) {
   if (shop.price_code) return <Notice tone="plain">{pick('label.codeOwn')}</Notice>
   return (
     <Notice tone="plain" help="label.costCode">
-      {pick(priceInLetters)}{' '}
+      {pick('label.priceInLetters')}{' '}
       <b className="number tracking-widest">{shop.label_code_word || defaultCodeWord}</b>
     </Notice>
   )

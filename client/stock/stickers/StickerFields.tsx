@@ -45,7 +45,7 @@ const ofMobiles: string[] = ['serial', 'pta']
 /** An item has a name where a phone has its model, and its barcode's number where that has the IMEI. */
 const namesForItems: Partial<Record<(typeof stickerFields)[number], TextValue>> = {
   name: 'acc.name',
-  imei: { en: 'Barcode number', roman: 'Barcode ka number', ur: 'بارکوڈ کا نمبر' },
+  imei: 'label.f.barcodeNumber',
 }
 
 type Source = LabelPrefs['bar']

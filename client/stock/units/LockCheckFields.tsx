@@ -16,15 +16,9 @@ export function lockCheckState(checks?: LockCheck | null): 'none' | 'bad' | 'ok'
   return answers.includes('not_cleared') ? 'bad' : 'ok'
 }
 
-const locksOfLaptops = {
-  en: 'Check before you buy: BIOS password, iCloud / activation lock, company lock.',
-  roman: 'Khareedne se pehle dekhein: BIOS password, iCloud / activation lock, company lock.',
-  ur: 'خریدنے سے پہلے دیکھیں: BIOS پاس ورڈ، iCloud / Activation لاک، کمپنی لاک۔',
-}
-
 /** Names the locks that the fields below ask for. */
 export const lockCheckHint = (category: DeviceCategory) =>
-  category === 'laptop' ? locksOfLaptops : 'devx.lock.hint'
+  category === 'laptop' ? 'devx.lock.hintOfLaptops' : 'devx.lock.hint'
 
 interface Props {
   category: DeviceCategory

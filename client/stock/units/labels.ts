@@ -5,8 +5,7 @@ import {
   defaultSimTypes,
   isWrittenOff,
 } from '../../../contract/stock/values.ts'
-import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
-import { translator } from '../../foundation/text/translator.ts'
+import { translator, withValues } from '../../foundation/text/translator.ts'
 
 /*
  * A unit's particulars in the screen's language. A word of the shop's own is shown as the shop wrote it.
@@ -37,9 +36,4 @@ export const statusLabel = (unit: Pick<Device, 'status' | 'lock_type'>) =>
   `stock.status.${isWrittenOff(unit) ? 'written_off' : unit.status}` as const
 
 /** Pieces of an item that no shelf has, though they are in stock: the phones wait for their owners. */
-export const fittedWords = (pieces: number) =>
-  inWordsOfShop({
-    en: `${pieces} in repaired phones`,
-    roman: `${pieces} repair wale phone mein`,
-    ur: `${pieces} مرمت والے موبائلوں میں`,
-  })
+export const fittedWords = (pieces: number) => withValues('items.fitted', { n: pieces })

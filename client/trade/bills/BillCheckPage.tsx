@@ -17,7 +17,7 @@ import {
   tints,
 } from '../../foundation/kit/index.ts'
 import { PublicLink } from '../../foundation/PublicLink.tsx'
-import { fill, keyOf } from '../../foundation/text/translator.ts'
+import { fill, keyOf, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 const stateTones: Record<PublicBill['state'], Tone> = {
@@ -30,25 +30,12 @@ const stateTones: Record<PublicBill['state'], Tone> = {
 
 const read = (token: string) => apiRequest('GET', `/api/v1/public/bill/${token}`, undefined, { auth: false })
 
-const title = { en: 'Your bill', roman: 'Aap ka bill', ur: 'آپ کا بل' }
-
 /** Where a bill's QR code leads. */
 export const BillCheckPage = () => (
-  <PublicLink read={read} title={title} gone="billcheck.gone">
+  <PublicLink read={read} title="billcheck.title" gone="billcheck.gone">
     {(bill) => <CheckedBill bill={bill} />}
   </PublicLink>
 )
-
-/** His paper may bear the number that it had before. */
-const correctsBill = (numbers: string) => ({
-  en: `Corrects bill ${numbers}`,
-  roman: `Bill ${numbers} ki durusti`,
-  ur: `بل ${numbers} کی درستی`,
-})
-
-const until = { en: 'until {{day}}', roman: '{{day}} tak', ur: '{{day}} تک' }
-const promisedBy = { en: 'Promised by', roman: 'Waade ki tareekh', ur: 'وعدے کی تاریخ' }
-const installments = { en: 'Installment plan', roman: 'Qiston ki tafseel', ur: 'قسطوں کی تفصیل' }
 
 const Written = ({ children, large = false }: { children: ReactNode; large?: boolean }) => (
   <span dir="ltr" className={`number ${large ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
@@ -79,7 +66,12 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         <Text text="billcheck.genuine" tone="inherit" align="center" bold />
         <Written>{`${bill.no} · ${formatDate(bill.date)}`}</Written>
         {bill.corrects.length > 0 && (
-          <Text text={correctsBill(bill.corrects.join(', '))} size="sm" tone="inherit" align="center" />
+          <Text
+            text={withValues('billcheck.corrects', { no: bill.corrects.join(', ') })}
+            size="sm"
+            tone="inherit"
+            align="center"
+          />
         )}
         <Text
           className="mt-3"
@@ -110,7 +102,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                     <span dir="auto" className="block">
                       {fill(pick('billcheck.warranty'), { n: line.warranty_days! })}
                       {' · '}
-                      {fill(pick(until), { day: formatDate(line.warranty_until) })}
+                      {fill(pick('billcheck.until'), { day: formatDate(line.warranty_until) })}
                     </span>
                   )}
                   {line.returned && <b className="block">{pick('billcheck.state.returned')}</b>}
@@ -139,7 +131,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
             {listParts(bill.paid_in)}
             {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}
             {bill.due_date && (
-              <KeyValueRow k={promisedBy} v={<Written>{formatDate(bill.due_date)}</Written>} />
+              <KeyValueRow k="billcheck.promisedBy" v={<Written>{formatDate(bill.due_date)}</Written>} />
             )}
           </>
         )}
@@ -148,7 +140,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         )}
       </div>
       {bill.installments.length > 0 && (
-        <Section title={installments}>
+        <Section title="billcheck.installments">
           <CardList>
             {bill.installments.map(({ due_date, amount, paid }) => (
               <ListRow

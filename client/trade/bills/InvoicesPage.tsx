@@ -77,19 +77,6 @@ const chips = (values: string[], textOf: (value: string) => TextKey) => [
 /** The newest that fit: a busy shop has more in a month. */
 const mostShown = 200
 
-/** A purchase has no paper of the shop's own. */
-const managersHint = {
-  en: 'Every bill of the shop: sales, purchases, returns and repairs. Tap one to see it. Sales and repairs can be printed there.',
-  roman:
-    'Dukaan ka har bill: sale, khareed, wapsi aur repair. Dekhne ke liye dabayein. Sale aur repair wahan se print bhi hote hain.',
-  ur: 'دکان کا ہر بل: سیل، خریداری، واپسی اور مرمت۔ دیکھنے کے لیے دبائیں۔ سیل اور مرمت وہاں سے پرنٹ بھی ہوتے ہیں۔',
-}
-const staffHint = {
-  en: 'Every sale, return and repair of the shop. Tap one to see it or print it.',
-  roman: 'Dukaan ki har sale, wapsi aur repair. Dekhne ya print karne ke liye dabayein.',
-  ur: 'دکان کی ہر سیل، واپسی اور مرمت۔ دیکھنے یا پرنٹ کرنے کے لیے دبائیں۔',
-}
-
 /** Every bill of the shop: of some days, or by a search through all of them. */
 export function InvoicesPage() {
   const { pick, cls } = useUiLanguage()
@@ -123,7 +110,7 @@ export function InvoicesPage() {
   return (
     <div className="mx-auto max-w-6xl space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
-      <Text text={seesPurchases ? managersHint : staffHint} size="sm" tone="muted" />
+      <Text text={seesPurchases ? 'inv.hintForManagers' : 'inv.hintForStaff'} size="sm" tone="muted" />
       <SearchBox
         value={search}
         onChange={setSearch}

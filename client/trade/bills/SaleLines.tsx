@@ -3,7 +3,7 @@ import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
-import { keyOf, translator } from '../../foundation/text/translator.ts'
+import { fill, keyOf, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { sumRupees } from '../../parties/payments/billTargets.ts'
 import { LotRows } from '../LotRows.tsx'
@@ -40,7 +40,7 @@ export const SaleLines = ({ lines }: { lines: SaleLine[] }) => (
 
 function Line({ line }: { line: SaleLine }) {
   const navigate = useNavigate()
-  const { dir } = useUiLanguage()
+  const { pick, ur, dir } = useUiLanguage()
   const { device_id, qty, warranty_days: days, accessories_given: given } = line
   const owed = line.accessories_pending.map(({ kind }) => kind)
   return (
@@ -57,21 +57,11 @@ function Line({ line }: { line: SaleLine }) {
             <Badge
               tone="warn"
               text={{
-                en: `pending: ${owed.join(', ')}`,
-                roman: `baqi: ${owed.join(', ')}`,
-                ur: `باقی: ${inUrdu(owed)}`,
+                en: fill(pick('sale.itemsOwed'), { items: ur ? inUrdu(owed) : owed.join(', ') }),
               }}
             />
           )}
-          {days > 0 && (
-            <Badge
-              text={{
-                en: `${days}d warranty`,
-                roman: `${days} din warranty`,
-                ur: `${days} دن وارنٹی`,
-              }}
-            />
-          )}
+          {days > 0 && <Badge text={withValues('sale.daysOfWarranty', { n: days })} />}
         </span>
       }
       right={<Amounts lines={[line]} />}

@@ -34,14 +34,6 @@ interface Props {
   onClose: () => void
 }
 
-/** A phone's history keeps both names, an item's does not. */
-const ofItemsAlone = {
-  en: "The bill was put on the wrong person. It moves to the right customer's khata with what is left on it; cash does not move.",
-  roman:
-    'Bill ghalat shakhs ke naam ban gaya tha. Ab bill aur us ka baqi sahi gahak ke khate mein jayega; naqad waisa hi rahega.',
-  ur: 'بل غلط شخص کے نام بن گیا تھا۔ اب بل اور اس کا باقی صحیح گاہک کے کھاتے میں جائے گا؛ نقد ویسا ہی رہے گا۔',
-}
-
 export function ChangeCustomerSheet({ sale, onClose }: Props) {
   const [party, setParty] = useState<Party | null>(null)
   const { reason, isMissing, field } = useReason(shortestOfFix)
@@ -51,7 +43,7 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
     <BottomSheet open onClose={onClose} title="sale.fix.title">
       <div className="space-y-4">
         <Text
-          text={!sale.party_id ? 'sale.fix.hintWalkIn' : hasUnits ? 'sale.fix.hint' : ofItemsAlone}
+          text={!sale.party_id ? 'sale.fix.hintWalkIn' : hasUnits ? 'sale.fix.hint' : 'sale.fix.hintOfItems'}
           tone="muted"
         />
         <PartyPicker label="sale.fix.new" kind="customer" value={party} onChange={setParty} />

@@ -1,12 +1,7 @@
 import { useNavigate } from 'react-router'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { Button, Notice } from '../../foundation/kit/index.ts'
-
-const replacedBy = (no: string) => ({
-  en: `Edited, replaced by ${no}`,
-  roman: `Edit hua, is ki jagah ${no}`,
-  ur: `ترمیم ہوئی، اس کی جگہ ${no}`,
-})
+import { withValues } from '../../foundation/text/translator.ts'
 
 interface Props {
   bill: Pick<Sale, 'replaced_by' | 'void_reason'>
@@ -17,7 +12,7 @@ interface Props {
 export function VoidedNotice({ bill: { replaced_by: next, void_reason }, page }: Props) {
   const navigate = useNavigate()
   return (
-    <Notice tone="payable" title={next ? replacedBy(next.no) : 'sale.status.void'}>
+    <Notice tone="payable" title={next ? withValues('sale.replacedBy', { no: next.no }) : 'sale.status.void'}>
       <bdi className="block">{void_reason}</bdi>
       {next && (
         <Button

@@ -78,12 +78,6 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
 export const isUnchecked = ({ verification_status: check }: Device) =>
   check === 'pending' || check === 'flagged'
 
-const notInExchange = {
-  en: 'Suspected stolen. It can’t go out in an exchange.',
-  roman: 'Chori ka shak hai. Yeh exchange mein nahi diya ja sakta.',
-  ur: 'چوری کا شک ہے۔ یہ ایکسچینج میں نہیں دیا جا سکتا۔',
-}
-
 /** An exchange has no place to accept a loss. Those who don't know the cost are told by the price rules. */
 export const isUnderCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
@@ -117,7 +111,7 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice, onEnter: go
               <Notice
                 tone={phone.verification_status === 'flagged' ? 'payable' : 'gold'}
                 icon={<ShieldAlert size={20} />}
-                title={phone.verification_status === 'flagged' ? notInExchange : 'counter.pendingSale'}
+                title={phone.verification_status === 'flagged' ? 'exchange.suspected' : 'counter.pendingSale'}
               >
                 <ChipButton text="counter.checkNow" onClick={() => navigate(`/stock/${phone.id}/verify`)} />
               </Notice>

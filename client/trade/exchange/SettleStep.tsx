@@ -56,9 +56,6 @@ export function exchangeMoney(
   }
 }
 
-/** He may still owe from before. */
-const noDifference = { en: 'No difference', roman: 'Koi farq nahi', ur: 'کوئی فرق نہیں' }
-
 interface Props {
   party: Party
   old: DeviceFormLine
@@ -68,18 +65,6 @@ interface Props {
   onMoney: (money: TypedMoney) => void
   entry: Entry
   onSaved: (exchange: SavedExchange) => void
-}
-
-const allPaid = {
-  en: 'Tap here if he pays all of it now',
-  roman: 'Poori raqam abhi mil gayi ho to yahan dabayein',
-  ur: 'پوری رقم ابھی مل گئی ہو تو یہاں دبائیں',
-}
-/** Which way, the balance above it says: he may owe from before, or the shop him. */
-const notPaidNow = {
-  en: '{{n}} is not paid now and goes on the khata of {{name}}',
-  roman: '{{n}} abhi ada nahi ho rahe, {{name}} ke khate mein jayenge',
-  ur: '{{n}} ابھی ادا نہیں ہو رہے، {{name}} کے کھاتے میں جائیں گے',
 }
 
 export function SettleStep({ party, old, phone, price, money, onMoney, entry, onSaved }: Props) {
@@ -140,13 +125,17 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
         <Figure
           main
           label={
-            difference > 0 ? 'exchange.customerPays' : difference < 0 ? 'exchange.shopPays' : noDifference
+            difference > 0
+              ? 'exchange.customerPays'
+              : difference < 0
+                ? 'exchange.shopPays'
+                : 'exchange.noDifference'
           }
           tone={difference > 0 ? 'receivable' : difference < 0 ? 'payable' : 'ok'}
           help="exchange.difference"
           value={size}
           {...(difference > 0 && {
-            note: pick(allPaid),
+            note: pick('exchange.allPaid'),
             pressed: paid === difference,
             onClick: () => onMoney({ ...money, paid: paid === difference ? '' : String(difference) }),
           })}
@@ -184,7 +173,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
           {onKhata !== 0 && (
             <Text
               text={{
-                en: fill(pick(notPaidNow), {
+                en: fill(pick('exchange.notPaidNow'), {
                   n: formatMoney(Math.abs(onKhata)),
                   name: party.name,
                 }),

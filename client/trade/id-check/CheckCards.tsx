@@ -46,12 +46,6 @@ interface SellerProps extends Omit<Props, 'unit'> {
 
 export type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
 
-const fillsNumber = {
-  en: 'Fills the CNIC number by itself. Check it before saving.',
-  roman: 'CNIC number khud bhar jata hai. Save karne se pehle dekh lein.',
-  ur: 'شناختی کارڈ نمبر خود بھر جاتا ہے۔ محفوظ کرنے سے پہلے دیکھ لیں۔',
-}
-
 export function SellerCard({ check, set, seller, onSeller, soldTo }: SellerProps) {
   const front = usePhotoUpload('cnic', (cnic_front_path) => set({ cnic_front_path }))
   const back = usePhotoUpload('cnic', (cnic_back_path) => set({ cnic_back_path }))
@@ -68,7 +62,7 @@ export function SellerCard({ check, set, seller, onSeller, soldTo }: SellerProps
         <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSeller} />
       )}
       <CnicPhotoReader
-        hint={fillsNumber}
+        hint="verify.fillsNumber"
         onPhoto={front.mutate}
         onRead={({ cnic }) => cnic && set({ cnic_no: cnic })}
       />
@@ -78,7 +72,7 @@ export function SellerCard({ check, set, seller, onSeller, soldTo }: SellerProps
         onChange={(cnic_no) => set({ cnic_no })}
       />
       <div>
-        <FieldLabel label={photos} help="stock.verify.photos" />
+        <FieldLabel label="verify.photos" help="stock.verify.photos" />
         <div className="grid grid-cols-2 gap-3">
           <PhotoTile label="verify.cnicFront" path={check.cnic_front_path} upload={front} />
           <PhotoTile label="verify.cnicBack" path={check.cnic_back_path} upload={back} />
@@ -95,10 +89,6 @@ export function SellerCard({ check, set, seller, onSeller, soldTo }: SellerProps
   )
 }
 
-export const photos = { en: 'Photos', roman: 'Tasveerein', ur: 'تصویریں' }
-
-const soldItTo = { en: 'sold it to {{shop}}', roman: '{{shop}} ko becha', ur: '{{shop}} کو بیچا' }
-
 /** Whom the branch that bought the phone knows. */
 export function SellerElsewhere({ seller, bought_in }: SoldTo) {
   const { pick } = useUiLanguage()
@@ -109,7 +99,7 @@ export function SellerElsewhere({ seller, bought_in }: SoldTo) {
         <Facts>
           {seller && <bdi>{seller.name}</bdi>}
           {seller?.phone && <span className="number">{seller.phone}</span>}
-          {bought_in && fill(pick(soldItTo), { shop: bought_in })}
+          {bought_in && fill(pick('verify.soldItTo'), { shop: bought_in })}
         </Facts>
       }
     />
@@ -147,14 +137,13 @@ export const StolenPhoneCard = ({ check, set }: Props) => (
   </Card>
 )
 
-export const pta = { en: 'PTA', ur: 'پی ٹی اے' }
 const ptaAnswers = (['pta_approved', 'non_pta', 'jv', 'cpid'] as const).map((value) => ({
   value,
   text: `stock.pta.${value}` as const,
 }))
 
 export const PtaCard = ({ unit, check, set }: Props) => (
-  <Card title={pta} help="stock.verify.pta" icon={<Signal size={22} />}>
+  <Card title="verify.pta" help="stock.verify.pta" icon={<Signal size={22} />}>
     <ButtonLink
       href={`sms:8484?body=${encodeURIComponent(unit.imei1)}`}
       text={{ en: 'SMS 8484' }}

@@ -16,12 +16,6 @@ const verdicts = {
   pending: { tone: 'khata', icon: Hourglass, text: 'verify.donePending' },
 } as const
 
-const letPass = {
-  en: 'Let pass without the full check. It can be sold.',
-  roman: 'Poore check ke baghair ijazat di gayi. Ab yeh bik sakta hai.',
-  ur: 'پورے چیک کے بغیر اجازت دی گئی۔ اب یہ بک سکتا ہے۔',
-}
-
 interface Props {
   unit: Device
   answer: VerificationResult
@@ -42,7 +36,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
       {/* That it can be sold is not said of a phone that was sold before its check was done, is away for repair or still locked. */}
       {(verdict !== 'clear' || maySell) && (
         <Text
-          text={{ en: fill(pick(isLetPass ? letPass : text), { missing: missingText(answer) }) }}
+          text={{ en: fill(pick(isLetPass ? 'verify.letPass' : text), { missing: missingText(answer) }) }}
           align="center"
           className="mb-2"
           bold

@@ -13,7 +13,7 @@ import {
   ListRow,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { photos, pta, SellerElsewhere } from './CheckCards.tsx'
+import { SellerElsewhere } from './CheckCards.tsx'
 import { usePrintDeclaration } from './declaration.ts'
 import { PhotoTile } from './PhotoTile.tsx'
 import { SavedResult } from './SavedResult.tsx'
@@ -43,14 +43,14 @@ export function PastCheck({ unit, check, at }: Props) {
           <SellerElsewhere {...check} />
           <KeyValueRow k="verify.cnic" v={check.cnic_no ?? check.seller?.cnic ?? '—'} />
           {check.egadget_ref && <KeyValueRow k="verify.egadgetRef" v={check.egadget_ref} />}
-          {check.pta_result && <KeyValueRow k={pta} v={pick(`stock.pta.${check.pta_result}`)} />}
+          {check.pta_result && <KeyValueRow k="verify.pta" v={pick(`stock.pta.${check.pta_result}`)} />}
           {check.physical_notes && <KeyValueRow k="verify.notes" v={check.physical_notes} />}
         </Card>
         <SavedResult saved={check} />
       </Column>
       <Column>
         <div>
-          <FieldLabel label={photos} />
+          <FieldLabel label="verify.photos" />
           <div className="grid grid-cols-2 gap-3">
             {check.cnic_front_path && <PhotoTile label="verify.cnicFront" path={check.cnic_front_path} />}
             {check.cnic_back_path && <PhotoTile label="verify.cnicBack" path={check.cnic_back_path} />}

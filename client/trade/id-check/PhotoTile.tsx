@@ -14,8 +14,6 @@ interface Props {
   upload?: PhotoUpload
 }
 
-const takeAgain = { en: 'Take it again', roman: 'Dobara lein', ur: 'دوبارہ لیں' }
-
 /** One photograph of a check. A tap takes it, and shows one that is there. */
 export function PhotoTile({ label, path, upload }: Props) {
   const input = useRef<HTMLInputElement>(null)
@@ -82,7 +80,7 @@ export function PhotoTile({ label, path, upload }: Props) {
               type="button"
               variant="secondary"
               icon={<Camera size={20} />}
-              text={takeAgain}
+              text="verify.takeAgain"
               onClick={() => {
                 setOpen(false)
                 take()

@@ -37,13 +37,6 @@ export function OpeningStockPage() {
   return <OpeningStock key={useVisit()} />
 }
 
-/** There is no purchase to be found later. */
-const stockSaved = {
-  en: 'Old stock saved',
-  roman: 'Purana stock save ho gaya',
-  ur: 'پرانا اسٹاک محفوظ ہو گیا',
-}
-
 function OpeningStock() {
   const navigate = useNavigate()
   const [lines, setLines] = useDraftState<DeviceFormLine[]>('opening.devices', [])
@@ -70,7 +63,7 @@ function OpeningStock() {
     <div className="mx-auto w-full max-w-3xl space-y-4">
       <PageHeader title="opening.kind" help="opening" />
       {sent > 0 && !save.isPending && (
-        <DonePanel title={stockSaved} figure={formatNumber(sent)} tone={save.isError ? 'gold' : 'ok'}>
+        <DonePanel title="opening.saved" figure={formatNumber(sent)} tone={save.isError ? 'gold' : 'ok'}>
           {!lines.length && (
             <Button full variant="secondary" text="nav.stock" onClick={() => navigate('/stock')} />
           )}

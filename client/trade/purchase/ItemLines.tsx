@@ -30,12 +30,6 @@ import { atTheCounter } from '../sale/cart/useCart.ts'
 import type { DraftProps, MiscLine, PurchaseDraft } from './draft.ts'
 import { packSize, qtyOf } from './request.ts'
 
-const onlyOnTheBill = {
-  en: 'A typed line is only written on the bill. It does not go into stock.',
-  roman: 'Haath se likhi line sirf bill par aati hai. Stock mein nahi jati.',
-  ur: 'ہاتھ سے لکھی لائن صرف بل پر آتی ہے۔ اسٹاک میں نہیں جاتی۔',
-}
-
 interface Props extends DraftProps {
   /** The scanned code for which the purchase was begun. */
   opensWith: string
@@ -117,7 +111,11 @@ export function ItemLines({ draft, set, opensWith, isReviewing, isLocked }: Prop
       {draft.kind === 'supplier' && (
         <div className="space-y-1.5">
           {/* "The button above" is the one for items, so the one for typed lines stands below. */}
-          <Text text={trades.accessories ? 'buy.typedHint' : onlyOnTheBill} size="sm" tone="muted" />
+          <Text
+            text={trades.accessories ? 'buy.typedHint' : 'purchase.onlyOnTheBill'}
+            size="sm"
+            tone="muted"
+          />
           <ChipButton
             text="counter.otherItem"
             onClick={() => add({ description: '', qty: '1', unit_cost: '' })}
@@ -214,7 +212,7 @@ function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) 
           help="common.qty"
           decimals={0}
           placeholder="1"
-          error={qtyOf(line) < 1 ? { en: 'At least 1', roman: 'Kam az kam 1', ur: 'کم از کم 1' } : undefined}
+          error={qtyOf(line) < 1 ? 'items.atLeastOne' : undefined}
           value={line.qty}
           onChange={(qty) => change({ qty })}
         />

@@ -17,13 +17,6 @@ import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
 import { isInFuture, sumsOf } from './request.ts'
 
-/** What waits on the device is a purchase and nothing more. */
-const skipAtSale = {
-  en: 'There is no internet: the check stays open. You can skip it at the sale.',
-  roman: 'Internet nahi hai: check baqi rahega. Bechte waqt isay chhor sakte hain.',
-  ur: 'انٹرنیٹ نہیں ہے: چیک باقی رہے گا۔ بیچتے وقت اسے چھوڑ سکتے ہیں۔',
-}
-
 /** How the seller is paid, when it was, and what it all comes to. */
 export function PaymentFields({ draft, set }: DraftProps) {
   const { total, paid, stillToGive } = sumsOf(draft)
@@ -46,7 +39,9 @@ export function PaymentFields({ draft, set }: DraftProps) {
             value={draft.skipCheck}
             onChange={(skipCheck) => set({ skipCheck })}
           />
-          {draft.skipCheck && !isOnline && <Text className="mt-1" text={skipAtSale} size="sm" tone="muted" />}
+          {draft.skipCheck && !isOnline && (
+            <Text className="mt-1" text="purchase.skipAtSale" size="sm" tone="muted" />
+          )}
         </div>
       )}
       {isUdhaar && (
@@ -118,19 +113,13 @@ const When = ({ draft, set }: DraftProps) => (
         type="datetime-local"
         label="common.date"
         max={nowLocalDateTime()}
-        error={isInFuture(draft) ? notYet : undefined}
+        error={isInFuture(draft) ? 'purchase.timeNotYet' : undefined}
         value={draft.when}
         onChange={(when) => set({ when })}
       />
     )}
   </div>
 )
-
-const notYet = {
-  en: 'This time has not come yet.',
-  roman: 'Yeh waqt abhi nahi aaya.',
-  ur: 'یہ وقت ابھی نہیں آیا۔',
-}
 
 function MoreFields({ draft, set }: DraftProps) {
   const isDealer = draft.kind === 'supplier'

@@ -42,12 +42,6 @@ import { loadPurchase, reloadEdited } from './savedPurchase.ts'
 
 const done = 2
 
-const joinsLater = {
-  en: 'Scanned. It comes onto the bill in the next step.',
-  roman: 'Scan ho gaya. Agle qadam mein bill par aa jayega.',
-  ur: 'اسکین ہو گیا۔ اگلے قدم میں بل پر آ جائے گا۔',
-}
-
 /** Puts bought goods into stock: from whom, what and how it was paid. With `?replace=` it edits a saved purchase. */
 export function PurchaseWizard() {
   const visit = useVisit()
@@ -109,7 +103,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
           {draft.step === 0 ? (
             <>
               {draft.scanned.length > 0 && (
-                <Notice icon={<ScanLine size={18} />} title={joinsLater}>
+                <Notice icon={<ScanLine size={18} />} title="purchase.joinsLater">
                   {draft.scanned.map((code, at) => (
                     <span key={at} className="number block">
                       {code}

@@ -170,7 +170,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
           <Summary money={money} />
         </>
       ) : (
-        <Notice tone="plain">{pick(mayOwe ? allToKhata : unpaid)}</Notice>
+        <Notice tone="plain">{pick(mayOwe ? 'pret.allToKhata' : 'pret.unpaid')}</Notice>
       )}
       {money.back > 0 && (
         <AmountField
@@ -193,52 +193,17 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       )}
       {money.later > 0 && (
         <Notice tone="receivable">
-          {mayOwe ? fill(pick(restToKhata), { n: formatWhole(money.later) }) : pick(unpaid)}
+          {mayOwe ? fill(pick('pret.restToKhata'), { n: formatWhole(money.later) }) : pick('pret.unpaid')}
         </Notice>
       )}
       {knowsPrices && chosen.length > 0 && money.later === 0 && money.stillOwed === 0 && (
-        <Notice tone="ok">{pick(settled)}</Notice>
+        <Notice tone="ok">{pick('pret.settled')}</Notice>
       )}
       <BottomBar>
         <Button type="submit" full text="pret.confirm" missing={chosen.length ? undefined : 'lines'} />
       </BottomBar>
     </Form>
   )
-}
-
-/** An earlier return of the same bill may still stand on his khata. */
-const settled = {
-  en: 'Nothing of this return stays open with the seller.',
-  roman: 'Is wapsi ka bechne wale se kuch baqi nahi rahega.',
-  ur: 'اس واپسی کا بیچنے والے سے کچھ باقی نہیں رہے گا۔',
-}
-
-/** The shop may owe him more than that on other bills. */
-const restToKhata = {
-  en: "The other {{n}} stays in the seller's khata: off what you owe him, or he pays it later.",
-  roman:
-    'Baqi {{n}} bechne wale ke khate mein rahenge: us ke dene hain to un mein se kam honge, warna woh baad mein dega.',
-  ur: 'باقی {{n}} بیچنے والے کے کھاتے میں رہیں گے: اس کے دینے ہیں تو ان میں سے کم ہوں گے، ورنہ وہ بعد میں دے گا۔',
-}
-
-const unpaid = {
-  en: 'Only the owner or a manager can send this back without its money.',
-  roman: 'Paise liye baghair isay sirf maalik ya manager wapas kar sakta hai.',
-  ur: 'رقم لیے بغیر اسے صرف مالک یا منیجر واپس کر سکتا ہے۔',
-}
-
-const allToKhata = {
-  en: 'Its price goes to the seller’s khata. For a cut or money back now, ask the owner or a manager.',
-  roman:
-    'Is ki qeemat bechne wale ke khate mein jayegi. Katauti ya abhi paise lene ke liye maalik ya manager se kahein.',
-  ur: 'اس کی قیمت بیچنے والے کے کھاتے میں جائے گی۔ کٹوتی یا ابھی پیسے لینے کے لیے مالک یا منیجر سے کہیں۔',
-}
-
-/** He may be owed more than that on other bills. */
-const stillOwed = {
-  en: 'You still owe on this bill',
-  roman: 'Is bill par ab bhi dene hain',
-  ur: 'اس بل پر اب بھی دینے ہیں',
 }
 
 const muted = (amount: number, sign = '') => (
@@ -251,7 +216,9 @@ const Summary = ({ money }: { money: SellerReturnMoney }) => (
     {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={muted(money.cut, '− ')} />}
     <KeyValueRow k="pret.owedBefore" help="pret.owed" v={muted(money.due)} />
     {money.cancelled > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelled)} />}
-    {money.stillOwed > 0 && <KeyValueRow k={stillOwed} v={<MoneyAmount value={-money.stillOwed} />} />}
+    {money.stillOwed > 0 && (
+      <KeyValueRow k="pret.stillOwedOnBill" v={<MoneyAmount value={-money.stillOwed} />} />
+    )}
     <KeyValueRow k="pret.back" v={<MoneyAmount value={money.back} size="lg" />} />
   </div>
 )

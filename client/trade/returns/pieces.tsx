@@ -75,12 +75,6 @@ export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue
   return ofUnits ? key : neutralWords(key)
 }
 
-const takeBack = {
-  en: 'Take back from the customer',
-  roman: 'Gahak se wapas lein',
-  ur: 'گاہک سے واپس لیں',
-}
-
 /** What passes over the counter now, and what the shop keeps. Below 0 a correction has handed back too much before. */
 export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
   const { pick } = useUiLanguage()
@@ -88,7 +82,7 @@ export function MoneyBack({ refund, kept }: { refund: number; kept: number }) {
     <>
       {refund !== 0 && (
         <span className="block text-ink">
-          {pick(refund > 0 ? 'counter.giveBackCustomer' : takeBack)}
+          {pick(refund > 0 ? 'counter.giveBackCustomer' : 'ret.takeBack')}
           <b className="number block text-3xl font-extrabold">{formatMoney(Math.abs(refund))}</b>
         </span>
       )}

@@ -46,12 +46,6 @@ async function findLine(lines: Line[], code: string): Promise<Line | undefined> 
   )
 }
 
-const notHere = {
-  en: 'Not on this bill, or back already',
-  roman: 'Is bill par nahi, ya pehle hi wapas ho chuka hai',
-  ur: 'اس بل پر نہیں، یا پہلے ہی واپس ہو چکا ہے',
-}
-
 export function MissedLine({ missed }: { missed: Missed | undefined }) {
   const note = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the bill is
@@ -62,7 +56,7 @@ export function MissedLine({ missed }: { missed: Missed | undefined }) {
       {'error' in missed ? (
         <ErrorNote error={missed.error} />
       ) : (
-        <Notice tone="payable" icon={<ScanLine size={20} />} title={notHere}>
+        <Notice tone="payable" icon={<ScanLine size={20} />} title="ret.notOnBill">
           <span className="number break-words">{missed.code}</span>
         </Notice>
       )}
@@ -76,15 +70,13 @@ interface TickAllProps {
   onChange: (ticked: string[]) => void
 }
 
-const tickNone = { en: 'Untick all', roman: 'Sab hatayein', ur: 'سب ہٹائیں' }
-
 /** A bill of fifty phones opens with all of them ticked: nobody takes away forty-eight by hand, or counts them. */
 export const TickAll = ({ lines, ticked, onChange }: TickAllProps) =>
   lines.length > 1 && (
     <div className="flex items-center justify-end gap-2">
       <span className="number text-sm text-muted">{`${ticked.length} / ${lines.length}`}</span>
       <ChipButton
-        text={ticked.length ? tickNone : 'label.selectAll'}
+        text={ticked.length ? 'ret.untickAll' : 'label.selectAll'}
         onClick={() => onChange(ticked.length ? [] : lines.map(({ id }) => id))}
       />
     </div>

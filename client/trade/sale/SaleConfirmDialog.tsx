@@ -44,14 +44,6 @@ const wantsPin = (error: unknown) => codeOf(error) === 'pin_required' || codeOf(
 export const wantsApproval = (error: unknown) =>
   wantsPin(error) || ['approval_required', 'pin_later'].includes(codeOf(error) ?? '')
 
-/** Also of an item under its lowest price, and of goods under their cost, which is not to be told. */
-const priceNotAllowed = {
-  en: 'This price needs the owner or manager. Ask them to log in and complete it.',
-  roman:
-    'Is qeemat par sirf maalik ya manager bech sakta hai. Un se kahein ke login kar ke yeh kaam khud karein.',
-  ur: 'اس قیمت پر صرف مالک یا منیجر بیچ سکتا ہے۔ ان سے کہیں کہ لاگ اِن کر کے یہ کام خود کریں۔',
-}
-
 /** The last look before a bill is made, and the place where the owner types his PIN. Draw it only while it is open. */
 export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onClose }: Props) {
   const seller = useSession(({ me }) => me?.user.name)
@@ -106,8 +98,9 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
         {isMarked && <Text text="confirm.flagsNote" size="sm" tone="muted" />}
         <BottomBar>
           <div className="flex-1 space-y-3">
+            {/* It gives no reason: goods may be under their cost, which is not to be told. */}
             {codeOf(error) === 'approval_required' ? (
-              <Alert text={priceNotAllowed} />
+              <Alert text="confirm.priceNotAllowed" />
             ) : (
               <>
                 {asksPin && (

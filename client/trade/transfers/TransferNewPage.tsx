@@ -34,14 +34,6 @@ import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
 import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
 import { MissedScan, useGoodsScans } from './scanning.tsx'
 
-/** There may be a branch, with other staff. */
-const askOwner = {
-  en: 'You work in only one shop. If there is another branch, the owner can add you to its staff.',
-  roman:
-    'Aap ek hi dukaan mein kaam karte hain. Doosri branch ho to maalik aap ko us ke staff mein shamil kar sakta hai.',
-  ur: 'آپ ایک ہی دکان میں کام کرتے ہیں۔ دوسری برانچ ہو تو مالک آپ کو اس کے عملے میں شامل کر سکتا ہے۔',
-}
-
 /** Opened from a unit's or an item's page, it begins with that one chosen. */
 export function TransferNewPage() {
   const [address] = useSearchParams()
@@ -55,7 +47,9 @@ export function TransferNewPage() {
     <div className="space-y-4">
       <PageHeader title="transfer.new" help="transfer.page" />
       {missing && <LoadState error={missing.error} retry={missing.refetch} />}
-      {!missing && !branches.data?.length && <EmptyNote text={isOwner ? 'transfer.noBranch' : askOwner} />}
+      {!missing && !branches.data?.length && (
+        <EmptyNote text={isOwner ? 'transfer.noBranch' : 'transfer.askOwner'} />
+      )}
       {!missing && !!branches.data?.length && (
         <TransferForm branches={branches.data} firstUnit={unit.data} firstItem={item.data} />
       )}

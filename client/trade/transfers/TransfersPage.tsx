@@ -51,10 +51,6 @@ function useWay() {
     fill(pick(direction === 'out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop: other_shop || '—' })
 }
 
-const sent = { en: 'Sent', roman: 'Bheja', ur: 'بھیجا' }
-const received = { en: 'Received', roman: 'Aaya', ur: 'آیا' }
-const returned = { en: 'Returned', roman: 'Wapas ho gaya', ur: 'واپس ہو گیا' }
-
 function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -66,8 +62,8 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
       title={transfer.other_shop || '—'}
       sub={
         <Facts>
-          {pick(transfer.direction === 'out' ? sent : received)}
-          {transfer.undone_by && pick(returned)}
+          {pick(transfer.direction === 'out' ? 'transfer.did.sent' : 'transfer.did.received')}
+          {transfer.undone_by && pick('transfer.did.returned')}
           <span className="number whitespace-nowrap">{transfer.no}</span>
           <span className="number whitespace-nowrap">{formatDate(transfer.at)}</span>
           <span className="whitespace-nowrap">
@@ -129,7 +125,7 @@ export function TransferDetailPage() {
             note={
               <Facts>
                 <span className="number">{formatDate(transfer.at)}</span>
-                {transfer.undone_by && pick(returned)}
+                {transfer.undone_by && pick('transfer.did.returned')}
               </Facts>
             }
           />

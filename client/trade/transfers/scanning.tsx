@@ -6,7 +6,6 @@ import { isOnShelf } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { inWordsOfShop } from '../../foundation/text/goodsWords.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -42,12 +41,6 @@ async function lookUp(code: string): Promise<Scanned> {
   return item.qty > 0 ? { item } : { missed: { code, isOut: true } }
 }
 
-const cannotGo = {
-  en: 'This phone cannot be sent',
-  roman: 'Yeh phone bheja nahi ja sakta',
-  ur: 'یہ موبائل بھیجا نہیں جا سکتا',
-}
-
 export function MissedScan({ missed }: { missed: Missed }) {
   const note = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however long the list is
@@ -65,7 +58,7 @@ export function MissedScan({ missed }: { missed: Missed }) {
       <Notice
         tone="payable"
         icon={<ScanLine size={20} />}
-        title={status ? inWordsOfShop(cannotGo) : isOut ? 'barcode.noQty' : 'barcode.notFound'}
+        title={status ? 'transfer.cannotGo' : isOut ? 'barcode.noQty' : 'barcode.notFound'}
       >
         <p className="break-words">
           <Facts>

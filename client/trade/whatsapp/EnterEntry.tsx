@@ -23,13 +23,6 @@ interface Props {
   onSaved: () => void
 }
 
-/** He may be saved under a longer name. */
-const unclearPerson = {
-  en: 'It is not clear who this is. Pick the person, or add a new one.',
-  roman: 'Pata nahi chala yeh kaun hai. List se chunein ya naya daalein.',
-  ur: 'پتہ نہیں چلا یہ کون ہے۔ لسٹ سے چنیں یا نیا شامل کریں۔',
-}
-
 /** With whom the entry is, and the way into its form. */
 export function EnterEntry({ entry, units, isSaved, onSaved }: Props) {
   const { kind, person, phone } = entry
@@ -42,7 +35,7 @@ export function EnterEntry({ entry, units, isSaved, onSaved }: Props) {
   if (party === undefined) return <LoadingRows rows={1} />
   return (
     <>
-      {!party && (person || phone) && <Notice title={unclearPerson} />}
+      {!party && (person || phone) && <Notice title="wa.unclearPerson" />}
       <PartyPicker
         label={personLabel(kind)}
         {...(isTrade(kind) && { kind: kind === 'sale' ? 'customer' : 'supplier' })}

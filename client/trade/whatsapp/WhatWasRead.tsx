@@ -52,26 +52,12 @@ export function ReadFields({ entry }: { entry: ParsedEntry }) {
   )
 }
 
-/** Of the numbers of goods only IMEIs are read. */
-const withoutSerial = {
-  sale: {
-    en: 'Serial numbers are not read from messages. Enter this sale under Sell.',
-    roman: 'Paighaam se serial number nahi parha jata. Yeh sale "Bechein" mein likhein.',
-    ur: 'پیغام سے سیریل نمبر نہیں پڑھا جاتا۔ یہ سیل "بیچیں" میں لکھیں۔',
-  },
-  purchase: {
-    en: 'Serial numbers are not read from messages. Write it in the purchase that opens.',
-    roman: 'Paighaam se serial number nahi parha jata. Jo khareed khule us mein likh dein.',
-    ur: 'پیغام سے سیریل نمبر نہیں پڑھا جاتا۔ جو خریداری کھلے اس میں لکھ دیں۔',
-  },
-}
-
 /** Whether each phone of the message can be sold, or bought. */
 export function ReadPhones({ entry, units }: { entry: ParsedEntry; units: (Device | null | undefined)[] }) {
   const { mobiles } = useTradeLines()
   if (!entry.imeis.length)
     return (
-      <Notice title={mobiles ? 'wa.noImei' : withoutSerial[entry.kind === 'sale' ? 'sale' : 'purchase']} />
+      <Notice title={mobiles ? 'wa.noImei' : `wa.noSerial.${entry.kind === 'sale' ? 'sale' : 'purchase'}`} />
     )
   return (
     <CardList>

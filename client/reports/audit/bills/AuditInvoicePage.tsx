@@ -181,13 +181,6 @@ function Employees({ by_user }: AuditInvoices) {
   )
 }
 
-/** One of an older day, voided in these days, is not in the list. */
-const noneVoided = {
-  en: 'Nothing from this period was voided',
-  roman: 'Is arse ka kuch bhi mansookh nahi hua',
-  ur: 'اس عرصے کا کچھ بھی منسوخ نہیں ہوا',
-}
-
 function VoidedList({ totals, voided }: AuditInvoices) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -204,7 +197,7 @@ function VoidedList({ totals, voided }: AuditInvoices) {
         count={totals.voided}
         help="audit.bills.voided"
       />
-      <VirtualRows rows={voided} keyOf={({ id }) => id} empty={noneVoided}>
+      <VirtualRows rows={voided} keyOf={({ id }) => id} empty="audit.doc.noneVoided">
         {(row) => (
           <ListRow
             whole

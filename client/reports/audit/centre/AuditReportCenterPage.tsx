@@ -42,13 +42,6 @@ export const AuditReportCenterPage = () => (
   </AuditLayout>
 )
 
-/** The single reports beside it say less. */
-const whatItStates = {
-  en: 'This report states its period, the day of its balances, the currency and what is not recorded.',
-  roman: 'Is report par likha hota hai: kaun sa arsa, balance kis din ke, currency aur kya record nahi hota.',
-  ur: 'اس رپورٹ پر لکھا ہوتا ہے: کون سا عرصہ، بیلنس کس دن کے، کرنسی اور کیا ریکارڈ نہیں ہوتا۔',
-}
-
 function FullReport() {
   const { pick } = useUiLanguage()
   const isOffered = useOffers()
@@ -108,7 +101,7 @@ function FullReport() {
         />
       </div>
       {failed && chosen.length > 0 && <LoadState error={failed.error} retry={() => start(failed.format)} />}
-      <AuditLine>{pick(whatItStates)}</AuditLine>
+      <AuditLine>{pick('audit.rep.whatItStates')}</AuditLine>
     </Card>
   )
 }

@@ -12,12 +12,8 @@ const undoing = 'reversal_of_'
 
 /** Only the money: parts and expenses may also come from the shop's own stock. */
 const onlyMoney: Record<CashReason, TextValue> = {
-  repair_parts: {
-    en: 'Paid for outside repairs',
-    roman: 'Bahar ki repair par diye',
-    ur: 'باہر کی مرمت پر دیے',
-  },
-  expenses: { en: 'Expenses paid', roman: 'Kharche jo ada kiye', ur: 'خرچے جو ادا کیے' },
+  repair_parts: 'audit.moneyFor.repair_parts',
+  expenses: 'audit.moneyFor.expenses',
 }
 
 export const reasonLabel = (reason: CashReason, pick: (text: TextValue) => string): string =>

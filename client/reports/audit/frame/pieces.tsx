@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Link } from 'react-router'
 import { changePct } from '../../../../contract/reports/change.ts'
 import { FittingNumber, HelpButton, Text, type Tone, tints } from '../../../foundation/kit/index.ts'
-import type { TextValue } from '../../../foundation/text/translator.ts'
+import { fill, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
@@ -221,14 +221,5 @@ export function AuditNotes({ notes }: { notes: string[] }) {
 export function NewestOnly({ shown, all }: { shown: number; all: number }) {
   const { pick } = useUiLanguage()
   if (shown >= all) return null
-  const [some, of] = [whole(shown), whole(all)]
-  return (
-    <AuditLine>
-      {pick({
-        en: `The newest ${some} of ${of}. Choose a shorter period to see the others.`,
-        roman: `${of} mein se taza ${some}. Baqi dekhne ke liye chhota arsa chunein.`,
-        ur: `${of} میں سے تازہ ${some}۔ باقی دیکھنے کے لیے چھوٹا عرصہ چنیں۔`,
-      })}
-    </AuditLine>
-  )
+  return <AuditLine>{fill(pick('audit.newestOnly'), { n: whole(shown), all: whole(all) })}</AuditLine>
 }

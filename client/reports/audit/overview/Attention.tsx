@@ -8,9 +8,6 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import { Named, Num, useWithAuditDays, wholeMoney } from '../frame/index.ts'
 
-/** One plan may be late with several. */
-const latePlans = { en: 'Late installment plans', roman: 'Late qist plan', ur: 'لیٹ قسط پلان' }
-
 /** What asks for a look now, whatever the period. */
 export function Attention({ audit: { attention: now, period } }: { audit: AuditOverview }) {
   const lending = useWithAuditDays(period)('/audit/lending')
@@ -69,7 +66,7 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
         ))}
         {shown.map(({ name, count, amount, to, tone }) => (
           <Chip key={name} to={to} tone={tone} help={`audit.overview.att.${name}`}>
-            <Named k={name === 'lateInstallments' ? latePlans : `audit.att.${name}`} v={count} />
+            <Named k={name === 'lateInstallments' ? 'audit.att.latePlans' : `audit.att.${name}`} v={count} />
             {amount !== null && <Num>{wholeMoney(amount)}</Num>}
           </Chip>
         ))}

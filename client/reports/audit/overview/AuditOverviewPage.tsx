@@ -138,13 +138,6 @@ const AuditTile = ({
   <AuditFigureTile {...tile} value={whole(amount)} />
 )
 
-/** Less than the goods were worth, where a supplier kept something of it. */
-const allowedForReturns = {
-  en: 'Allowed by suppliers for returns',
-  roman: 'Wapsi par supplier ne lagaye',
-  ur: 'واپسی پر سپلائر نے لگائے',
-}
-
 function InPeriod({ audit: { period, purchases, expenses, money, previous } }: { audit: AuditOverview }) {
   const { pick } = useUiLanguage()
   const withDays = useWithAuditDays(period)
@@ -168,7 +161,7 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           <Facts>
             <Counted v={purchases.purchases} k="audit.bills" />
             {showsPhones(purchases.phones_bought) && <Counted v={purchases.phones_bought} k="audit.phones" />}
-            {purchases.sent_back !== 0 && <Named k={allowedForReturns} v={purchases.sent_back} />}
+            {purchases.sent_back !== 0 && <Named k="audit.allowedForReturns" v={purchases.sent_back} />}
           </Facts>
         </AuditTile>
         <AuditTile

@@ -7,10 +7,6 @@ import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { AuditFigureTile, Counted, Named, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
 
-/** Beside what was paid in the period, "129 people" would pass for those who paid. */
-const owing = { en: 'people owing', roman: 'logon par baqi', ur: 'لوگوں پر باقی' }
-const owed = { en: 'people to pay', roman: 'logon ko dene hain', ur: 'لوگوں کو دینے ہیں' }
-
 /** Money, stock and khatas at the start and the end of the period, or on the chosen day. */
 export function Balances({ audit: { money, stock, debt } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
@@ -60,7 +56,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=get"
           balances={debt.receivable}
         >
-          <Counted v={debt.receivable.parties} k={owing} />
+          <Counted v={debt.receivable.parties} k="audit.peopleOwing" />
           <Named k="audit.udhaarReceived" v={debt.received_in_period} />
         </AuditBalanceCard>
         <AuditBalanceCard
@@ -71,7 +67,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=give"
           balances={debt.payable}
         >
-          <Counted v={debt.payable.parties} k={owed} />
+          <Counted v={debt.payable.parties} k="audit.peopleToPay" />
           <Named k="audit.udhaarPaid" v={debt.paid_in_period} />
         </AuditBalanceCard>
       </div>

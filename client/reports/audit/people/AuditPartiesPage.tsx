@@ -49,16 +49,6 @@ const metrics: Record<AuditPeopleMetric, Offer & { help: HelpTerm; isCount?: tru
 const valueText = (metric: AuditPeopleMetric, value: number | null) =>
   metrics[metric].isCount ? whole(value) : wholeMoney(value)
 
-/** The whole journey is for the owner and managers. */
-const hintForStaff = {
-  en: 'Top customers and suppliers by the metric you pick; tap a person for their khata.',
-  roman: 'Chune hue hisaab se sab se bare gahak aur supplier. Naam dabayein to un ka khata khulta hai.',
-  ur: 'سب سے بڑے گاہک اور سپلائر؛ نام دبائیں تو کھاتہ۔',
-}
-
-/** "Len den" is what is lent without a bill. */
-const dealt = { en: 'dealt', roman: 'sauda hua', ur: 'سودا ہوا' }
-
 /** Over the sum of all, where the list below begins with the largest. */
 const sumLabels: Partial<Record<AuditPeopleMetric, TextKey>> = {
   receivable: 'audit.receivable',
@@ -78,7 +68,9 @@ export function AuditPartiesPage() {
   )
   return (
     <AuditLayout right={<SectionDownload sections={['customers', 'suppliers']} name="people" />}>
-      <AuditLine help="audit.people">{pick(mayManage ? 'audit.rank.hint' : hintForStaff)}</AuditLine>
+      <AuditLine help="audit.people">
+        {pick(mayManage ? 'audit.rank.hint' : 'audit.rank.hintForStaff')}
+      </AuditLine>
       <Tabs
         help="audit.people.metric"
         options={offered.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
@@ -106,7 +98,7 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
             >
               <FactLines>
                 <Named k="audit.cnt.new" v={counts[kind].new} />
-                {kind !== 'shop' && <Named k={dealt} v={counts[kind].active} />}
+                {kind !== 'shop' && <Named k="audit.rank.dealt" v={counts[kind].active} />}
               </FactLines>
             </AuditFigureTile>
           ))}

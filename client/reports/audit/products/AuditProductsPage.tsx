@@ -44,13 +44,6 @@ const groups = [
 const classTones = { top: 'ok', average: 'muted', low: 'bad' } as const
 const classes = Object.keys(classTones) as ProductClass[]
 
-/** "Net sales" is one amount on every page of the audit, though here the rows are phones and the like. */
-const moneyOfAllGoods = {
-  en: 'Units and the list are phones, tablets, watches and laptops; net sales and profit hold all goods.',
-  roman: 'Ginti aur list phone, tablet, watch aur laptop ki hai; net bikri aur munafa saare maal ka hai.',
-  ur: 'گنتی اور لسٹ فون، ٹیبلٹ، واچ اور لیپ ٹاپ کی ہے؛ خالص فروخت اور منافع سارے مال کا ہے۔',
-}
-
 /** What sold in the period, and what did not. */
 export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
@@ -65,7 +58,7 @@ export function AuditProductsPage() {
       {data ? (
         <>
           <Totals {...data} />
-          {group !== 'model' && <AuditLine>{pick(moneyOfAllGoods)}</AuditLine>}
+          {group !== 'model' && <AuditLine>{pick('audit.prod.moneyOfAllGoods')}</AuditLine>}
           <SoldAndBought {...data} />
           <Products {...data} group={group} />
         </>
@@ -111,9 +104,6 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
   )
 }
 
-const sold = { en: 'Sold', roman: 'Bikay', ur: 'بکے' }
-const bought = { en: 'Bought', roman: 'Khareede', ur: 'خریدے' }
-
 function SoldAndBought({ series, granularity }: AuditProducts) {
   const { pick } = useUiLanguage()
   const bars = series.map((point) => ({
@@ -123,7 +113,7 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
   }))
   return (
     <Card title="audit.prod.soldVsBought" help="audit.products.soldVsBought">
-      <Text text={sold} size="sm" bold />
+      <Text text="audit.prod.soldTitle" size="sm" bold />
       <BarChart
         height={110}
         // The title calls them green, whichever main colour is chosen.
@@ -135,7 +125,7 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
           hint: `${pick('audit.prod.bought')} ${bar.bought_units} · ${wholeMoney(bar.revenue)}`,
         }))}
       />
-      <Text text={bought} size="sm" bold />
+      <Text text="audit.prod.boughtTitle" size="sm" bold />
       <BarChart
         height={60}
         tone="var(--gold)"

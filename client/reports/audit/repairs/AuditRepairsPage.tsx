@@ -18,7 +18,6 @@ import {
   Text,
   tints,
 } from '../../../foundation/kit/index.ts'
-import { inWordsOfShop } from '../../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditHero,
@@ -73,25 +72,6 @@ const moneyTiles = [
   ['avg_bill', 'avgBill'],
 ] as const
 
-/** Those that could not be fixed were given back, too. */
-const givenBackRepaired = {
-  en: 'Given back repaired',
-  roman: 'Theek kar ke wapas diye',
-  ur: 'ٹھیک کر کے واپس دیے',
-}
-
-// The labs' charges stand on this page twice, and not for the same phones.
-const onPhonesGivenBack = {
-  en: 'on phones given back',
-  roman: 'wapas diye phones par',
-  ur: 'واپس دیے موبائلوں پر',
-}
-const onPhonesSent = {
-  en: 'Phones sent in these days, and the charges on them',
-  roman: 'In dinon mein bheje gaye phone, aur un par lab ke paise',
-  ur: 'ان دنوں بھیجے گئے موبائل، اور ان پر لیب کے پیسے',
-}
-
 function Sums({ counts, money }: AuditRepairs) {
   const { pick } = useUiLanguage()
   return (
@@ -102,13 +82,13 @@ function Sums({ counts, money }: AuditRepairs) {
         help="audit.repairs.income"
         value={wholeMoney(money.income)}
       >
-        <Named v={counts.given} k={givenBackRepaired} />
+        <Named v={counts.given} k="audit.repairs.givenBackRepaired" />
       </AuditHero>
       <Figures>
         {countTiles.map(([field, name]) => (
           <Figure
             key={field}
-            label={name === 'given' ? givenBackRepaired : `audit.repairs.${name}`}
+            label={name === 'given' ? 'audit.repairs.givenBackRepaired' : `audit.repairs.${name}`}
             help={`audit.repairs.${name}`}
             value={String(counts[field])}
             {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })}
@@ -123,7 +103,7 @@ function Sums({ counts, money }: AuditRepairs) {
               label={`audit.repairs.${name}`}
               help={`audit.repairs.${name}`}
               value={field === 'profit' ? whole(money.profit) : formatWhole(money[field])}
-              note={field === 'lab_customer' && pick(inWordsOfShop(onPhonesGivenBack))}
+              note={field === 'lab_customer' && pick('audit.repairs.onPhonesGivenBack')}
               {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
             />
           ))}
@@ -135,8 +115,8 @@ function Sums({ counts, money }: AuditRepairs) {
 
 const seriesTitles = {
   day: 'audit.repairs.series',
-  week: { en: 'Taken in by week', roman: 'Kis hafte kitne aaye', ur: 'کس ہفتے کتنے آئے' },
-  month: { en: 'Taken in by month', roman: 'Kis mahine kitne aaye', ur: 'کس مہینے کتنے آئے' },
+  week: 'audit.repairs.takenIn.week',
+  month: 'audit.repairs.takenIn.month',
 } as const
 
 function Details(repairs: AuditRepairs) {
@@ -153,14 +133,14 @@ function Details(repairs: AuditRepairs) {
                 key: bucket,
                 label: bucketLabel(bucket, granularity),
                 value: came,
-                hint: `${pick(givenBackRepaired)} ${given}`,
+                hint: `${pick('audit.repairs.givenBackRepaired')} ${given}`,
               }))}
             />
           </AuditPanel>
         </Section>
         <Section title="rlab.labs" help="audit.repairs.labs">
           {labs.some(({ cost }) => cost !== null) && (
-            <Text text={inWordsOfShop(onPhonesSent)} size="sm" tone="muted" />
+            <Text text="audit.repairs.onPhonesSent" size="sm" tone="muted" />
           )}
           {labs.length ? <Labs labs={labs} /> : <EmptyNote text="audit.noData" />}
         </Section>

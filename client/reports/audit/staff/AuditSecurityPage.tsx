@@ -31,14 +31,6 @@ import {
 import { FlagPill, KindCounts } from './Flags.tsx'
 import { securityKindLabel, securityKinds } from './securityKinds.ts'
 
-/** A bill's customer or price may still be corrected: its record is not beyond change, but every change has its own. */
-const whatIsListed = {
-  en: 'Owner only: who did what, when, before → after, why, and who approved it. What is undone later gets a row of its own.',
-  roman:
-    'Sirf maalik ke liye: kis ne kya kiya, kab, pehle → baad, kyun, aur kis ne manzoori di. Baad mein wapas kiya jaye to us ki alag line aati hai.',
-  ur: 'صرف مالک کے لیے: کس نے کیا کیا، کب، پہلے ← بعد، کیوں، اور کس نے منظوری دی۔ بعد میں واپس کیا جائے تو اس کی الگ لائن آتی ہے۔',
-}
-
 /** Every record of the period that bent a price or a rule. */
 export function AuditSecurityPage() {
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
@@ -57,7 +49,7 @@ function Security() {
   const { data, error, refetch } = useShopQuery(
     `/api/v1/shop-audit/security?${query}${kind ? `&kind=${encodeURIComponent(kind)}` : ''}`,
   )
-  const hint = <AuditLine help="audit.security">{pick(whatIsListed)}</AuditLine>
+  const hint = <AuditLine help="audit.security">{pick('audit.sec.whatIsListed')}</AuditLine>
   if (!data)
     return (
       <>

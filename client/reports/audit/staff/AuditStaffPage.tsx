@@ -34,22 +34,6 @@ export function AuditStaffPage() {
   )
 }
 
-/** Other pages tell managers of voids, prices and skipped checks. */
-const hintForOwner = {
-  en: 'What each person sold, bought, received and spent, and their voids, price changes and skipped checks (on this page only you see these).',
-  roman:
-    'Kis ne kitna becha, khareeda, wasool kiya aur kharch kiya, aur kis ne bill mansookh kiye, qeemat badli ya check chhore (is page par yeh sirf aap ko nazar aata hai).',
-  ur: 'کس نے کتنا بیچا، خریدا، وصول کیا اور خرچ کیا، اور کس نے بل منسوخ کیے، قیمت بدلی یا چیک چھوڑے (اس صفحے پر یہ صرف آپ کو نظر آتا ہے)۔',
-}
-
-/** Purchases are shown to the owner and managers alone. */
-const hintForStaff = {
-  en: 'What each person sold, received and spent in this period. Tap a card to see their bills.',
-  roman:
-    'Is arse mein kis ne kitna becha, wasool kiya aur kharch kiya. Kisi ke bill dekhne ke liye us ka card dabayein.',
-  ur: 'اس عرصے میں کس نے کتنا بیچا، وصول کیا اور خرچ کیا۔ کسی کے بل دیکھنے کے لیے اس کا کارڈ دبائیں۔',
-}
-
 function Team({ totals, security_shown, rows }: AuditStaff) {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
@@ -68,7 +52,13 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
         </Facts>
       </AuditHero>
       <AuditLine help="audit.staff">
-        {pick(security_shown ? hintForOwner : mayManage ? 'audit.staff.hint' : hintForStaff)}
+        {pick(
+          security_shown
+            ? 'audit.staff.hintForOwner'
+            : mayManage
+              ? 'audit.staff.hint'
+              : 'audit.staff.hintForStaff',
+        )}
       </AuditLine>
       <div data-testid="staff-rows" className="grid grid-cols-1 gap-3 wide:grid-cols-2">
         {rows.map((row) => (

@@ -12,7 +12,6 @@ import {
   LoadState,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { inWordsOfShop } from '../../../foundation/text/goodsWords.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
@@ -34,14 +33,6 @@ const statuses = [
   { status: 'flagged', tone: 'payable', help: 'audit.stock.ver.flagged' },
   { status: 'not_required', tone: 'ok', help: 'audit.stock.ver.notRequired' },
 ] as const
-
-/** Whoever lets a flagged phone pass is marked whatever the thresholds say. */
-const skipsAreListed = {
-  en: "Every skip is listed with who did it and why. 'Unusual': many skips by the thresholds in Settings, or a flagged phone among them.",
-  roman:
-    "Har chhora hua check likha jata hai: kis ne chhora aur kyun. 'Ghair mamooli': Settings ki had jitne check chhore, ya un mein mashkook phone bhi tha.",
-  ur: "ہر چھوڑا ہوا چیک لکھا جاتا ہے: کس نے چھوڑا اور کیوں۔ 'غیر معمولی': ترتیبات کی حد جتنے چیک چھوڑے، یا ان میں مشکوک موبائل بھی تھا۔",
-}
 
 export function IdChecksTab() {
   const { pick } = useUiLanguage()
@@ -83,7 +74,7 @@ export function IdChecksTab() {
           count={data.bypasses}
           help="audit.stock.bypasses"
         />
-        <AuditLine help="audit.stock.unusual">{pick(inWordsOfShop(skipsAreListed))}</AuditLine>
+        <AuditLine help="audit.stock.unusual">{pick('audit.inv.skipsAreListed')}</AuditLine>
         {data.by_user.length ? (
           <CardList>
             {data.by_user.map((user, index) => (

@@ -39,13 +39,6 @@ type Stock = { stock: AuditInventory }
 
 const listOf = (dimension: Dimension, key: string) => `/stock?${dimensions[dimension].filter}=${key}`
 
-/** What stands behind the figures of a past day. */
-const listsAreOfToday = {
-  en: 'The lists show what is in stock today.',
-  roman: 'Lists mein aaj ka stock hai.',
-  ur: 'فہرستوں میں آج کا اسٹاک ہے۔',
-}
-
 /** The stock of today or of the chosen day. The period has no say in it. */
 export function SummaryTab() {
   const { pick } = useUiLanguage()
@@ -62,7 +55,7 @@ export function SummaryTab() {
         <Ring stock={stock} dimension="verification" name="byVerification" />
       </Columns>
       <AuditLine>
-        {pick('audit.inv.dimsHint')} {asOf && pick(listsAreOfToday)}
+        {pick('audit.inv.dimsHint')} {asOf && pick('audit.inv.listsAreOfToday')}
       </AuditLine>
       <Columns>
         {(Object.keys(dimensions) as Dimension[])
@@ -223,12 +216,6 @@ const Brands = ({ stock }: Stock) => (
   </Section>
 )
 
-const noSupplier = {
-  en: 'No supplier (trade-in, opening stock, from a branch)',
-  roman: 'Supplier nahi (exchange, purana stock, branch se aaya)',
-  ur: 'سپلائر نہیں (ایکسچینج، پرانا اسٹاک، برانچ سے آیا)',
-}
-
 function Suppliers({ stock }: Stock) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -239,7 +226,7 @@ function Suppliers({ stock }: Stock) {
           <ListRow
             whole
             key={party_id}
-            title={name ?? pick(noSupplier)}
+            title={name ?? pick('audit.inv.withoutSupplier')}
             sub={
               <FactLines>
                 <Counted k="audit.phones" v={count} />

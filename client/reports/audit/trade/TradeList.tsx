@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { Button, Section, VirtualRows } from '../../../foundation/kit/index.ts'
+import { withValues } from '../../../foundation/text/translator.ts'
 import { Num, whole } from '../frame/index.ts'
 
 interface Props<Row> {
@@ -36,11 +37,7 @@ export function TradeList<Row>({ name, rows, total, testid, children }: Props<Ro
             type="button"
             variant="secondary"
             size="sm"
-            text={{
-              en: `Show all ${rows.length}`,
-              roman: `Sab ${rows.length} dikhayein`,
-              ur: `سب ${rows.length} دکھائیں`,
-            }}
+            text={withValues('audit.showAll', { n: rows.length })}
             onClick={() => setWhole(true)}
           />
         )}

@@ -6,7 +6,6 @@ import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, Figures, ListRow } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { exchangedOfIt, toExchangersOfIt } from '../../leadingWords.ts'
 import { AuditFigureTile, Counted, Num, whole, wholeMoney } from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
@@ -33,8 +32,8 @@ export function PaidAndCredit({ totals, paid, credit, open }: PaidProps) {
         <AuditFigureTile {...paid} icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
           <Facts>
             <Counted v={totals.cash_bills} k="audit.bills" />
-            {totals.exchanged !== 0 && fill(pick(exchangedOfIt), { n: whole(totals.exchanged) })}
-            {!!totals.to_exchangers && fill(pick(toExchangersOfIt), { n: whole(totals.to_exchangers) })}
+            {totals.exchanged !== 0 && fill(pick('ov.exchangedOfIt'), { n: whole(totals.exchanged) })}
+            {!!totals.to_exchangers && fill(pick('ov.toExchangersOfIt'), { n: whole(totals.to_exchangers) })}
           </Facts>
         </AuditFigureTile>
         <AuditFigureTile {...credit} label="audit.trade.onCredit" value={wholeMoney(totals.on_credit)}>

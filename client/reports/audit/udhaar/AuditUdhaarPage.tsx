@@ -47,12 +47,8 @@ const movements: UdhaarMovement[] = [
 
 /** Of these only what was not settled in money goes onto a khata. */
 const partsOnKhata: Partial<Record<UdhaarMovement, TextValue>> = {
-  purchase_returns: {
-    en: 'Returns credited by suppliers',
-    roman: 'Supplier ki taraf se wapsi credit',
-    ur: 'سپلائر کی طرف سے واپسی کریڈٹ',
-  },
-  repairs: { en: 'Udhaar given on repairs', roman: 'Repair par diya udhaar', ur: 'مرمت پر دیا ادھار' },
+  purchase_returns: 'audit.udhaar.onKhata.purchase_returns',
+  repairs: 'audit.udhaar.onKhata.repairs',
 }
 
 /** Who owes whom, how that came about, and how old it is. The server sends what the shop owes only to who may see it. */

@@ -64,12 +64,6 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
   )
 }
 
-const moreThanOnce = {
-  en: 'A bill that stands here more than once shows its whole remaining amount each time.',
-  roman: 'Jo bill yahan ek se zyada dafa aaye, har dafa us ki poori baqi raqam likhi hai.',
-  ur: 'جو بل یہاں ایک سے زیادہ دفعہ آئے، ہر دفعہ اس کی پوری باقی رقم لکھی ہے۔',
-}
-
 export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -116,7 +110,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
           />
         )}
       </ShortList>
-      {phones.length > 0 && <AuditLine>{pick(moreThanOnce)}</AuditLine>}
+      {phones.length > 0 && <AuditLine>{pick('audit.udhaar.moreThanOnce')}</AuditLine>}
     </Section>
   )
 }

@@ -17,7 +17,6 @@ import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Digits, FigureRow, RowFigure } from '../../books/figures.tsx'
-import { ofItTax } from '../../leadingWords.ts'
 
 export function TopTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
@@ -39,7 +38,7 @@ export function TopTab({ range }: { range: DateRange }) {
           sub={
             <>
               <Digits>{qty}</Digits> {pick('counter.soldQty')} · <Digits>{formatWhole(amount)}</Digits>
-              {tax !== 0 && <> · {fill(pick(ofItTax), { n: formatWhole(tax) })}</>}
+              {tax !== 0 && <> · {fill(pick('ov.ofItTax'), { n: formatWhole(tax) })}</>}
             </>
           }
           right={

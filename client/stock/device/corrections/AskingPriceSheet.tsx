@@ -13,13 +13,6 @@ import {
 import { PriceHintCard } from '../../units/PriceHintCard.tsx'
 import type { SheetProps } from '../actions.ts'
 
-/** Selling under the asking price has a rule of its own. */
-const notYours = {
-  en: 'Only the owner or a manager can change the asking price. Ask them to log in and do it.',
-  roman: 'Tay qeemat sirf maalik ya manager badal sakta hai. Un se kahein ke login kar ke khud badlein.',
-  ur: 'طے قیمت صرف مالک یا منیجر بدل سکتا ہے۔ ان سے کہیں کہ لاگ اِن کر کے خود بدلیں۔',
-}
-
 /** The shop's rule says who may change a price. The server tells when that takes the owner, or his PIN. */
 export function AskingPriceSheet({ d, onClose }: SheetProps) {
   const [price, setPrice] = useState(String(d.asking_price ?? ''))
@@ -63,7 +56,7 @@ export function AskingPriceSheet({ d, onClose }: SheetProps) {
           onChange={setReason}
         />
         {pinField}
-        {isBlocked && <Alert text={notYours} />}
+        {isBlocked && <Alert text="stock.askingNotYours" />}
         <SaveButton write={isBlocked ? { ...write, error: null } : write} disabled={isBelowCost} />
       </Form>
     </BottomSheet>

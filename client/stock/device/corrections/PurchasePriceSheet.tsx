@@ -27,12 +27,7 @@ type Mode = (typeof modes)[number]
 /** Where nothing was paid, a wrong figure has moved no cash either. */
 const hints = {
   paid: 'purchase.costFix.mode.paidHint',
-  khata: {
-    en: "The difference is owed: it goes to the seller's khata. Choose this for a typing mistake too, if it was bought on udhaar.",
-    roman:
-      'Farq baqi hai: bechne wale ke khate mein jayega. Udhaar par khareeda tha to likhne ki ghalti mein bhi yehi chunein.',
-    ur: 'فرق باقی ہے: بیچنے والے کے کھاتے میں جائے گا۔ ادھار پر خریدا تھا تو لکھنے کی غلطی میں بھی یہی چنیں۔',
-  },
+  khata: 'purchase.costFix.toKhata',
 } as const
 
 /** `now` is the price on its bill's line, which is not its cost where the bill had a discount or freight. */
@@ -82,22 +77,6 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
   )
 }
 
-/** The money goes back where it came from, which may be a bank. */
-const cashMoves = {
-  more: {
-    en: "Rs. {{n}} more goes out of the galla or the bank that paid for it; {{who}}'s khata stays as it is.",
-    roman:
-      '{{n}} rupay mazeed galle ya us bank se niklenge jis se paise diye thay; {{who}} ka khata waisa hi rahega.',
-    ur: '{{n}} روپے مزید گلے یا اس بینک سے نکلیں گے جس سے پیسے دیے تھے؛ {{who}} کا کھاتہ ویسا ہی رہے گا۔',
-  },
-  less: {
-    en: "Rs. {{n}} comes back into the galla or the bank that paid for it; {{who}}'s khata stays as it is.",
-    roman:
-      '{{n}} rupay galle ya us bank mein wapas aayenge jis se paise diye thay; {{who}} ka khata waisa hi rahega.',
-    ur: '{{n}} روپے گلے یا اس بینک میں واپس آئیں گے جس سے پیسے دیے تھے؛ {{who}} کا کھاتہ ویسا ہی رہے گا۔',
-  },
-}
-
 function Effect({ mode, difference, who }: { mode: Mode; difference: number; who: string }) {
   const { pick } = useUiLanguage()
   const way = difference > 0 ? 'more' : 'less'
@@ -105,7 +84,10 @@ function Effect({ mode, difference, who }: { mode: Mode; difference: number; who
   const n = (mode === 'khata' ? formatMoney : formatNumber)(Math.abs(difference))
   return (
     <Notice tone={difference > 0 ? 'payable' : 'ok'}>
-      {fill(pick(mode === 'khata' ? `purchase.costFix.${way}` : cashMoves[way]), { n, who })}
+      {fill(pick(mode === 'khata' ? `purchase.costFix.${way}` : `purchase.costFix.ofMoney.${way}`), {
+        n,
+        who,
+      })}
     </Notice>
   )
 }

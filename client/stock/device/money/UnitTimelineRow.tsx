@@ -19,9 +19,6 @@ const looks = {
   event: [History, tints.plain],
 } as const
 
-/** A purchase stands there itself: this is old stock, or a piece made a unit. */
-const cameIn = { en: 'Came into stock', roman: 'Stock mein aaya', ur: 'اسٹاک میں آیا' }
-
 /** One thing that happened to a unit. It leads to its bill, job or person. */
 export function UnitTimelineRow({
   entry,
@@ -37,7 +34,11 @@ export function UnitTimelineRow({
   const to = destinationOf(entry)
   const isMissing = event === 'used_for_parts' && !entry.data?.parts
   const what =
-    event === 'purchased' ? cameIn : event ? (`stock.events.${event}` as const) : keyOf('unit.k.', kind)
+    event === 'purchased'
+      ? 'unit.cameIn'
+      : event
+        ? (`stock.events.${event}` as const)
+        : keyOf('unit.k.', kind)
   const title = (
     <Facts>
       {pick(isMissing ? 'stock.status.written_off' : what)}

@@ -21,7 +21,7 @@ import {
   useReason,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fill, withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import {
@@ -30,12 +30,6 @@ import {
   paymentDraftComplete,
 } from '../../../parties/payments/paymentDraft.ts'
 import type { SheetProps } from './BillSheets.tsx'
-
-const nothingToChange = {
-  en: 'No money moved at this purchase, and none is left to pay: there is nothing to change.',
-  roman: 'Is khareed par na koi raqam di gayi, na kuch dena baqi hai: badalne ko kuch nahi.',
-  ur: 'اس خریداری پر نہ کوئی رقم دی گئی، نہ کچھ دینا باقی ہے: بدلنے کو کچھ نہیں۔',
-}
 
 /** Corrects what is recorded as paid with a purchase. Only money moves: its goods may be long sold. */
 export function PaidFixSheet({ purchase, onClose }: SheetProps) {
@@ -46,7 +40,7 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
         <LoadState error={figures.error} retry={figures.refetch} />
       ) : figures.data.max_at_purchase === 0 ? (
         // The other phone of an exchange has paid it, or later payments have.
-        <Text text={nothingToChange} />
+        <Text text="purchase.paidFix.nothing" />
       ) : (
         <PaidForm purchase={purchase} figures={figures.data} onClose={onClose} />
       )}
@@ -79,7 +73,6 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
       { onSuccess: onClose },
     )
 
-  const limit = formatMoney(most)
   return (
     <Form onSubmit={save}>
       <WithHelp help="purchase.paidFix">
@@ -101,11 +94,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
       <AmountField
         label="purchase.paidFix.new"
         help="purchase.paidFix"
-        error={
-          isTooMuch
-            ? { en: `At most ${limit}`, roman: `Zyada se zyada ${limit}`, ur: `زیادہ سے زیادہ ${limit}` }
-            : undefined
-        }
+        error={isTooMuch ? withValues('purchase.paidFix.atMost', { n: formatMoney(most) }) : undefined}
         value={typed}
         onChange={setTyped}
       />

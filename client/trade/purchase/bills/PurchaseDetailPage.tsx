@@ -157,12 +157,7 @@ function Sums({ purchase }: Props) {
         />
       )}
       <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
-      {balance_due > 0 && due_date && (
-        <KeyValueRow
-          k={{ en: 'We pay by', roman: 'Kab tak dene hain', ur: 'کب تک دینے ہیں' }}
-          v={formatDate(due_date)}
-        />
-      )}
+      {balance_due > 0 && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
     </div>
   )
 }

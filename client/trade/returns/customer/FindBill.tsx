@@ -22,13 +22,8 @@ import { useOnlyMatch } from '../../../foundation/onlyMatch.ts'
 import { beep, lookupBarcode, missText, useBarcodeScan } from '../../../foundation/scan/index.ts'
 import { useSettledText } from '../../../foundation/settledText.ts'
 import { jobTo } from '../../../foundation/shell/jobs.ts'
+import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-
-const thereAreMore = {
-  en: `These are the newest ${mostSold}. Type more to find the others.`,
-  roman: `Yeh sab se naye ${mostSold} hain. Baqi ke liye aur likhein.`,
-  ur: `یہ سب سے نئے ${mostSold} ہیں۔ باقی کے لیے مزید لکھیں۔`,
-}
 
 interface Props {
   onUnit: (id: string) => void
@@ -115,7 +110,9 @@ export function FindBill({ onUnit, onBill }: Props) {
               )
             )}
           </div>
-          {q && sold.data?.length === mostSold && <Text text={thereAreMore} size="sm" tone="muted" />}
+          {q && sold.data?.length === mostSold && (
+            <Text text={withValues('ret.newestOnly', { n: mostSold })} size="sm" tone="muted" />
+          )}
         </Column>
       )}
       <Column>

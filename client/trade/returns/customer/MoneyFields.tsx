@@ -6,27 +6,6 @@ import { BalanceAfter } from '../../BalanceAfter.tsx'
 import { mainAccount } from '../pieces.tsx'
 import type { DraftProps, WorkedOut } from './draft.ts'
 
-/** The field begins with the whole price: no rule takes a part off by itself. */
-const lessIfKept = {
-  en: 'Write less than the bill price if you keep a part.',
-  roman: 'Katauti karni ho to bill ki qeemat se kam likhein.',
-  ur: 'کٹوتی کرنی ہو تو بل کی قیمت سے کم لکھیں۔',
-}
-
-/** He may have paid a part of the bill. */
-const nothingBack = {
-  en: 'Nothing to hand back; it comes off the udhaar',
-  roman: 'Lautana kuch nahi; yeh udhaar mein se kam hoga',
-  ur: 'لوٹانا کچھ نہیں؛ یہ ادھار میں سے کم ہوگا',
-}
-
-/** Not all that he had paid: other goods of the bill and the udhaar on it take their part. */
-const dueBack = {
-  en: 'Due back to the customer',
-  roman: 'Gahak ke wapas bante hain',
-  ur: 'گاہک کے واپس بنتے ہیں',
-}
-
 interface Props extends DraftProps {
   back: WorkedOut
   accounts: CashAccount[]
@@ -55,7 +34,7 @@ export function MoneyFields({
         <AmountField
           compact
           label="counter.returnCredit"
-          hint={lessIfKept}
+          hint="ret.lessIfKept"
           help="sale.returnCredit"
           value={shown(draft.credit, money.value)}
           onChange={(credit) => set({ credit })}
@@ -63,11 +42,11 @@ export function MoneyFields({
         />
       )}
       {money.paid === 0 ? (
-        <Notice tone="plain" title={nothingBack} help="sale.onUdhaarOnly" />
+        <Notice tone="plain" title="ret.nothingBack" help="sale.onUdhaarOnly" />
       ) : (
         <div className="card space-y-4 px-4 pt-2 pb-4">
           <KeyValueRow
-            k={dueBack}
+            k="ret.dueBack"
             help="sale.paidForIt"
             v={<span className="number text-lg">{formatWhole(money.paid)}</span>}
           />

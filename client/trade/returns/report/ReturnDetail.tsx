@@ -174,12 +174,6 @@ function Money({ record, showsCost }: Omit<Props, 'onSaved'>) {
   )
 }
 
-const deleteToChange = {
-  en: 'To change a return to the seller, delete it in the list and enter it again.',
-  roman: 'Bechne wale ko wapsi badalni ho to isay list mein delete karein aur dobara likhein.',
-  ur: 'بیچنے والے کو واپسی بدلنی ہو تو اسے فہرست میں ڈیلیٹ کریں اور دوبارہ لکھیں۔',
-}
-
 function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
   const navigate = useNavigate()
   const [isEditing, setEditing] = useState(false)
@@ -197,7 +191,7 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
           onClick={() => navigate(`/return/new?replace=${record.id}`)}
         />
       ) : (
-        <Text text={deleteToChange} size="sm" tone="muted" />
+        <Text text="ret.d.deleteToChange" size="sm" tone="muted" />
       )}
       {isEditing ? (
         <Form onSubmit={save}>

@@ -18,12 +18,6 @@ export function ReturnsPage() {
   )
 }
 
-const deleted = {
-  en: 'This return has been deleted.',
-  roman: 'Yeh wapsi delete ho chuki hai.',
-  ur: 'یہ واپسی ڈیلیٹ ہو چکی ہے۔',
-}
-
 function OneReturn({ id, onAll }: { id: string; onAll: () => void }) {
   const { data: record, error, refetch } = useShopQuery(`/api/v1/returns/${id}`)
   if (!record) return <LoadState error={error} retry={refetch} />
@@ -32,7 +26,7 @@ function OneReturn({ id, onAll }: { id: string; onAll: () => void }) {
       <FilterChip text={{ en: record.no }} onRemove={onAll} />
       <ReturnRows
         rows={record.status === 'voided' ? [] : [record]}
-        empty={deleted}
+        empty="ret.deleted"
         showsCost={record.profit_undone !== undefined}
       />
     </>

@@ -18,14 +18,10 @@ export const wordsOf = {
     kept: 'ret.t.cutLost',
     party: 'ret.d.supplier',
     price: 'ret.d.boughtFor',
-    amount: {
-      en: 'Value that went back',
-      roman: 'Wapas bheje maal ki qeemat',
-      ur: 'واپس بھیجے مال کی قیمت',
-    },
-    why: { en: 'Why they went back', roman: 'Kyun wapas bheje', ur: 'کیوں واپس بھیجے' },
-    who: { en: 'Who sent them back', roman: 'Kis ne wapas bheje', ur: 'کس نے واپس بھیجے' },
-    by: { en: 'Sent back by (staff)', roman: 'Kis ne wapas bheja (staff)', ur: 'کس نے واپس بھیجا (عملہ)' },
+    amount: 'ret.toSeller.amount',
+    why: 'ret.toSeller.why',
+    who: 'ret.toSeller.who',
+    by: 'ret.toSeller.by',
     bills: '/purchases',
   },
 } as const

@@ -8,7 +8,6 @@ import {
   NumberField,
   TextField,
 } from '../../../foundation/kit/index.ts'
-import type { InlineText } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { type CartItemLine, isAboveStock } from '../bill.ts'
 import { isQuantity } from '../rules.ts'
@@ -27,21 +26,6 @@ interface Props {
   onPick: (item: PickedItem) => void
 }
 
-const onBillOnly: InlineText = {
-  en: 'A typed line is only written on the bill. Nothing leaves stock.',
-  roman: 'Haath se likhi line sirf bill par aati hai. Stock se kuch nahi nikalta.',
-  ur: 'ہاتھ سے لکھی لائن صرف بل پر آتی ہے۔ اسٹاک سے کچھ نہیں نکلتا۔',
-}
-
-/** Whose approval it takes, if anybody's, is up to the shop's price rules. */
-const belowMinimum: InlineText = {
-  en: 'Below the minimum price',
-  roman: 'Kam se kam qeemat se neeche',
-  ur: 'کم از کم قیمت سے نیچے',
-}
-
-const atLeastOne: InlineText = { en: 'At least 1', roman: 'Kam az kam 1', ur: 'کم از کم 1' }
-
 export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, onPick }: Props) {
   const id = useId()
   const name = (
@@ -51,7 +35,7 @@ export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, o
         data-first
         label="counter.itemName"
         help="sale.itemName"
-        hint={onBillOnly}
+        hint="sale.onBillOnly"
         maxLength={300}
         value={line.description}
         onChange={(description) => onChange({ description })}
@@ -69,7 +53,7 @@ export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, o
           decimals={0}
           label="purchase.qty"
           help="common.qty"
-          error={isQuantity(line.qty) ? tooMany : atLeastOne}
+          error={isQuantity(line.qty) ? tooMany : 'items.atLeastOne'}
           value={line.qty}
           onChange={(qty) => onChange({ qty })}
         />
@@ -109,7 +93,7 @@ function ItemHead({ line, under }: Pick<Props, 'line' | 'under'>) {
         )}
         {Number(line.unit_price) > 0 && under > 0 && (
           <span className="flex items-center gap-1 *:first:shrink">
-            <Badge text={belowMinimum} tone="bad" />
+            <Badge text="sale.belowMinimum" tone="bad" />
             <HelpButton term="sale.belowMin" size="sm" />
           </span>
         )}

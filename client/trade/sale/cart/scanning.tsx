@@ -76,18 +76,6 @@ function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
     : { missed: { code, ...(item && { qty: item.qty }) } }
 }
 
-const allReserved = {
-  en: 'All pieces of this item are reserved',
-  roman: 'Is item ke saare piece reserve hain',
-  ur: 'اس آئٹم کے سارے پیس ریزرو ہیں',
-}
-
-const receipt = {
-  en: 'This is the receipt of a sale',
-  roman: 'Yeh ek bikri ki raseed hai',
-  ur: 'یہ ایک فروخت کی رسید ہے',
-}
-
 export function ScanNote({ missed }: { missed: MissedScan }) {
   const { code, unit, qty, sale, branch } = missed
   const note = useRef<HTMLDivElement>(null)
@@ -104,11 +92,11 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
           unit
             ? 'barcode.notSellable'
             : sale
-              ? receipt
+              ? 'barcode.receipt'
               : qty === undefined
                 ? missText(branch)
                 : qty > 0
-                  ? allReserved
+                  ? 'barcode.allReserved'
                   : 'barcode.noQty'
         }
       >

@@ -25,12 +25,6 @@ import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 
-const nothingForLast = {
-  en: 'Check the advance, the months and the monthly amount: something must be left to pay in the last month.',
-  roman: 'Advance, mahine aur mahana qist dekh lein: aakhri mahine ke liye bhi kuch baqi rehna chahiye.',
-  ur: 'ایڈوانس، مہینے اور ماہانہ قسط دیکھ لیں: آخری مہینے کے لیے بھی کچھ باقی رہنا چاہیے۔',
-}
-
 /** What is left, in how many months and how much each. */
 export const planSummary = (
   { inst }: MoneyProps['bill'],
@@ -122,7 +116,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
           onChange={(gCnic) => set({ gCnic })}
         />
       </Section>
-      {bill.party && !figures.isPlanSound && <Alert text={nothingForLast} />}
+      {bill.party && !figures.isPlanSound && <Alert text="inst.nothingForLast" />}
     </KhataPanel>
   )
 }

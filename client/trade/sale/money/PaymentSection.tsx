@@ -11,7 +11,7 @@ import {
   OnOff,
   Text,
 } from '../../../foundation/kit/index.ts'
-import { fill, type InlineText } from '../../../foundation/text/translator.ts'
+import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
@@ -20,13 +20,6 @@ import { less } from '../figures.ts'
 import { highestRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
-
-const goesUnder: InlineText = {
-  en: 'This discount takes a price under the asking or lowest price. The owner or manager may have to allow it.',
-  roman:
-    'Is riayat se qeemat tay ya kam se kam qeemat se neeche jati hai. Maalik ya manager ki ijazat lag sakti hai.',
-  ur: 'اس رعایت سے قیمت طے یا کم از کم قیمت سے نیچے جاتی ہے۔ مالک یا منیجر کی اجازت لگ سکتی ہے۔',
-}
 
 /** The money half of the bill: discount and tax, how it is paid, and by whom. */
 export function PaymentSection(props: MoneyProps) {
@@ -54,7 +47,7 @@ export function PaymentSection(props: MoneyProps) {
             onChange={(discount) => change({ discount })}
           />
           {figures.isUnderByDiscount && !mayManage && (
-            <Text text={goesUnder} size="sm" tone="receivable" bold />
+            <Text text="sale.discountGoesUnder" size="sm" tone="receivable" bold />
           )}
         </div>
       )}
@@ -210,16 +203,12 @@ function UdhaarPanel({ bill, figures, change }: MoneyProps) {
   )
 }
 
-const staysAsAdvance: InlineText = {
-  en: 'Remittance is more than the bill: Rs. {{n}} stays in this customer’s khata as an advance.',
-  roman: 'Bahar se aayi raqam bill se zyada hai: Rs. {{n}} is gahak ke khate mein advance rahenge.',
-  ur: 'باہر سے آئی رقم بل سے زیادہ ہے: Rs. {{n}} اس گاہک کے کھاتے میں ایڈوانس رہیں گے۔',
-}
-
 /** Money from abroad seldom meets the bill to the rupee: the difference goes on a khata, either way. */
 function RemittancePanel({ bill, figures: { rest, advance }, change }: MoneyProps) {
   const { pick } = useUiLanguage()
-  const text = fill(pick(rest ? 'paym.restUdhaar' : staysAsAdvance), { n: formatNumber(rest || advance) })
+  const text = fill(pick(rest ? 'paym.restUdhaar' : 'sale.staysAsAdvance'), {
+    n: formatNumber(rest || advance),
+  })
   return (
     <KhataPanel>
       <Text text={{ en: text }} bold />
