@@ -1,7 +1,6 @@
 import { useId, useState } from 'react'
 import { AmountField, Button, HelpButton, onEnter } from '../foundation/kit/index.ts'
-import { fill } from '../foundation/text/translator.ts'
-import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { withValues } from '../foundation/text/translator.ts'
 
 interface Props<Line> {
   lines: Line[]
@@ -40,7 +39,6 @@ interface GroupProps extends Pick<Props<unknown>, 'tone'> {
 }
 
 function GroupPrice({ model, count, tone, onSet }: GroupProps) {
-  const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const price = Number(typed)
   const set = () => price > 0 && onSet(String(price))
@@ -64,7 +62,7 @@ function GroupPrice({ model, count, tone, onSet }: GroupProps) {
             size="sm"
             variant="secondary"
             className="shrink-0 px-3!"
-            text={{ en: fill(pick('sale.setAll'), { n: count }) }}
+            text={withValues('sale.setAll', { n: count })}
             disabled={!(price > 0)}
             onClick={set}
           />

@@ -4,7 +4,7 @@ import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
 import { formatDateTime } from '../format/dates.ts'
 import { Button, EmptyNote, Form, OwnerPinField, Text } from '../kit/index.ts'
 import { speak } from '../text/spoken.ts'
-import { fill, type TextValue } from '../text/translator.ts'
+import { type TextValue, withValues } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useOnline } from './online.ts'
 import { awaitsPin, type OutboxItem, useOutbox } from './outbox.ts'
@@ -33,7 +33,7 @@ const goesByItself = (item: OutboxItem) => {
 }
 
 function WaitingCard({ item }: { item: OutboxItem }) {
-  const { cls, pick } = useUiLanguage()
+  const { cls } = useUiLanguage()
   const cache = useQueryClient()
   const online = useOnline()
   const { sending, remove } = useOutbox()
@@ -48,7 +48,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         {item.label}
       </p>
       <p className="number w-fit text-sm text-muted">{formatDateTime(item.createdAt)}</p>
-      {!isOwn && inShop && <Text text={whose(item, pick)} size="sm" className="mt-1" />}
+      {!isOwn && inShop && <Text text={whose(item)} size="sm" className="mt-1" />}
       {isRefused && (
         <>
           <Text text={{ en: item.error, ur: item.errorUr }} size="sm" tone="payable" className="mt-1" />
@@ -98,9 +98,8 @@ function WaitingCard({ item }: { item: OutboxItem }) {
   )
 }
 
-const whose = ({ userId, userName, byOwner }: OutboxItem, pick: (text: TextValue) => string): TextValue => {
-  if (userName)
-    return { en: fill(pick(byOwner ? 'offline.ofOwner' : 'offline.ofColleague'), { name: userName }) }
+const whose = ({ userId, userName, byOwner }: OutboxItem): TextValue => {
+  if (userName) return withValues(byOwner ? 'offline.ofOwner' : 'offline.ofColleague', { name: userName })
   return userId ? 'offline.ofAnother' : 'offline.ofUnknown'
 }
 

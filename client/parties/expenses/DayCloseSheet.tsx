@@ -16,7 +16,7 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
@@ -36,7 +36,6 @@ export function DayCloseSheet({
   onClosed,
   onClose,
 }: Props) {
-  const { pick } = useUiLanguage()
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
   /** What the drawer should have held when a count was refused, since other tills have sold meanwhile. */
   const [before, setBefore] = useState<number>()
@@ -125,11 +124,9 @@ export function DayCloseSheet({
               </div>
               {moved !== 0 && (
                 <Notice
-                  title={{
-                    en: fill(pick(moved > 0 ? 'expense.cameIn' : 'expense.wentOut'), {
-                      n: formatMoney(Math.abs(moved)),
-                    }),
-                  }}
+                  title={withValues(moved > 0 ? 'expense.cameIn' : 'expense.wentOut', {
+                    n: formatMoney(Math.abs(moved)),
+                  })}
                 />
               )}
               <SaveButton write={closeDay} text="expense.dayClose" disabled={!counted} />
@@ -153,7 +150,6 @@ function Difference({ value }: { value: number }) {
 
 /** The books still expect what an earlier count did not find, so it comes back each evening until somebody puts it right. */
 function OldDifference({ day, difference }: { day: Pick<DayClose, 'old_difference'>; difference: number }) {
-  const { pick } = useUiLanguage()
   const old = day.old_difference
   if (!old || !difference || old.amount < 0 !== difference < 0) return null
   const holes = {
@@ -162,7 +158,7 @@ function OldDifference({ day, difference }: { day: Pick<DayClose, 'old_differenc
   }
   return (
     <div className="pb-2">
-      <Text text={{ en: fill(pick('expense.since'), holes) }} size="sm" bold />
+      <Text text={withValues('expense.since', holes)} size="sm" bold />
       <Text text={difference < 0 ? 'expense.addShort' : 'expense.addOver'} size="sm" tone="muted" />
     </div>
   )

@@ -12,7 +12,7 @@ import {
   Notice,
   SaveButton,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PaymentMethodPicker } from '../payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../payments/paymentDraft.ts'
@@ -54,12 +54,10 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
         {owed < plan.remaining && (
           <Notice
             tone="khata"
-            title={{
-              en: fill(pick('inst.holdsHisMoney'), {
-                held: formatNumber(plan.remaining - owed),
-                owed: formatNumber(owed),
-              }),
-            }}
+            title={withValues('inst.holdsHisMoney', {
+              held: formatNumber(plan.remaining - owed),
+              owed: formatNumber(owed),
+            })}
           >
             <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
               {pick('inst.toHisKhata')}

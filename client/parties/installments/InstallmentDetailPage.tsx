@@ -24,7 +24,7 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { onTheirWay, prepareChat } from '../khata/chat.ts'
 import { CollectSheet } from './CollectSheet.tsx'
@@ -94,7 +94,7 @@ export function InstallmentDetailPage() {
 }
 
 function PlanCard({ plan }: { plan: InstallmentPlan }) {
-  const { pick, cls } = useUiLanguage()
+  const { cls } = useUiLanguage()
   const terms = {
     adv: formatWhole(plan.advance),
     m: plan.months,
@@ -124,7 +124,7 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
         <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
       </div>
       <div className="flex items-center gap-1">
-        <Text text={{ en: fill(pick('inst.planLine'), terms) }} size="sm" />
+        <Text text={withValues('inst.planLine', terms)} size="sm" />
         <HelpButton term="inst.planLine" size="sm" />
       </div>
     </div>

@@ -3,7 +3,7 @@ import { Check, MessageCircle } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { NotificationMessage, ReminderRow } from '../../../contract/settings/messages.ts'
 import { Alert, ErrorNote } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { markSent, onTheirWay, openWaiting } from './chat.ts'
 
@@ -19,7 +19,7 @@ export interface Reminded {
 
 /** How a reminder went out; where the server can't send, the chats to open one by one. */
 export function ReminderResult({ messages, isAutomatic, isOpen, people }: Reminded) {
-  const { pick, cls } = useUiLanguage()
+  const { cls } = useUiLanguage()
   const [opened, setOpened] = useState<string[]>([])
   const [over, setOver] = useState<string[]>([])
   const byHand = isAutomatic
@@ -54,7 +54,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
               : 'remind.openEach'
             : sent < messages.length
               ? onTheirWay(messages.length - sent)
-              : { en: fill(pick('remind.sentN'), { n: sent }) }
+              : withValues('remind.sentN', { n: sent })
         }
       />
       {open.data === false && <Alert text="remind.noLongerSo" />}

@@ -13,7 +13,7 @@ import {
   Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { prepareChat } from './chat.ts'
 import { type Reminded, ReminderResult } from './ReminderResult.tsx'
@@ -23,7 +23,6 @@ type MinDays = NonNullable<ReminderRequest['min_days']>
 
 /** Asks those who owe the shop for its money, one by one or all at once, on WhatsApp. */
 export function RemindersPage() {
-  const { pick } = useUiLanguage()
   const entryOf = useEntries()
   const [minDays, setMinDays] = useState<MinDays>(0)
   const owing = useShopQuery(`${path}?min_days=${minDays}`)
@@ -67,7 +66,7 @@ export function RemindersPage() {
           help="counter.remindFilter"
           options={([0, 7, 15, 30] as const).map((days) => ({
             value: days,
-            text: days ? { en: fill(pick('remind.olderThan'), { n: days }) } : 'remind.everyone',
+            text: days ? withValues('remind.olderThan', { n: days }) : 'remind.everyone',
           }))}
           value={minDays}
           onChange={setMinDays}
@@ -78,7 +77,7 @@ export function RemindersPage() {
           <Button
             type="button"
             full
-            text={{ en: fill(pick('remind.sendAll'), { n: reachable }) }}
+            text={withValues('remind.sendAll', { n: reachable })}
             loading={sendingTo === 'all'}
             disabled={sendingTo !== undefined}
             onClick={() => remind('all')}

@@ -3,7 +3,7 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { Facts, HelpButton, LinkButton, Text } from '../../foundation/kit/index.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
@@ -60,7 +60,7 @@ function Entry({ entry, onCorrect }: EntryProps) {
             <LinkButton
               text={
                 entry.due_date
-                  ? { en: fill(pick('lending.dueOn'), { date: formatDate(entry.due_date) }) }
+                  ? withValues('lending.dueOn', { date: formatDate(entry.due_date) })
                   : 'lending.changeDate'
               }
               onClick={() => onCorrect('date')}

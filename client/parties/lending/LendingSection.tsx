@@ -20,7 +20,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
-import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { fill, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -45,7 +45,6 @@ type Sheet =
 
 function Lending({ party, summary }: { party: Party; summary: LendingSummary }) {
   const { lending, lent, borrowed, bills, settle, due, entries } = summary
-  const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<Sheet>()
   const [notice, setNotice] = useState<TextValue>()
   // One thing at a time: all buttons wait for it, and the figures are read again before it counts as done.
@@ -66,7 +65,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const adjust = () =>
     work.mutate(async () => {
       const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
-      setNotice({ en: fill(pick('lending.adjusted'), { amount: formatMoney(total) }) })
+      setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
     })
   const saveDate = (entry: LendingEntry, date: string) =>
     work.mutate(async () => {

@@ -14,8 +14,7 @@ import {
   SquareButton,
   Text,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { PartyForm } from '../../parties/PartyForm.tsx'
 import { Code } from '../record.tsx'
 import { fixRateOf, owedTo } from './trips.tsx'
@@ -62,7 +61,6 @@ export function LabsPage() {
 }
 
 function LabCard({ lab }: { lab: RepairLab }) {
-  const { pick } = useUiLanguage()
   const owed = owedTo(lab)
   const figures = [
     ['rlab.sent', String(lab.sent)],
@@ -80,7 +78,7 @@ function LabCard({ lab }: { lab: RepairLab }) {
           <Text text={{ en: lab.name }} bold />
           {lab.phone && <Code>{lab.phone}</Code>}
         </div>
-        {lab.late > 0 && <Badge tone="bad" text={{ en: fill(pick('rlab.lateN'), { n: lab.late }) }} />}
+        {lab.late > 0 && <Badge tone="bad" text={withValues('rlab.lateN', { n: lab.late })} />}
       </div>
       <div className="grid grid-cols-4 gap-2 text-center @max-[16rem]:grid-cols-2">
         {figures.map(([label, value]) => (

@@ -18,8 +18,7 @@ import {
   useReason,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { type NamedDay, useDayOf } from '../../foundation/today.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
@@ -101,7 +100,6 @@ interface EndingProps {
 }
 
 export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
-  const { pick } = useUiLanguage()
   const [outcome, setOutcome] = useState<'fixed' | 'not_fixed'>('fixed')
   const [charge, setCharge] = useState(trip.quoted_cost ? String(trip.quoted_cost) : '')
   const [paid, setPaid] = useState('')
@@ -130,7 +128,7 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
         </div>
         {rest > 0 && (
           <Text
-            text={{ en: fill(pick('rlab.toKhata'), { n: formatWhole(rest) }) }}
+            text={withValues('rlab.toKhata', { n: formatWhole(rest) })}
             size="sm"
             tone="receivable"
             bold

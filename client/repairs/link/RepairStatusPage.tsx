@@ -6,7 +6,7 @@ import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { KeyValueRow, Text, tints } from '../../foundation/kit/index.ts'
 import { PublicLink } from '../../foundation/PublicLink.tsx'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { Code, FaultChips, statusLabel } from '../record.tsx'
 
@@ -80,11 +80,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
           <KeyValueRow k="rstatus.owesYou" v={<b className="text-xl">{money(repair.owed)}</b>} />
         )}
         {status === 'delivered' && Boolean(warranty_days) && (
-          <Text
-            text={{ en: fill(pick('rstatus.warranty'), { n: warranty_days! }) }}
-            tone="emerald-deep"
-            bold
-          />
+          <Text text={withValues('rstatus.warranty', { n: warranty_days! })} tone="emerald-deep" bold />
         )}
         {repair.warranty && (
           <KeyValueRow

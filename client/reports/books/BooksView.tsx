@@ -21,7 +21,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { PeriodEnd } from '../../foundation/periods.tsx'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { dayOf, type NamedDay, useToday } from '../../foundation/today.ts'
 import { accountLabel, Digits, FigureRow } from './figures.tsx'
@@ -86,7 +86,6 @@ interface SideProps {
 }
 
 function Side({ title, lines, total }: SideProps) {
-  const { pick } = useUiLanguage()
   return (
     <Section title={title} help={title}>
       <CardList>
@@ -99,11 +98,7 @@ function Side({ title, lines, total }: SideProps) {
             >
               <span className="min-w-0">
                 <Text text={accountLabel(line)} />
-                <Text
-                  text={{ en: fill(pick('books.people'), { n: line.count ?? 0 }) }}
-                  size="sm"
-                  tone="muted"
-                />
+                <Text text={withValues('books.people', { n: line.count ?? 0 })} size="sm" tone="muted" />
               </span>
               <DirChevron className="me-auto text-muted" />
               <Digits className="font-semibold">{whole(line.amount)}</Digits>

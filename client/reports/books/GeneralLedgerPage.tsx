@@ -28,7 +28,7 @@ import {
   rangeQuery,
   useMovingPeriod,
 } from '../../foundation/periods.tsx'
-import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
+import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { accountLabel, Digits, RowFigure } from './figures.tsx'
 
@@ -97,7 +97,6 @@ interface LedgerProps {
 const step = 100
 
 function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
-  const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const [limit, setLimit] = useState(step)
   const asked = `account=${encodeURIComponent(account)}&${rangeQuery(range)}` as const
@@ -159,9 +158,7 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
           </VirtualRows>
           <div className="flex items-center justify-between gap-3">
             <Text
-              text={{
-                en: fill(pick('gl.rows'), { n: formatWhole(page.rows.length), t: formatWhole(page.count) }),
-              }}
+              text={withValues('gl.rows', { n: formatWhole(page.rows.length), t: formatWhole(page.count) })}
               tone="muted"
             />
             {page.rows.length < Math.min(page.count, mostLedgerRows) && (

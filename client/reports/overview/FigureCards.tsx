@@ -4,7 +4,7 @@ import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatDate, whole, wholeMoney } from '../../foundation/format/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import { fill } from '../../foundation/text/translator.ts'
+import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -138,9 +138,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       {month.sales !== null && (
         <OverviewCard
           id="month"
-          title={
-            isThisMonth ? 'ov.month' : { en: fill(pick('ov.monthUpTo'), { date: formatDate(range.to) }) }
-          }
+          title={isThisMonth ? 'ov.month' : withValues('ov.monthUpTo', { date: formatDate(range.to) })}
           help="ov.month"
           to={onDays('/hisaab', { from: month.from, to: range.to })}
         >

@@ -16,7 +16,7 @@ import {
   TextField,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useCardForm } from '../shop/cardForm.ts'
 import { CardFields, SettingsCard, SideBySide, WhereRoom } from '../shop/pieces.tsx'
@@ -122,7 +122,6 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
 }
 
 function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
-  const { pick } = useUiLanguage()
   const printing = usePrinting()
   const backfill = useShopMutation('POST', () => '/api/v1/barcodes/backfill')
   const given = backfill.data
@@ -155,7 +154,7 @@ function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
       {given && (
         <Alert
           kind="info"
-          text={{ en: fill(pick('barcode.backfillResult'), { d: given.devices, i: given.items }) }}
+          text={withValues('barcode.backfillResult', { d: given.devices, i: given.items })}
         />
       )}
     </>

@@ -16,7 +16,7 @@ import {
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CheckResult } from './CheckResult.tsx'
 import { EarlierImports, useCreatedText } from './EarlierImports.tsx'
@@ -131,7 +131,6 @@ const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPr
 })
 
 function Imported({ created, counts }: BulkImportResult) {
-  const { pick } = useUiLanguage()
   const rows = {
     ok: formatNumber(counts.ok + counts.warn),
     skipped: formatNumber(counts.skip + counts.error),
@@ -140,7 +139,7 @@ function Imported({ created, counts }: BulkImportResult) {
     <Card title="bulk.doneTitle" help="more.bulk.done" icon={<CircleCheck />} testid="bulk-done">
       <div role="status" className="space-y-1">
         <Text text={{ en: useCreatedText()(created) }} size="lg" bold />
-        <Text text={{ en: fill(pick('bulk.doneRows'), rows) }} tone="muted" />
+        <Text text={withValues('bulk.doneRows', rows)} tone="muted" />
       </div>
     </Card>
   )

@@ -15,7 +15,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 type Status = BulkPreviewRow['status']
@@ -93,7 +93,7 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
           {!check.can_import && <Text text={whatToDo(check.counts)} size="sm" tone="payable" />}
           {check.unpaid > 0 && (
             <Text
-              text={{ en: fill(pick('bulk.unpaidBills'), { amount: formatMoney(check.unpaid) }) }}
+              text={withValues('bulk.unpaidBills', { amount: formatMoney(check.unpaid) })}
               size="sm"
               tone="payable"
               bold

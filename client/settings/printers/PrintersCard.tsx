@@ -20,7 +20,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { isNativeApp } from '../../foundation/native.ts'
-import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
+import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { GuideLink, SettingsCard } from '../shop/pieces.tsx'
 
@@ -135,7 +135,7 @@ function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
           <Text text={`printers.kindHint.${kind}`} size="sm" tone="muted" />
         </div>
         {ok ? (
-          <Badge tone="ok" text={{ en: fill(pick('printers.working'), { date: formatDate(ok) }) }} />
+          <Badge tone="ok" text={withValues('printers.working', { date: formatDate(ok) })} />
         ) : (
           <Badge text="printers.notTested" />
         )}

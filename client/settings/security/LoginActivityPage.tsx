@@ -22,7 +22,7 @@ import {
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceEntry, When } from './DeviceEntry.tsx'
 import { deviceName, isPhone, timeAgo } from './signIns.ts'
@@ -32,7 +32,6 @@ const groupOf = ({ online, ended_at }: LoginSession) => groups[ended_at ? 2 : on
 
 /** Who is signed in where. The owner ends any sign-in but the one in his hand. */
 export function LoginActivityPage() {
-  const { pick } = useUiLanguage()
   const [days, setDays] = useState(7)
   const { data: signIns, error, refetch } = useShopQuery(`/api/v1/login-activity?days=${days}`)
   const [ending, setEnding] = useState<LoginSession>()
@@ -43,7 +42,7 @@ export function LoginActivityPage() {
         <ChoiceChips
           options={[1, 7, 30].map((n) => ({
             value: n,
-            text: n === 1 ? 'logins.today' : { en: fill(pick('logins.lastDays'), { n }) },
+            text: n === 1 ? 'logins.today' : withValues('logins.lastDays', { n }),
           }))}
           value={days}
           onChange={setDays}

@@ -21,8 +21,7 @@ import {
   Text,
   TimeField,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { DeviceEntry, When } from './DeviceEntry.tsx'
 
 type Rules = LoginSecurity['rules']
@@ -207,7 +206,6 @@ function DeviceList({ list: { status, title, empty, when, buttons }, devices, ac
 }
 
 function LogOutCard({ actions }: { actions: Actions }) {
-  const { pick } = useUiLanguage()
   const [isAsking, setAsking] = useState(false)
   const [ended, setEnded] = useState<number>()
   const logOut = () =>
@@ -226,7 +224,7 @@ function LogOutCard({ actions }: { actions: Actions }) {
       tone="payable"
     >
       <Button {...button} onClick={() => setAsking(true)} />
-      {ended !== undefined && <Alert kind="success" text={{ en: fill(pick('sec.ended'), { n: ended }) }} />}
+      {ended !== undefined && <Alert kind="success" text={withValues('sec.ended', { n: ended })} />}
       <BottomSheet open={isAsking} onClose={() => setAsking(false)} title="sec.logoutAll">
         <div className="space-y-4">
           <Text text="sec.logoutConfirm" />

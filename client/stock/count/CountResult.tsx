@@ -15,7 +15,7 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -61,7 +61,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
       </div>
       {hasUnits && (
         <WithHelp help="stock.countInStock">
-          <Text text={{ en: fill(pick('count.inStock'), { n: formatWhole(in_stock) }) }} />
+          <Text text={withValues('count.inStock', { n: formatWhole(in_stock) })} />
         </WithHelp>
       )}
       <CountList title="count.missing" rows={missing} row={unitRow()}>

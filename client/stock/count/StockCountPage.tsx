@@ -24,7 +24,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { beep, cleanScannedCode, ScanButton, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { speak } from '../../foundation/text/spoken.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import { TallyCard } from '../worth/TallyCard.tsx'
@@ -154,12 +154,11 @@ function Scanned({ n }: { n: number }) {
 
 /** A list that was left lying would tell of a shelf that is long another. */
 function Begun({ scans }: { scans: Scan[] }) {
-  const { pick } = useUiLanguage()
   const today = useToday()
   const first = scans[0]?.at
   if (!first || localDate(0, new Date(first)) === today) return null
   const day = formatDate(new Date(first).toISOString())
-  return <Text text={{ en: fill(pick('count.begun'), { day }) }} tone="payable" bold />
+  return <Text text={withValues('count.begun', { day })} tone="payable" bold />
 }
 
 /** Where to go on after a break, and the way to take back a code that was scanned twice. */

@@ -13,7 +13,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { neutralWords } from '../../foundation/text/goodsWords.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useImeiLookupQuery, useSerialLookupQuery } from '../reads.ts'
@@ -80,9 +80,8 @@ export const isHeld = (lookup?: ImeiLookup) => Boolean(lookup?.device && holdsIt
 
 /** It is sent from there, not bought. No refusal: the phone may be here, and only the other branch's list wrong. */
 export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
-  const { pick } = useUiLanguage()
   const shop = lookup?.in_branch
-  return shop ? <Badge tone="bad" text={{ en: fill(pick('stock.inBranch'), { shop }) }} /> : null
+  return shop ? <Badge tone="bad" text={withValues('stock.inBranch', { shop })} /> : null
 }
 
 interface NumberProps extends LineProps {

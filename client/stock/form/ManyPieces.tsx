@@ -5,8 +5,7 @@ import { serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { formatNumber, typedImei, withCurrency } from '../../foundation/format/index.ts'
 import { Badge, Button, IconButton, OnOff, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { InBranchBadge, isHeld, typedSerial } from './Identity.tsx'
 import { isImei, isSerial, type LineProps } from './line.ts'
@@ -74,7 +73,6 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
 export type Pieces = ReturnType<typeof useManyPieces>
 
 export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: Pieces }) {
-  const { pick } = useUiLanguage()
   const hasImei = takesImei(line)
   const n = pieces.numbers.length + 1
   const total = withCurrency(formatNumber(Number(line.cost) * n))
@@ -86,7 +84,7 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
           <Text text={line.category === 'phone' ? 'many.hintPhone' : 'many.hint'} size="sm" tone="muted" />
           {/* Above the list: who scans the fiftieth box sees that it was taken. */}
           <div aria-live="polite">
-            <Text text={{ en: fill(pick('many.count'), { n, total }) }} bold />
+            <Text text={withValues('many.count', { n, total })} bold />
           </div>
           <TextField
             name="next"

@@ -1,7 +1,7 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { Badge, Facts, ListRow, MoneyAmount, Text, tints } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChip } from '../units/Faults.tsx'
 import { deviceTitle, statusLabel } from '../units/labels.ts'
@@ -53,9 +53,8 @@ export function SpecLine({ text }: { text: string }) {
 
 /** Nobody else may have it: said before a price is agreed with him. */
 export function KeptBadge({ unit }: { unit: Device }) {
-  const { pick } = useUiLanguage()
   const { reserved_party_id: id, reserved_party_name: name } = unit
-  return id && <Badge tone="gold" text={{ en: fill(pick('reserve.keptFor'), { name: name ?? '' }) }} />
+  return id && <Badge tone="gold" text={withValues('reserve.keptFor', { name: name ?? '' })} />
 }
 
 const checkTones = { flagged: 'bad', pending: 'gold', clear: 'ok' } as const

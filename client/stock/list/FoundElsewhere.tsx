@@ -4,8 +4,7 @@ import { queryString, useShopQuery } from '../../foundation/connection/queries.t
 import { areAnswered, useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
 import { CardList, EmptyNote, LinkButton, ListRow, Section } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { PartyRow } from '../../parties/PartyRow.tsx'
 import { DeviceRow } from './DeviceRow.tsx'
 
@@ -25,7 +24,6 @@ export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean 
 /** Who looks for Rana must not end at five hundred phones that were bought from him: these stand before the goods. */
 export function FoundPeople({ q }: { q: string }) {
   const navigate = useNavigate()
-  const { pick } = useUiLanguage()
   const { found } = useNamedPeople(q)
   if (!found.length) return null
   const rest = found.length - 3
@@ -39,7 +37,7 @@ export function FoundPeople({ q }: { q: string }) {
         </CardList>
         {rest > 0 && (
           <LinkButton
-            text={{ en: fill(pick('party.morePeople'), { n: rest }) }}
+            text={withValues('party.morePeople', { n: rest })}
             onClick={() => navigate(`/parties${queryString({ q })}`)}
           />
         )}

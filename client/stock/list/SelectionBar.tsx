@@ -2,8 +2,7 @@ import { useState } from 'react'
 import { type RetypeTarget, retypeTargets } from '../../../contract/stock/lists.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BottomBar, Button } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
 import { RetypeSheet } from '../units/RetypeSheet.tsx'
 
@@ -16,7 +15,6 @@ interface Props {
 
 /** What can be done with the picked units. */
 export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
-  const { pick } = useUiLanguage()
   const mayRetype = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<'stickers' | 'retype'>()
   const [target, setTarget] = useState<RetypeTarget>('tablet')
@@ -28,7 +26,7 @@ export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
       <Button {...button} variant="secondary" text="label.selectAll" onClick={onSelectAll} />
       <Button
         {...button}
-        text={{ en: fill(pick('label.printN'), { n: picked.length }) }}
+        text={withValues('label.printN', { n: picked.length })}
         disabled={!picked.length}
         onClick={() => setSheet('stickers')}
       />

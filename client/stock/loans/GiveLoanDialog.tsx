@@ -13,8 +13,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { DeviceRow } from '../list/DeviceRow.tsx'
 import { InStockSearch } from '../list/InStockSearch.tsx'
@@ -22,7 +21,6 @@ import { InStockSearch } from '../list/InStockSearch.tsx'
 const noDate = 0
 
 export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDone: () => void }) {
-  const { pick } = useUiLanguage()
   const [unit, setUnit] = useState<Device | null>(null)
   const [holder, setHolder] = useState<Party | null>(null)
   const [days, setDays] = useState(7)
@@ -40,7 +38,7 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
       },
       { onSuccess: onDone },
     )
-  const periods = [3, 7, 15, 30].map((n) => ({ value: n, text: { en: fill(pick('loan.days'), { n }) } }))
+  const periods = [3, 7, 15, 30].map((n) => ({ value: n, text: withValues('loan.days', { n }) }))
   return (
     <BottomSheet open onClose={onClose} title="loan.give">
       <div className="space-y-4">

@@ -5,7 +5,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { Badge, ChipButton, DeviceIcon, Facts, ListRow, tints } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** A loan that the user is about to end. */
@@ -86,7 +86,6 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
 const daysSince = (moment: string) => Math.max(0, Math.floor((Date.now() - Date.parse(moment)) / 86_400_000))
 
 function LoanBadge({ loan: { status, overdue, out_at } }: { loan: Loan }) {
-  const { pick } = useUiLanguage()
   switch (status) {
     case 'sold':
       return <Badge tone="ink" text="loan.sold" />
@@ -98,7 +97,7 @@ function LoanBadge({ loan: { status, overdue, out_at } }: { loan: Loan }) {
       return overdue ? (
         <Badge tone="bad" text="loan.overdue" />
       ) : (
-        <Badge text={{ en: fill(pick('loan.since'), { n: daysSince(out_at) }) }} />
+        <Badge text={withValues('loan.since', { n: daysSince(out_at) })} />
       )
     default:
       return status satisfies never

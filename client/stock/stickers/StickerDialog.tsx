@@ -20,7 +20,7 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { fill, type TextValue, withValues } from '../../foundation/text/translator.ts'
+import { type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import {
   canPrint,
@@ -73,7 +73,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   return (
     <Form focus={false} onSubmit={() => isReady && print.start(path, remember)}>
       <div className="flex items-center gap-1">
-        <Text text={{ en: fill(pick('label.count'), { n: formatWhole(ids.length) }) }} bold />
+        <Text text={withValues('label.count', { n: formatWhole(ids.length) })} bold />
         <HelpButton term="label.sheet" size="sm" />
       </div>
       {isTooMany && <Notice title={withValues('label.tooMany', { n: mostStickers })} />}

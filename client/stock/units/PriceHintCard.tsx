@@ -2,7 +2,7 @@ import type { DeviceCondition } from '../../../contract/stock/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { ChipButton, Facts, Notice } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
@@ -58,7 +58,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
       </ul>
       {onUse && hint.suggested > 0 && (
         <ChipButton
-          text={{ en: fill(pick('hint.use'), { p: formatWhole(hint.suggested) }) }}
+          text={withValues('hint.use', { p: formatWhole(hint.suggested) })}
           onClick={() => onUse(hint.suggested)}
         />
       )}

@@ -3,7 +3,7 @@ import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
-import { fill, keyOf, translator, withValues } from '../../foundation/text/translator.ts'
+import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { sumRupees } from '../../parties/payments/billTargets.ts'
 import { LotRows } from '../LotRows.tsx'
@@ -40,7 +40,7 @@ export const SaleLines = ({ lines }: { lines: SaleLine[] }) => (
 
 function Line({ line }: { line: SaleLine }) {
   const navigate = useNavigate()
-  const { pick, ur, dir } = useUiLanguage()
+  const { ur, dir } = useUiLanguage()
   const { device_id, qty, warranty_days: days, accessories_given: given } = line
   const owed = line.accessories_pending.map(({ kind }) => kind)
   return (
@@ -56,9 +56,7 @@ function Line({ line }: { line: SaleLine }) {
           {owed.length > 0 && (
             <Badge
               tone="warn"
-              text={{
-                en: fill(pick('sale.itemsOwed'), { items: ur ? inUrdu(owed) : owed.join(', ') }),
-              }}
+              text={withValues('sale.itemsOwed', { items: ur ? inUrdu(owed) : owed.join(', ') })}
             />
           )}
           {days > 0 && <Badge text={withValues('sale.daysOfWarranty', { n: days })} />}

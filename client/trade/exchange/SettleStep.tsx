@@ -19,7 +19,7 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
@@ -172,12 +172,10 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
           <BalanceAfter balance={balance} format={formatMoney} help="exchange.newBalance" />
           {onKhata !== 0 && (
             <Text
-              text={{
-                en: fill(pick('exchange.notPaidNow'), {
-                  n: formatMoney(Math.abs(onKhata)),
-                  name: party.name,
-                }),
-              }}
+              text={withValues('exchange.notPaidNow', {
+                n: formatMoney(Math.abs(onKhata)),
+                name: party.name,
+              })}
               bold
               tone={onKhata > 0 ? 'receivable' : 'payable'}
             />

@@ -23,8 +23,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { currentTranslator, fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { currentTranslator, withValues } from '../../foundation/text/translator.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { StillWanted } from '../../stock/form/Details.tsx'
 import { isImei, lineOfCode } from '../../stock/form/line.ts'
@@ -156,12 +155,11 @@ function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: (
 }
 
 function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no: string } }) {
-  const { pick } = useUiLanguage()
   return (
     <>
       {/* Said before the work, not after it. */}
       <DeleteBlockers open toEdit kind="purchase" id={bill.id} />
-      <Notice icon={<Pencil size={18} />} title={{ en: fill(pick('sedit.editing'), { no: bill.no }) }}>
+      <Notice icon={<Pencil size={18} />} title={withValues('sedit.editing', { no: bill.no })}>
         <TextField
           label="common.reason"
           minLength={shortestReason}

@@ -19,7 +19,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { neutralWords } from '../../foundation/text/goodsWords.ts'
-import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { fill, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
@@ -201,12 +201,7 @@ function UnitCheck({ lot }: { lot: Check[] }) {
       )}
       {under > 0 && (
         <WithHelp help="sale.underAsking">
-          <Text
-            text={{ en: fill(pick('confirm.underAsking'), { n: whole(under) }) }}
-            size="sm"
-            tone="payable"
-            bold
-          />
+          <Text text={withValues('confirm.underAsking', { n: whole(under) })} size="sm" tone="payable" bold />
         </WithHelp>
       )}
       {newAsking !== undefined && profit !== undefined && (

@@ -19,8 +19,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
-import { fill } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
 import { useEditedAddress } from '../editedAddress.ts'
@@ -52,7 +51,6 @@ export function SaleWizard() {
 }
 
 function Counter() {
-  const { pick } = useUiLanguage()
   const isWide = useIsWideScreen()
   const role = useSession(({ me }) => me?.user.role)
   const { shop, sellsPastZero } = useCounterReads()
@@ -232,7 +230,7 @@ function Counter() {
       )}
       {edit && (
         <div data-part="edit">
-          <Notice icon={<Pencil size={20} />} title={{ en: fill(pick('sedit.editing'), { no: edit.no }) }}>
+          <Notice icon={<Pencil size={20} />} title={withValues('sedit.editing', { no: edit.no })}>
             <TextField
               label="common.reason"
               maxLength={300}
@@ -250,7 +248,7 @@ function Counter() {
       {notice.gone ? (
         <Alert
           kind="info"
-          text={{ en: fill(pick(notice.areSold ? 'hold.sold' : 'hold.away'), { n: notice.gone }) }}
+          text={withValues(notice.areSold ? 'hold.sold' : 'hold.away', { n: notice.gone })}
         />
       ) : null}
 

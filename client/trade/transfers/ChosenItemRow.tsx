@@ -5,7 +5,7 @@ import { ItemName } from '../../accessories/ItemLines.tsx'
 import { onShelf } from '../../accessories/record.ts'
 import { IconButton, Text } from '../../foundation/kit/index.ts'
 import { useTypedText } from '../../foundation/kit/typedText.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 export interface ChosenItem {
@@ -36,7 +36,7 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
         <p className="font-semibold">
           <ItemName item={item} />
         </p>
-        <Text text={{ en: fill(pick('transfer.inStock'), { n: onShelf(item) }) }} size="sm" tone="muted" />
+        <Text text={withValues('transfer.inStock', { n: onShelf(item) })} size="sm" tone="muted" />
       </div>
       <div dir="ltr" className="flex items-center">
         <IconButton

@@ -31,8 +31,7 @@ import {
   TextField,
   toggled,
 } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 import { NamedParty } from '../../../parties/partyFacts.tsx'
 import { LinesBox } from '../../LinesBox.tsx'
@@ -204,9 +203,8 @@ function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
 }
 
 function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
-  const { pick } = useUiLanguage()
   return (
-    <Notice icon={<Pencil size={18} />} title={{ en: fill(pick('ret.fix.title'), { no }) }}>
+    <Notice icon={<Pencil size={18} />} title={withValues('ret.fix.title', { no })}>
       <Text text="ret.fix.hint" size="sm" tone="inherit" />
       <TextField
         label="ret.fix.why"

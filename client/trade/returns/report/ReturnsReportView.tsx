@@ -24,7 +24,7 @@ import {
   Text,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { fill, type TextValue } from '../../../foundation/text/translator.ts'
+import { type TextValue, withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { reasonText } from '../pieces.tsx'
 import { ReturnDetail } from './ReturnDetail.tsx'
@@ -153,7 +153,7 @@ function Tiles({ kind, totals, showsCost }: TilesProps) {
         {totals.voided > 0 && <Figure label="ret.t.voided" value={String(totals.voided)} />}
       </Figures>
       {isSale && totals.phones_sold > 0 && (
-        <Text text={{ en: fill(pick('ret.t.soldAndReturned'), rate) }} tone="muted" />
+        <Text text={withValues('ret.t.soldAndReturned', rate)} tone="muted" />
       )}
     </>
   )

@@ -16,8 +16,7 @@ import {
   Text,
   toggled,
 } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { withValues } from '../../../foundation/text/translator.ts'
 import { StockList, type StockSearch, StockSearchBox } from './StockList.tsx'
 import type { Cart } from './useCart.ts'
 
@@ -31,7 +30,6 @@ interface Props {
 /** The first step: what is sold? At a desk only its list scrolls. */
 export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
   const trades = useTradeLines()
-  const { pick } = useUiLanguage()
   /** Undefined: a tap adds at once. */
   const [ticked, setTicked] = useState<Device[]>()
   const top = useRef<HTMLDivElement>(null)
@@ -99,7 +97,7 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
           <Button
             type="button"
             full
-            text={{ en: fill(pick('sale.addPicked'), { n: ticked.length }) }}
+            text={withValues('sale.addPicked', { n: ticked.length })}
             onClick={addTicked}
           />
         ) : (

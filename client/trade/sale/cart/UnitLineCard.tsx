@@ -16,7 +16,7 @@ import {
   Text,
   TextField,
 } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { IdCheckBadge, KeptBadge } from '../../../stock/list/DeviceRow.tsx'
 import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevice.tsx'
@@ -183,14 +183,13 @@ function Asking({ line, under, onChange }: LineProps) {
 }
 
 function BelowCost({ cost, lossOk, onLossOk }: LossProps & { cost: number }) {
-  const { pick } = useUiLanguage()
   const mayAccept = useIsOwnerOrManager()
   return (
     <div data-part="loss">
       <Notice
         tone="payable"
         help="sale.belowCost"
-        title={{ en: fill(pick('field.belowCost'), { cost: formatMoney(cost) }) }}
+        title={withValues('field.belowCost', { cost: formatMoney(cost) })}
       >
         {mayAccept ? (
           <ChoiceChips

@@ -11,7 +11,7 @@ import {
   OnOff,
   Text,
 } from '../../../foundation/kit/index.ts'
-import { fill } from '../../../foundation/text/translator.ts'
+import { fill, withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
@@ -140,7 +140,6 @@ function CustomerBox({ bill, change }: MoneyProps) {
 }
 
 function CashGiven({ bill, figures, change }: MoneyProps) {
-  const { pick } = useUiLanguage()
   const { tendered, owed, kept } = figures
   const mayKeep = Math.min(figures.change, owed)
   return (
@@ -165,7 +164,7 @@ function CashGiven({ bill, figures, change }: MoneyProps) {
         <OnOff
           box
           help="sale.toKhata"
-          text={{ en: fill(pick('sale.toKhata'), { n: formatMoney(mayKeep), due: formatMoney(owed) }) }}
+          text={withValues('sale.toKhata', { n: formatMoney(mayKeep), due: formatMoney(owed) })}
           value={bill.toKhata}
           onChange={(toKhata) => change({ toKhata })}
         />
