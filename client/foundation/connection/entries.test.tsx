@@ -182,7 +182,8 @@ test('a return, which can’t wait on the device, is told as well, and one witho
   fireEvent.click(screen.getByLabelText('Close'))
   await takeBack()
   expect(keyOf(requests[1]!)).toBe(keyOf(requests[0]!))
-  fireEvent.click(screen.getByText(/^Saved: Return/))
+  // The same words are spoken, a moment later.
+  fireEvent.click(screen.getByText(/^Saved: Return/, { selector: 'span' }))
   screen.getByText('/returns')
 })
 
