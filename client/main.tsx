@@ -5,17 +5,16 @@ import { unstable_HistoryRouter as HistoryRouter } from 'react-router'
 import { openBrowserHistory } from './browserHistory.ts'
 import { showReached } from './focusPlaces.ts'
 import { noteFirstReads } from './foundation/connection/firstReads.ts'
-import { heedNewRelease } from './foundation/connection/newRelease.ts'
+import { heedNewRelease, useIsOutdated } from './foundation/connection/newRelease.ts'
 import { refreshShop } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { pause, quietMoment } from './foundation/connection/quietMoment.ts'
 import { heedBrowserBack } from './foundation/kit/sheetStack.ts'
 import { heedLostFocus } from './foundation/kit/standIn.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
-import { loadLanguage } from './foundation/text/dictionary.ts'
 import { copyWithoutMarks } from './foundation/text/marks.ts'
 import { openRegion } from './foundation/text/spoken.ts'
-import { translator, uiLanguages } from './foundation/text/translator.ts'
+import { bringLanguage, translator, uiLanguages } from './foundation/text/translator.ts'
 import { onNewDay } from './foundation/today.ts'
 import { Screens } from './routes.tsx'
 
@@ -52,7 +51,7 @@ async function goOnQuietly(address: string) {
   if (address === location.pathname) noteFirstReads(address)
   // So that the language switches at once, also without a connection.
   for (const language of uiLanguages) {
-    await quietMoment()
-    await loadLanguage(language)?.catch(() => {})
+    do await quietMoment()
+    while (!(await bringLanguage(language)) && !useIsOutdated.getState())
   }
 }

@@ -61,12 +61,21 @@ export const translator = {
   announce,
 }
 
+/** Brings the texts of a language, and onto the screen if it waits for them. False: they can't be had now. */
+export async function bringLanguage(wanted: Language): Promise<boolean> {
+  const coming = loadLanguage(wanted)
+  try {
+    await coming
+  } catch {
+    return false
+  }
+  if (coming && language === wanted) announce()
+  return true
+}
+
 export function switchLanguage(to: Language) {
   language = to
-  loadLanguage(to)?.then(
-    () => language === to && announce(),
-    () => {},
-  )
+  void bringLanguage(to)
   try {
     localStorage.setItem('locale', to)
   } catch {
