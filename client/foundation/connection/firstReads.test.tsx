@@ -11,6 +11,7 @@ function Screen() {
   useShopQuery(`/api/v1/reports/day?date_from=${localDate()}&date_to=${localDate()}`)
   useShopQuery('/api/v1/parties')
   useShopQuery('/api/v1/sales/held', { staleTime: 0 })
+  useShopQuery('/api/v1/security', { mayBeNone: true })
   return null
 }
 

@@ -20,13 +20,18 @@ export function readFirst(address: string) {
     void readAhead(path.replaceAll(today, localDate()))
 }
 
-/** Once the screen stands. What it reads anew each time is left out: it would be asked twice. */
+/**
+ * Once the screen stands. What it reads anew each time is left out: it would be asked twice. So is a record that need not
+ * exist: without it the screen would be given an error.
+ */
 export function noteFirstReads(address: string) {
   const paths = queryCache
     .getQueryCache()
     .findAll({ queryKey: [activeShopKey()], type: 'active', stale: false })
     .flatMap(({ queryKey: [, path, ...more], meta }) =>
-      typeof path === 'string' && !more.length && !meta?.passing ? [path.replaceAll(localDate(), today)] : [],
+      typeof path === 'string' && !more.length && !meta?.passing && !meta?.mayBeNone
+        ? [path.replaceAll(localDate(), today)]
+        : [],
     )
   const { [address]: _, ...others } = readRecord<FirstReads>(place) ?? {}
   const latest = Object.entries(others).slice(0, mostAddresses - 1)

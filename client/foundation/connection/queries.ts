@@ -93,7 +93,8 @@ export function useShopQuery<Path extends string>(
       const lastFound = search && from?.queryKey[0] === shop ? last : undefined
       return (known?.() as typeof last) ?? lastFound
     },
-    ...(passing && { gcTime: 60_000, meta: { passing: true } }),
+    ...(passing && { gcTime: 60_000 }),
+    meta: { passing, mayBeNone },
     refetchInterval: ({ state }) => (watchWhile?.(state.data) ? watchSeconds * 1000 : false),
     ...options,
   })
