@@ -35,5 +35,10 @@ if (isSignedIn) {
 keepOwnRecordFresh()
 app.then(
   ([{ drawApp }]) => drawApp(),
-  () => location.reload(),
+  ({ message }: Error) => {
+    // As Chrome and Firefox say it, and Safari. What else fails would do so after every reload: this browser can't read it.
+    const isFileMissing = /dynamically imported module|Importing a module script/.test(message)
+    if (isFileMissing) location.reload()
+    else document.getElementById('too-old')!.hidden = false
+  },
 )

@@ -88,23 +88,42 @@ test('a topic keeps what was typed and has its own head, which is put back on le
 
 test.each([
   { lacks: 'layers of styles', prepare: () => Reflect.deleteProperty(window, 'CSSLayerBlockRule') },
-  { lacks: 'the words of a script', main: 'import.meta.unreadable = ' },
-])('a browser that lacks $lacks reads what to do, in place of an empty page', async ({ prepare, main }) => {
+  { lacks: 'the words of a script', file: /assets\/index-.*js$/ },
+  { lacks: 'the words of the app', file: /assets\/main-.*js$/ },
+])('a browser that lacks $lacks reads what to do, in place of an empty page', async ({ prepare, file }) => {
   const { page } = await openPage(server)
   const old = await page.context().newPage()
   if (prepare) await old.addInitScript(prepare)
-  if (main)
-    await old.route(/assets\/index-.*js$/, (asked) =>
-      asked.fulfill({ contentType: 'text/javascript', body: main }),
+  if (file)
+    await old.route(file, (asked) =>
+      asked.fulfill({ contentType: 'text/javascript', body: 'import.meta.unreadable = ' }),
     )
   await old.goto(server.address)
   const note = old.getByText('This browser is too old for Veltora.')
   await note.waitFor()
   await old.getByText('یہ براؤزر Veltora کے لیے بہت پرانا ہے۔').waitFor()
-  // It was only slow.
-  if (main) {
-    await old.evaluate(() => document.getElementById('root')!.append('The first screen'))
-    await note.waitFor({ state: 'hidden' })
-  }
   await old.close()
 })
+
+test.each([
+  { gone: 'the app', file: /assets\/main-.*js$/, seconds: 5 },
+  { gone: 'the texts', file: /assets\/en-.*js$/, seconds: 5 },
+  // As after an update, for a page that the browser had kept.
+  { gone: 'the first file', file: /assets\/index-.*js$/, seconds: 1 },
+])(
+  'a page whose line breaks before $gone came opens later, and blames no browser',
+  async ({ file, seconds }) => {
+    const { page, say } = await openPage(server)
+    const late = await page.context().newPage()
+    const back = Date.now() + seconds * 1000
+    await late.route(file, (asked) => (Date.now() < back ? asked.abort() : asked.continue()))
+    await late.goto(`${server.address}/login`)
+    const note = late.getByText('This browser is too old for Veltora.')
+    while (Date.now() < back) {
+      expect(await note.isVisible()).toBe(false)
+      await late.waitForTimeout(200)
+    }
+    await late.getByLabel(say('auth.phone')).waitFor()
+    await late.close()
+  },
+)

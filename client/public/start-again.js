@@ -1,12 +1,16 @@
 // Written for any browser, also those that can't read the app's own scripts.
 
-// A phone that changes its network loses the files that were on their way. Without them the page would stay empty for good.
 addEventListener(
   'error',
   (event) => {
-    var file = event.target.tagName
-    var isStarting = document.readyState !== 'complete'
-    if (isStarting && (file === 'SCRIPT' || file === 'LINK'))
+    if (document.readyState === 'complete') return
+    var file = event.target
+    // A script that this browser can't read.
+    if (file === window) return showTooOld()
+    // A phone that changes its network loses the files that were on their way. Without these the page would stay empty for
+    // good; all others are asked for again by whoever needs them.
+    var isNeeded = file.tagName === 'SCRIPT' || file.rel === 'stylesheet'
+    if (isNeeded)
       setTimeout(() => {
         location.reload()
       }, 2000)
@@ -14,17 +18,19 @@ addEventListener(
   true,
 )
 
-addEventListener('load', () => {
-  var note = document.getElementById('too-old')
-  // Without layers in its styles (Chrome 99, Safari 15.4, Firefox 97) nothing stands in its place.
-  if (!('CSSLayerBlockRule' in window)) {
-    note.hidden = false
-    return
-  }
-  // All scripts have run by now. One that this browser can't read has drawn nothing. On a busy phone the first screen may
-  // still come, and must not stay under the note.
+// Without layers in its styles (Chrome 99, Safari 15.4, Firefox 97) nothing stands in its place.
+if (!('CSSLayerBlockRule' in window))
+  addEventListener('load', () => {
+    document.getElementById('too-old').hidden = false
+  })
+
+function showTooOld() {
+  // Another script may have failed, and the first screen still come: it must not stay under the note.
   var watch = setInterval(() => {
+    var note = document.getElementById('too-old')
+    // The page is still being read.
+    if (!note) return
     note.hidden = Boolean(document.getElementById('root').firstChild)
     if (note.hidden) clearInterval(watch)
-  }, 3000)
-})
+  }, 1000)
+}
