@@ -157,6 +157,11 @@ const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
     .split(' ')
     .map((name) => ({ name, thing })),
 )
+
+/** What the trade means by another name of goods: an adapter is a charger, and so is چارجر. */
+export const thingsCalled = (name: string) =>
+  thingsByName.filter((one) => singular(one.name) === singular(folded(name))).map(({ thing }) => thing)
+
 /** A unit's kind, condition and approval, as its text has them. */
 const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses].flatMap((value) => value.split('_'))
 
@@ -220,7 +225,8 @@ function goodsWord(typed: string): GoodsWord {
   return { typed, texts: [...new Set(texts)], codes: [] }
 }
 
-const singular = (word: string) =>
+/** "Chargers" and چارجرز are each a charger. */
+export const singular = (word: string) =>
   word
     .replace(/^([a-z]{2,}(?:ch|sh|ss|x))es$/, '$1')
     .replace(/^([a-z]{3,})ies$/, '$1')

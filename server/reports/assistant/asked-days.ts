@@ -19,7 +19,7 @@ const units = {
 }
 type Unit = keyof typeof units
 const numbers = [
-  'one|an?|ek|ایک',
+  'one|an?|ek|aik|ایک',
   'two|do|دو',
   'three|teen|تین',
   'four|chaa?r|چار',
@@ -29,6 +29,16 @@ const numbers = [
   'eight|aath|آٹھ',
   'nine|nau|نو',
   'ten|das|دس',
+  'eleven|gyaa?rah?|گیارہ',
+  'twelve|baa?rah|بارہ',
+  'thirteen|terah|تیرہ',
+  'fourteen|chaudah|چودہ',
+  'fifteen|pandrah|پندرہ',
+  'sixteen|solah|سولہ',
+  'seventeen|satrah|سترہ',
+  'eighteen|atharah|اٹھارہ',
+  'nineteen|unnees|انیس',
+  'twenty|bees|بیس',
 ]
 const weekdays = [
   'sun|sunday|itwaa?r|اتوار',
@@ -42,7 +52,7 @@ const weekdays = [
 ]
 const last =
   'last|previous|past|pichh?l[aei]y?|guzishta|guzr[ae]y?|gay?e|aa?khri|پچھلے|پچھلا|پچھلی|گزشتہ|گزرے|گئے|آخری'
-const ago = 'ago|before|pe?hl[ae]y?|pahl[ae]y?|پہلے'
+const ago = 'ago|back|before|pe?hl[ae]y?|pahl[ae]y?|پہلے'
 const to = 'to|till|until|se|سے|–'
 const count = `(\\d{1,3}|${numbers.join('|')})`
 const unit = `(${Object.values(units).join('|')})`
@@ -69,7 +79,7 @@ const phrases = [
   ),
   // "Sun" alone is "listen".
   phrase(
-    `(?:(${last}) )?(?!sun )(${weekdays.join('|')})(?: ko| ke din| کو| کے دن)?`,
+    `(?:(${last}) )?(?!sun )(${weekdays.join('|')})s?(?: ko| ke din| کو| کے دن)?`,
     (today, isLast, name) => {
       const back = (new Date(today).getUTCDay() - placeIn(weekdays, name!) + 7) % 7
       return oneDay(addDays(today, -(back || (isLast ? 7 : 0))))
@@ -139,7 +149,7 @@ const kal =
 
 /** What is left of a question that speaks of days in another way. */
 const ofDays =
-  / (?:last|previous|pichh?l[aei]y?|aa?khri|پچھلے|پچھلی|آخری|first|pe?hl[aei]y?|پہلے|پہلا|پہلی|next|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) /u
+  / (?:last|previous|pichh?l[aei]y?|aa?khri|پچھلے|پچھلی|آخری|first|pe?hl[aei]y?|پہلے|پہلا|پہلی|next|tomorrow|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) /u
 
 /** "In which month did we sell most?" asks for days, and tells none. */
 const whichDays = RegExp(` (?:which|kis|kaun ?se|konse|کس|کون سے) ${unit} `, 'u')
@@ -159,6 +169,10 @@ export function readAskedDays(question: string, today: Day): AskedDays {
       return period ? keep(period) : all
     })
   text = text
+    .replace(
+      / (?:before|after) §\d+(?= )| §\d+ (?:ke|se|کے|سے) (?:baa?d|pe?hl[ae]y?|بعد|پہلے)(?= )/g,
+      ` ${unclear}`,
+    )
     // "More than in November" compares.
     .replace(/ §\d+ (?:se|سے|than) (?:zyada|ziada|kam|زیادہ|کم)(?= )/g, ` ${unclear}`)
     .replace(RegExp(` (?:from |between )?§(\\d+) (?:${to}) §(\\d+)(?: tak| تک)?(?= )`, 'g'), stretch)
@@ -209,6 +223,10 @@ function keepDates(question: string, today: Day, keep: (period: Period) => strin
     )
     .replace(/ (?:pe?hli|پہلی|یکم) (\p{L}+)(?= )/gu, (all, month) =>
       monthNamed(month) ? ` 1 ${month}` : all,
+    )
+    // "Das December", but not what you "do December" by December.
+    .replace(RegExp(` (?!(?:an?|do) )(${numbers.join('|')}) (\\p{L}+)(?= )`, 'gu'), (all, day, month) =>
+      monthNamed(month) ? ` ${numberOf(day)} ${month}` : all,
     )
     // "10 to 20 December": the month goes for both.
     .replace(

@@ -14,7 +14,8 @@ test('goods are found by their kind, in the plural and by the Urdu name of their
     await enterPhone(owner, { ...(await findModel(model)), category: 'laptop', imei1: null })
   await enterPhone(owner)
   await enterPhone(owner, await findModel('Galaxy A06'))
-  for (const name of ['Samsung 20W charger', 'Samsung 25W charger']) await enterItem(owner, { name })
+  for (const name of ['Samsung 20W charger', 'Samsung 25W charger', 'Memory card 64GB'])
+    await enterItem(owner, { name })
   const ask = async (question: string) =>
     (await owner.post('/ai/chat', { question })).body.answer.replace(/ in stock,.*/g, '').split('\n')
   expect(await ask('How many laptops in stock?')).toEqual([
@@ -27,6 +28,14 @@ test('goods are found by their kind, in the plural and by the Urdu name of their
     'In stock: 20',
     'Samsung 20W charger: 10',
     'Samsung 25W charger: 10',
+  ])
+  expect(await ask('adapters kitne hain')).toHaveLength(3)
+  expect(await ask('میموری کارڈ کتنے بچے ہیں')).toEqual(['Memory card 64GB: 10'])
+  // A letter alone is no model's: this is "bhi".
+  expect(await ask('samsung b hai')).toEqual([
+    'I could not use "b" for this.',
+    'In stock: 22',
+    ...Array(4).fill(expect.anything()),
   ])
   const sold = await enterPhone(owner)
   await sell(owner, { devices: [unitAt(sold, 48_000)], paid: 48_000 })
@@ -67,6 +76,7 @@ test('a salesman or a branch that is named narrows the figures; what else is nam
 
   const his = 'Hamza Ali · Sold: Rs. 47,000 (bills: 1, phones: 1)'
   expect(await ask(shop.owner, 'How much did Hamza sell today?')).toMatch(`\n${his}`)
+  expect(await ask(shop.owner, 'hamzas sale today')).toMatch(`\n${his}`)
   expect(await ask(hamza, 'حمزہ نے آج کتنی سیل کی')).toMatch(`\n${his}`)
   expect(await ask(shop.owner, 'How many Galaxy A15 did Hamza sell today?')).toMatch(/^Hamza Ali\nSold: 1 /)
   expect(await ask(shop.owner, 'sales at Township')).toMatch(/^Bilal Mobiles Township\n.*Rs. 46,000/s)

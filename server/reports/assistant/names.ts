@@ -1,4 +1,4 @@
-import { folded, soundsAlike, soundToFind } from '../../../contract/search.ts'
+import { folded, singular, soundsAlike, soundToFind, thingsCalled } from '../../../contract/search.ts'
 import { deviceConditions, ptaStatuses } from '../../../contract/stock/values.ts'
 import { monthNamed } from '../../../contract/typed/days.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -27,20 +27,21 @@ export interface Named {
   name_ur?: string | null
 }
 
-/** Of "Hamza Ali" also حمزہ. */
+/** Of "Hamza Ali" also حمزہ. But نوٹ is no "not", which is in many a name and names nobody. */
 export function isWordOf({ name, name_ur }: Named, word: string): boolean {
   const sound = soundOfName(word)
   return folded(`${name} ${name_ur ?? ''}`)
     .split(' ')
-    .some((his) => his === word || (!!sound && sound === soundToFind(his)))
+    .some((his) => his === word || (!!sound && sound === soundToFind(his) && !cueOf(his)))
 }
 
-/** "Chargers" are each a charger. */
-const singular = (word: string) => word.replace(/^([a-z]{3,})s$/, '$1')
+/** "Hamzas sale" is Hamza's. */
+const whose = (word: string) => word.replace(/(?<=[a-z]{3})s$/, '')
 
 const conditions = `${[...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')} new naya naye`
 
-export async function findNames(tx: Transaction, asker: Asker, words: string[]): Promise<Names> {
+export async function findNames(tx: Transaction, asker: Asker, asked: string[]): Promise<Names> {
+  const words = [...new Set(asked.flatMap((word) => [word, whose(word)]))]
   const { shop, business, user } = asker
   const shops = await tx.list<Named>(sql`
     select id, name, name_ur from shop where business_id = ${business}
@@ -60,14 +61,21 @@ export async function findNames(tx: Transaction, asker: Asker, words: string[]):
   // Also what this shop never had: "no Nokia" is an answer.
   const goods = await tx.one<{ words: string; colours: string }>(sql`
     with its as (select ${shop}::uuid as shop)
-    select lower(string_agg(distinct name, ' ')) as words, lower(string_agg(name, ' ') filter (where is_colour)) as colours from (
+    select lower(string_agg(distinct name, ', ')) as words, lower(string_agg(name, ' ') filter (where is_colour)) as colours from (
       select concat_ws(' ', name, name_ur), false from its, brand where shop_id is null or shop_id = shop
       union all select name, false from its, model where shop_id is null or shop_id = shop
       union all select name, false from its, storage where shop_id is null or shop_id = shop
       union all select concat_ws(' ', name, name_ur), true from its, colour where shop_id is null or shop_id = shop
-      union all select concat_ws(' ', brand, name, name_ur, variant, compatible), false from its, item where shop_id = shop
+      union all select concat_ws(' ', brand, name, name_ur, variant, compatible, replace(category, '_', ' ')), false from its, item where shop_id = shop
     ) known (name, is_colour)`)
-  const wordsOf = (text: string) => new Set(text.match(/[\p{L}\p{N}+]+/gu)?.map(singular))
+  // A letter alone names nothing: "type c" is one name, and the b of "samsung b hai" none.
+  const wordsOf = (text: string) =>
+    new Set(
+      text
+        .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')
+        .match(/[\p{L}\p{N}+]{2,}|\d/gu)
+        ?.map(singular),
+    )
   const ofGoods = wordsOf(`${goods.words} ${conditions}`)
   const colours = wordsOf(goods.colours)
   // Who lives in Township is not meant where a branch is called so.
@@ -79,7 +87,12 @@ export async function findNames(tx: Transaction, asker: Asker, words: string[]):
   const staff = await tx.list<Named>(sql`select id, name from app_user where ${staffOf(shop)} order by name`)
   const accounts = await tx.list<Named>(sql`
     select id, name, name_ur from cash_account where shop_id = ${shop} and hidden_at is null`)
-  const isGoods = (word: string) => ofGoods.has(singular(word))
+  const isAmong = (known: Set<string>, word: string) =>
+    [singular(word), word.replace(/ies$/, 'y'), ...thingsCalled(word)].some(
+      (name) =>
+        known.has(name.replaceAll(' ', '')) || name.split(' ').every((part) => known.has(singular(part))),
+    )
+  const isGoods = (word: string) => isAmong(ofGoods, word)
   const isPerson = (word: string) => ofPeople.has(word)
   const isNamed = (word: string) =>
     isGoods(word) || isPerson(word) || [...branches, ...staff, ...accounts].some((one) => isWordOf(one, word))
@@ -90,10 +103,12 @@ export async function findNames(tx: Transaction, asker: Asker, words: string[]):
     staff,
     accounts,
     isGoods,
-    isColour: (word) => colours.has(singular(word)),
+    isColour: (word) => isAmong(colours, word),
     isPerson,
     hear(word) {
-      if (!isLong(soundToFind(word)) || cueOf(word) || monthNamed(word) || isNamed(word)) return word
+      if (cueOf(word) || monthNamed(word) || isNamed(word)) return word
+      if (isNamed(whose(word))) return whose(word)
+      if (!isLong(soundToFind(word))) return word
       alike ??= soundsAlike([...knownWords, ...[...ofGoods].filter((name) => name.length > 3)])
       return alike(word).find((known) => isSlip(word, known)) ?? word
     },

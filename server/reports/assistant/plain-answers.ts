@@ -65,7 +65,7 @@ function remarks({ name, about, branch, unread }: Meant, asker: Asker, say: Voic
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
   const isToday = about.period.date_from === asker.day
   const text = unread.join(' ')
-  const isWhole = !about.text && !about.staff && !about.accounts && !branch
+  const isWhole = name !== 'rate' && !about.text && !about.staff && !about.accounts && !branch
   return [
     isOfTrade && !isToday && !mayManage(asker) && say('onlyToday'),
     !isOfTrade && !isToday && say('onlyNow'),

@@ -34,7 +34,7 @@ export function understand(question: string, today: Day, names: Names, before?: 
 type Understood = Meant | 'unclear_days' | undefined
 
 function read(text: string, today: Day, names: Names, before?: Meant): Understood {
-  const { period, isUnclear, rest } = readAskedDays(tieNames(text, names), today)
+  const { period, isUnclear, rest } = readAskedDays(tieNames(joinNames(text, names), names), today)
   const words = rest.split(/[ ~]/).filter((word) => word && cueOf(word) !== 'nothing')
   const asked = new Set(words.map(cueOf))
 
@@ -131,7 +131,9 @@ function choose(
   // "Ali ka hisaab" is his khata, "aaj ka hisaab" the day's.
   if (has('hisaab')) return people.length && !period ? 'khata' : 'hisaab'
   if (has('summary')) return period || staff.length ? 'hisaab' : 'today_overview'
-  if (has('sold')) return goods.length && !has('staff') ? 'best_sellers' : 'hisaab'
+  // "Which phones were sold?"
+  const isOfGoods = goods.length > 0 || (has('which') && has('phones', 'items'))
+  if (has('sold')) return isOfGoods && !has('staff') ? 'best_sellers' : 'hisaab'
 
   // Nothing was asked for in so many words: "Gulf Used Phones", "iPhone 13 hai?", "how is today going?"
   if (people.length > goods.length && people.length === words.length) return 'khata'
@@ -158,9 +160,10 @@ function narrow(name: LookUpName, { words, goods, people, ...named }: NamedIn) {
 /** Whether the answer tells what a word asks for. */
 function isAnswered(cue: Cue, name: LookUpName, asked: Asked, its: ReturnType<typeof narrow>): boolean {
   if (cue === 'branch') return !!its.branch
+  // It tells what somebody owes, not what he paid.
+  if (cue === 'given') return asked.has('udhaar')
   if (name === 'hisaab') {
     if (cue === 'staff' || cue === 'who' || cue === 'best') return its.staff.length > 0
-    if (cue === 'given') return asked.has('udhaar')
     // It tells how many phones were sold, not what they alone brought.
     if (cue === 'phones') return asked.has('howMany') && !asked.has('books')
   }
@@ -207,6 +210,14 @@ function readNames(words: string[], first: string[], names: Names, asked: Asked)
     ),
   }
 }
+
+/** A name may be written in two words: ٹاؤن شپ is Township, and a power bank no bank. */
+const joinNames = (text: string, { isGoods, branches }: Names) =>
+  text.replace(/(?<!\S)(\p{L}+) (?=(\p{L}+)(?!\S))/gu, (all, first, next) =>
+    !cueOf(first) && (isGoods(first + next) || branches.some((one) => isWordOf(one, first + next)))
+      ? first
+      : all,
+  )
 
 /** The 13 of "iPhone 13 November" is no day, "Jan Muhammad" no month, and "Shalimar Mobiles" a shop. */
 const tieNames = (text: string, { isGoods, isPerson }: Names) =>

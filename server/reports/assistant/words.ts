@@ -6,9 +6,9 @@ import { phoneForApi } from '../../../contract/typed/phones.ts'
 const cues = {
   imei: 'imei serial digit digits سیریل آئی',
   best: 'best most top biggest acha achi behtareen zyada ziada ziyada zaida bara bari زیادہ بڑا',
-  sold: `sell sells sold selling seller sellers sale sales bika biki bike bikta bikti bikte bikri bikne bechne becha beche bechi baicha baiche sel
+  sold: `sell sells sold selling seller sellers sale sales turnover revenue bika biki bike bikta bikti bikte bikri bikne bechne becha beche bechi baicha baiche sel
     بکا بکی بکے بکتا بکتی بکتے بکری فروخت سیل سیلز بیچا بیچے بیچی`,
-  owe: `owe owes owed owing pay payable receivable debt debts khata khate baqaya outstanding balance lena lene leni dena dene deni clear qarz qarza qarzdar zimme
+  owe: `owe owes owed owing pay payable payables receivable receivables debt debts khata khate baqaya outstanding balance lena lene leni dena dene deni clear qarz qarza qarzdar zimme
     کھاتہ کھاتے کھاتا بقایا بیلنس قرض قرضہ لینا لینے لینی دینا دینے دینی`,
   udhaar: 'udhar udhari credit ادھار',
   left: 'left baqi baki bacha bachi bache باقی بچا بچی بچے',
@@ -16,8 +16,8 @@ const cues = {
   stock:
     'stock inventory available low finished khatam para pare pari pada pade padi mojood maujood اسٹاک سٹاک ختم موجود پڑے پڑا پڑی',
   summary: 'overview summary report doing stands business karobar khulasa haal خلاصہ حال کاروبار',
-  cash: 'cash drawer bank galla galle wallet wallets cheque cheques کیش نقد گلہ گلے بینک والٹ چیک',
-  books: `profit loss earn earned expense expenses spent spend bought purchase purchases munafa nafa faida fayda nuqsan kamai kamaya kharcha kharche
+  cash: 'cash drawer bank galla galle wallet wallets cheque cheques کیش نقد گلہ گلے غلہ غلے بینک والٹ چیک',
+  books: `profit profits income loss earn earned expense expenses spent spend buy buying bought purchase purchases munafa nafa faida fayda nuqsan kamai kamaya kharcha kharche
     khareed khareeda khareedi khareede khareedari منافع نفع فائدہ نقصان کمائی کمایا خرچہ خرچے خرچ خریداری خریدا خریدی خریدے`,
   hisaab: 'hisab حساب',
   worth: 'worth value maliyat مالیت',
@@ -26,11 +26,12 @@ const cues = {
   day: 'day din دن',
   bills: 'bill bills بل',
   howMuch: 'much kitna kitni کتنا کتنی',
-  howMany: 'many kitne کتنے',
+  howMany: 'many qty quantity kitne کتنے',
+  which: 'which konsa kaunsa konsi kaunsi konse kaunse کونسا کونسی کونسے',
   who: 'who kaun kon kisne کون کسنے',
   whom: 'whom kisko kisse کسکو کسسے',
   given: 'gave given diya diye دیا دیے',
-  phones: 'phone phones mobile mobiles model models موبائل فون ماڈل',
+  phones: 'phone phones mobile mobiles set sets model models موبائل فون سیٹ ماڈل',
   items: 'item items accessory accessories cheez cheezen آئٹم چیز چیزیں',
   money: 'money paise paisa raqam پیسے پیسہ رقم',
   people: `people dealer dealers dealeron supplier suppliers customer customers party parties log logon logo gahak gahakon market
@@ -41,15 +42,15 @@ const cues = {
   untold: `repair repairs repairing marammat return returns wapis wapsi installment installments qist qisten warranty salary tankhwah aya aye ayi
     مرمت واپس واپسی قسط قسطیں وارنٹی تنخواہ`,
   /** They change no answer. */
-  nothing: `hello hi salam assalam alaikum o w ok thanks thank shukriya how what whats which whose is are was were be do does did we i me us my our
-    the a an of in at on for to from with and or by have has had there this that now about running going altogether any total all show tell give get
-    please pls plz you make made shop shops list so far still yet hand net
+  nothing: `hello hi salam assalam alaikum o w ok thanks thank shukriya how what whats whose is are was were be do does did we i me us my our
+    the a an of in at on for to from with and or by have has had there this that now about running going altogether any total all show tell give get take
+    anything something check see search look please pls plz you make made shop shops list so far still yet hand net
     chal chala chalta chalti chalte hone
     kul koi kuch bhai bhaijan boss sahab sahib sir yar ji jee zara mujhko bata batado batao btao bataen batana dikha dikhao dikhana kar karo karna kr kro de di reh
     gaya gayi gaye gya rakha rakhe bana bane banaye doge chahiye wala wale wali kya kia kiya kis kaisa kaisi kaise ka ki ke ko ne se par pe mein main mai
-    hai hain tha thi hua hui hue hoi hoe hum ham humne hamne hamara hamare humare pas pass hamein mera mujhe iss ye yeh aur ya sab sabse sara sari banta banti abhi tak
-    dukan ho raha rahi rahe konsa kaunsa konsi kaunsi sa si kitab
-    کیا کونسا کونسی کس کیسا کا کی کے کو نے سے پر میں ہے ہیں تھا تھی تھے ہوا ہوئی ہوئے ہم ہمارا ہمارے ہمیں پاس میرا مجھے اس یہ اور سب ابھی تک دی بتاؤ بتائیں بتا بھائی جی
+    hai hain he hen hein tha thi hua hui hue hoi hoe hum ham humne hamne hamara hamare humare pas pass hamein mera mujhe iss ye yeh aur ya sab sabse sara sari banta banti abhi tak
+    dukan ho raha rahi rahe sa si kitab
+    کیا کس کیسا کا کی کے کو نے سے پر میں ہے ہیں تھا تھی تھے ہوا ہوئی ہوئے ہم ہمارا ہمارے ہمیں پاس میرا مجھے اس یہ اور سب ابھی تک دی بتاؤ بتائیں بتا بھائی جی
     کل کوئی کچھ ٹوٹل دکھاؤ دکان ہو رہا رہی رہے رہ گیا گئی گئے سا سی چل والا والے والی ایم ای`,
 }
 export type Cue = keyof typeof cues
@@ -95,7 +96,7 @@ export const isTopic = (cue: Cue | undefined) => !!cue && topics.includes(cue)
 
 const answered: Record<LookUpName, Cue[]> = {
   hisaab: ['sold', 'udhaar', 'books', 'hisaab', 'summary', 'goods', 'stock', 'day', 'bills', 'people'],
-  khata: ['owe', 'udhaar', 'given', 'left', 'hisaab', 'best', 'who', 'whom', 'people'],
+  khata: ['owe', 'udhaar', 'left', 'hisaab', 'best', 'who', 'whom', 'people'],
   stock: ['stock', 'left', 'worth', 'rate', 'goods', 'items'],
   rate: ['rate', 'stock', 'worth', 'phones', 'items'],
   best_sellers: ['best', 'sold', 'goods', 'phones', 'items'],
@@ -103,27 +104,28 @@ const answered: Record<LookUpName, Cue[]> = {
   phone_by_imei: [],
 }
 
-/** Whether a look-up tells what a word asks for. All of them tell how much or how many. */
+/** Whether a look-up tells what a word asks for. All of them tell which, and how much or how many. */
 export const tells = (name: LookUpName, cue: Cue) =>
-  cue === 'howMuch' || cue === 'howMany' || cue === 'money' || answered[name].includes(cue)
+  ['which', 'howMuch', 'howMany', 'money'].includes(cue) || answered[name].includes(cue)
 
-/** Goods that are listed in Latin letters, and a power bank, which is no bank. Brands know their Urdu names. */
+/** Names that a question is read by in Latin letters. Brands know their Urdu names, and the search what else goods are called. */
 const goodsInLatin: [RegExp, string][] = [
   [/آئی ?فون|\b[ia]i? ?(?:ph|f)one?\b/g, 'iphone'],
+  [/sales m[ae]n|سیلز مین/g, 'salesman'],
+  [/smart ?phone/g, 'phone'],
+  // No Oppo Find.
+  [/^(?:find|view) | (?:find|view)(?= ka?r)/g, ' '],
   [/promax|پرو ?میکس/g, 'pro max'],
-  [/hands? ?free/g, 'handsfree'],
   [/لیپ ?ٹاپس?/g, 'laptop'],
   [/ٹیبلٹس?/g, 'tablet'],
-  [/چارجرز?/g, 'charger'],
-  [/کیبلز?/g, 'cable'],
-  [/کور(?!\p{L})/gu, 'cover'],
-  [/بیٹر(?:ی|یاں)(?!\p{L})/gu, 'battery'],
-  [/power ?banks?|پاور ?بینک/g, 'power'],
-  [/ٹائپ ?سی/g, 'type c'],
+  [/بیٹریاں/g, 'battery'],
   // An account, and no cash.
   [/jazz cash/g, 'jazzcash'],
   [/easy pais[ae]/g, 'easypaisa'],
 ]
+
+/** Ke, hai and mein by their first letter. Before a number it is a model's. */
+const shortened = /(?<=\s)[khm](?=\s+\D|\s*$)/gi
 
 /** A question's words between single blanks. A sign stays only between digits, where it may make them a date. */
 export const plain = (question: string) =>
@@ -131,7 +133,7 @@ export const plain = (question: string) =>
     .reduce(
       (text, [urdu, latin]) => text.replace(urdu, latin),
       // Digits and letters as Urdu and Arabic keyboards write them.
-      joinNumbers(question)
+      joinNumbers(question.replace(shortened, '').replace(/ (?:n|vs|versus) /gi, ' and '))
         .replace(/\p{Cf}/gu, '')
         .replace(/(?<![\d+])(?:\+?92[ -]?|0)3\d\d[ -]?\d{3}[ -]?\d{4}(?!\d)/g, phoneForApi)
         .replaceAll('ي', 'ی')
