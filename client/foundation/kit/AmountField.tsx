@@ -79,6 +79,7 @@ export function NumberField({
         typed.keep(target, stored)
         onChange(stored)
       }}
+      onMouseDown={typed.tap}
       onFocus={(event) => {
         // Without its commas: whoever puts a digit into the middle would have to move them.
         typed.begin(event.target, bare)

@@ -1,10 +1,11 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 
 /**
  * For a field that writes its value in its own way: while it has the focus, it shows what is typed, letter for letter. To change a
  * text under the fingers takes the keyboards of many phones out of step, and hides what was understood wrong.
  */
 export function useTypedText(value: string) {
+  const isTapped = useRef(false)
   const [typed, setTyped] = useState<{ text: string; value: string; isBegun: boolean }>()
   // What came from elsewhere meanwhile, as by a scan, takes its place.
   const now = typed?.value === value ? typed : undefined
@@ -12,12 +13,14 @@ export function useTypedText(value: string) {
     text: now?.text,
     /** Somebody is in the midst of it: it is too early to say what is wrong. */
     isBegun: now?.isBegun ?? false,
+    tap() {
+      isTapped.current = true
+    },
     begin(field: HTMLInputElement, text: string) {
-      // Another text undoes the marking of what is to be replaced, as the Tab key leaves it. A tap sets its own cursor.
+      // Another text undoes the marking of what is to be replaced. A tap sets its own cursor.
       if (field.value !== text) {
-        const isMarked = field.selectionStart === 0 && field.selectionEnd === field.value.length
         field.value = text
-        if (isMarked) field.select()
+        if (!isTapped.current) field.select()
       }
       setTyped({ text, value, isBegun: false })
     },
@@ -26,6 +29,9 @@ export function useTypedText(value: string) {
         document.activeElement === field ? { text: field.value, value: stored, isBegun: true } : undefined,
       ),
     pause: () => setTyped((last) => last && { ...last, isBegun: false }),
-    end: () => setTyped(undefined),
+    end() {
+      isTapped.current = false
+      setTyped(undefined)
+    },
   }
 }

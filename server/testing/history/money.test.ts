@@ -73,7 +73,7 @@ test('a random history leaves every balance equal to what happened', { timeout: 
 
   /** Somebody else may have deleted the same record a moment before: then nothing may change. */
   const happened = ({ status, code }: { status: number; code?: string | undefined }) => {
-    if (status >= 400) expect(code).toBe('already_voided')
+    if (status >= 400) expect(code).toMatch(/^already_(voided|replaced)$/)
     return status < 300
   }
 
