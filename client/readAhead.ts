@@ -1,5 +1,5 @@
-import { partyKinds } from '../contract/books.ts'
 import type { CatalogueBrand } from '../contract/catalogue.ts'
+import { partyKinds } from '../contract/ledger/books.ts'
 import type { KnownPath } from '../contract/paths.ts'
 import type { Device } from '../contract/stock/devices.ts'
 import { everyItem } from './accessories/ItemPicker.tsx'

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import { landingPaths } from '../contract/site-pages.ts'
+import { landingPaths } from '../contract/site/pages.ts'
 import { insist } from './foundation/connection/insist.ts'
 
 /** The screens of a subject come in one file: nobody waits for those that he did not open. */

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { file, moment, money, record } from './answers.ts'
-import { entryTypes, partyKinds } from './books.ts'
 import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
 import { mostRupees, optionalText, pastDay, rupees, rupeesAboveZero, text } from './fields.ts'
+import { entryTypes, partyKinds } from './ledger/books.ts'
 import { phoneForApi } from './typed/phones.ts'
 
 export type PartyKind = (typeof partyKinds)[number]

@@ -8,7 +8,7 @@ import { type Browser, chromium, type Page, type Request } from 'playwright-core
 import { afterAll, afterEach, expect, inject } from 'vitest'
 import type { Language } from '../client/foundation/text/dictionary.ts'
 import type { TextKey } from '../client/texts/index.ts'
-import { partLongWord } from '../contract/urdu.ts'
+import { partLongWord } from '../contract/words/urdu.ts'
 import { findBarriers, watchForBarriers } from './barriers.ts'
 
 /*

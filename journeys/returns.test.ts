@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CashAccount } from '../contract/accounts.ts'
+import type { CashAccount } from '../contract/ledger/accounts.ts'
 import { atTheCounter } from './counter.ts'
 import { openPage, startServer } from './product.ts'
 

@@ -1,7 +1,7 @@
 import { ArchiveRestore, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { CustomerShop } from '../../contract/control.ts'
-import { isSameName } from '../../contract/names.ts'
+import { isSameName } from '../../contract/words/names.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { formatDate } from '../foundation/format/index.ts'
 import {

@@ -1,6 +1,6 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
-import { topicPaths } from '../../contract/site-pages.ts'
+import { topicPaths } from '../../contract/site/pages.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { switchLanguage } from '../foundation/text/translator.ts'
 import { Address, openScreen, tap, type } from '../testing/screen.tsx'

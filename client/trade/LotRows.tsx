@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode, useState } from 'react'
-import { inLots } from '../../contract/lots.ts'
+import { inLots } from '../../contract/trade/lots.ts'
 import { formatWhole } from '../foundation/format/index.ts'
 import { CardList, ListRow } from '../foundation/kit/index.ts'
 

@@ -1,8 +1,8 @@
 import { z } from 'zod'
-import { CashAccountKind } from '../accounts.ts'
 import { date, money, record, secret } from '../answers.ts'
-import { remittanceStatuses } from '../books.ts'
-import { Direction, PaymentMethod } from '../payments.ts'
+import { CashAccountKind } from '../ledger/accounts.ts'
+import { remittanceStatuses } from '../ledger/books.ts'
+import { Direction, PaymentMethod } from '../ledger/payments.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { CashAccountKind } from '../accounts.ts'
 import { date, money, record } from '../answers.ts'
-import { Direction } from '../payments.ts'
+import { CashAccountKind } from '../ledger/accounts.ts'
+import { Direction } from '../ledger/payments.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()

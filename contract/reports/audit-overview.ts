@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { CashAccountKind } from '../accounts.ts'
 import { date, money, record, secret } from '../answers.ts'
+import { CashAccountKind } from '../ledger/accounts.ts'
 import { AuditAlertKind } from './audit-goods.ts'
 import { AuditQuery } from './periods.ts'
 

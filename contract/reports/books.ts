@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, file, money, record } from '../answers.ts'
-import { accountKinds, entryTypes } from '../books.ts'
+import { accountKinds, entryTypes } from '../ledger/books.ts'
 import { AsOfQuery, PeriodQuery } from './periods.ts'
 import { ReportExportQuery } from './tabs.ts'
 

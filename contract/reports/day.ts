@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { file, money, record, secret } from '../answers.ts'
-import { cashAccountKinds } from '../books.ts'
 import { ExportQuery } from '../documents.ts'
+import { cashAccountKinds } from '../ledger/books.ts'
 import { PeriodQuery } from './periods.ts'
 
 /** One line of a bill, or as many as are alike: fifty phones of one model at one price. */

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, moment, money, record, secret } from '../answers.ts'
-import { entryTypes } from '../books.ts'
 import { day, id, optionalText, queryFlag, queryList, queryNumber, rupees, text } from '../fields.ts'
+import { entryTypes } from '../ledger/books.ts'
 import {
   accessoryKinds,
   type DeviceStatus,

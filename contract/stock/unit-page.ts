@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, file, moment, money, record, secret } from '../answers.ts'
-import { entryTypes } from '../books.ts'
 import { ExportQuery, PageQuery } from '../documents.ts'
+import { entryTypes } from '../ledger/books.ts'
 import { DeviceHistoryEntry } from './devices.ts'
 import { deviceEventTypes } from './values.ts'
 

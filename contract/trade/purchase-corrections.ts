@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { money, record } from '../answers.ts'
 import { day, id, reason, reasonOfFix, rupees, seenToken, text } from '../fields.ts'
-import { PaymentDetails } from '../payments.ts'
+import { PaymentDetails } from '../ledger/payments.ts'
 import { Purchase, PurchaseRequest } from './purchases.ts'
 
 const keptText = (most: number) => text(most, 0).nullish()

@@ -13,7 +13,7 @@ import {
   seenToken,
   text,
 } from '../fields.ts'
-import { PaymentDetails } from '../payments.ts'
+import { PaymentDetails } from '../ledger/payments.ts'
 import { accessoryKinds } from '../stock/values.ts'
 import { installmentMonths, saleStatuses } from './values.ts'
 

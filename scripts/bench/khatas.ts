@@ -1,4 +1,4 @@
-import type { CashAccount } from '../../contract/accounts.ts'
+import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import type { Party } from '../../contract/parties.ts'
 import { throwDice } from '../demo/luck.ts'
 import type { Shop } from './shop.ts'

@@ -1,5 +1,5 @@
-import type { CashAccount, CashAccountRequest, TransferRequest } from '../../contract/accounts.ts'
-import type { DayClosePreview } from '../../contract/expenses.ts'
+import type { CashAccount, CashAccountRequest, TransferRequest } from '../../contract/ledger/accounts.ts'
+import type { DayClosePreview } from '../../contract/ledger/expenses.ts'
 import type { Subject } from './days.ts'
 import { throwDice } from './luck.ts'
 import type { Colleague } from './staff.ts'

@@ -1,4 +1,9 @@
-import type { Expense, ExpenseCategory, ExpenseCorrection, ExpenseRequest } from '../../contract/expenses.ts'
+import type {
+  Expense,
+  ExpenseCategory,
+  ExpenseCorrection,
+  ExpenseRequest,
+} from '../../contract/ledger/expenses.ts'
 import { bringCash } from './accounts.ts'
 import type { Subject } from './days.ts'
 import { throwDice } from './luck.ts'

@@ -1,6 +1,6 @@
 import { addDays, type Day } from '../../contract/days.ts'
+import type { PaymentCorrection, PaymentRequest, PaymentResult } from '../../contract/ledger/payments.ts'
 import type { OpeningBalanceRequest, Party } from '../../contract/parties.ts'
-import type { PaymentCorrection, PaymentRequest, PaymentResult } from '../../contract/payments.ts'
 import { bringCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
 import { throwDice } from './luck.ts'

@@ -1,12 +1,12 @@
 import { addDays } from '../../contract/days.ts'
-import type { Party, PartyKind } from '../../contract/parties.ts'
 import type {
   Direction,
   LendingSummary,
   PaymentRequest,
   PaymentResult,
   SettleResult,
-} from '../../contract/payments.ts'
+} from '../../contract/ledger/payments.ts'
+import type { Party, PartyKind } from '../../contract/parties.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { bringCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { Direction, PaymentDetails } from '../../contract/payments.ts'
+import type { Direction, PaymentDetails } from '../../contract/ledger/payments.ts'
 import type { Luck } from './luck.ts'
 
 /** How money moves in Hall Road: mostly as notes, then by phone. What is large goes through a bank. Nothing: cash. */

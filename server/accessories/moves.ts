@@ -1,6 +1,6 @@
-import type { EntryType } from '../../contract/books.ts'
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
+import type { EntryType } from '../../contract/ledger/books.ts'
 import {
   credit,
   debit,

@@ -1,7 +1,7 @@
-import type { CashAccountKind } from '../../contract/accounts.ts'
-import type { EntryType } from '../../contract/books.ts'
-import { type KeptWords, readKept } from '../../contract/kept-words.ts'
-import type { PaymentMethod } from '../../contract/payments.ts'
+import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
+import type { EntryType } from '../../contract/ledger/books.ts'
+import type { PaymentMethod } from '../../contract/ledger/payments.ts'
+import { type KeptWords, readKept } from '../../contract/words/kept-words.ts'
 import type { Words } from '../core/documents/paper.ts'
 
 /** What an entry is called on printed lists. */

@@ -1,5 +1,5 @@
-import type { EntryType, KhataMovement } from '../../contract/books.ts'
 import type { Day } from '../../contract/days.ts'
+import type { EntryType, KhataMovement } from '../../contract/ledger/books.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { Words } from '../core/documents/paper.ts'
 import { entryWords, memoWords } from './entry-words.ts'

@@ -1,5 +1,5 @@
 import type { CustomerShop } from '../../contract/control.ts'
-import { isSameName } from '../../contract/names.ts'
+import { isSameName } from '../../contract/words/names.ts'
 import { logActivity } from '../core/activity.ts'
 import {
   type Database,

@@ -1,5 +1,5 @@
 import type { PasswordRequest, ShopRequest } from '../../contract/control.ts'
-import type { ShopRequestForm } from '../../contract/site.ts'
+import type { ShopRequestForm } from '../../contract/site/site.ts'
 import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { subject } from '../core/http/requests.ts'

@@ -1,5 +1,5 @@
-import type { AccountBook, BookRow } from '../../contract/accounts.ts'
 import type { Day } from '../../contract/days.ts'
+import type { AccountBook, BookRow } from '../../contract/ledger/accounts.ts'
 import { rowsAtOnce } from '../../contract/long-lists.ts'
 import { readAccount } from '../books/cash-accounts.ts'
 import { memoWords } from '../books/entry-words.ts'

@@ -1,5 +1,5 @@
+import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import type { Direction } from '../../contract/payments.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { CreditUse } from './free-money.ts'
 

@@ -1,5 +1,5 @@
 import { type Day, eveningOf } from '../../contract/days.ts'
-import type { DayClose, DayClosePreview } from '../../contract/expenses.ts'
+import type { DayClose, DayClosePreview } from '../../contract/ledger/expenses.ts'
 import { toPaisa, toRupees } from '../../contract/money.ts'
 import { sumMoney } from '../books/cash-accounts.ts'
 import { logActivity } from '../core/activity.ts'

@@ -1,7 +1,7 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
+import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, shareBy, toRupees } from '../../contract/money.ts'
-import type { Direction } from '../../contract/payments.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dayOf } from '../core/periods.ts'

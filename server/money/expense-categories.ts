@@ -1,4 +1,4 @@
-import type { ExpenseCategory } from '../../contract/expenses.ts'
+import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import { logActivity } from '../core/activity.ts'
 import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'

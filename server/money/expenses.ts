@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import { type Expense, isNoExpense } from '../../contract/expenses.ts'
+import { type Expense, isNoExpense } from '../../contract/ledger/expenses.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { accountFor, readOpenAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'

@@ -1,5 +1,5 @@
+import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import type { Direction } from '../../contract/payments.ts'
 
 /** Money that is set against no bill, or what a document still owes, as far as no payment names it. */
 export interface Open {

@@ -1,6 +1,11 @@
 import { addDays, type Day, daysBetween } from '../../contract/days.ts'
+import type {
+  LendingDue,
+  LendingEntry,
+  LendingSummary,
+  SettleResult,
+} from '../../contract/ledger/payments.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
-import type { LendingDue, LendingEntry, LendingSummary, SettleResult } from '../../contract/payments.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'

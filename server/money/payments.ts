@@ -1,6 +1,6 @@
 import type { Day } from '../../contract/days.ts'
+import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/ledger/payments.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
-import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/payments.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import { type Corrected, credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'

@@ -1,6 +1,6 @@
 import type { Day } from '../../contract/days.ts'
+import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
-import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/payments.ts'
 import { memoWords, wayWords } from '../books/entry-words.ts'
 import { readKhata } from '../books/khata.ts'
 import { sayWhoOwes } from '../books/who-owes.ts'

@@ -1,4 +1,4 @@
-import type { CashAccountKind } from '../../contract/accounts.ts'
+import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashboard.ts'
 import { isListed, isLow } from '../accessories/item-sql.ts'

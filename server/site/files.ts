@@ -1,6 +1,6 @@
 import type { AddressInfo } from 'node:net'
 import type { FastifyInstance } from 'fastify'
-import { guidePaths, landingPaths, topicPaths } from '../../contract/site-pages.ts'
+import { guidePaths, landingPaths, topicPaths } from '../../contract/site/pages.ts'
 import { serveAndroidApp, serveClient } from '../client-files.ts'
 import type { Database } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'

@@ -1,5 +1,5 @@
-import type { EntryType } from '../../contract/books.ts'
 import type { Day } from '../../contract/days.ts'
+import type { EntryType } from '../../contract/ledger/books.ts'
 import type { Paisa } from '../../contract/money.ts'
 import {
   type DeviceEventType,
@@ -188,7 +188,7 @@ export async function undoUnitMoves(
         update loan set status = 'out', settled_at = null, invoice_id = null
         where shop_id = ${asker.shop} and invoice_id = ${document} and device_id = ${unit.id}`)
   }
-  // Read in the user's language by `contract/kept-words.ts`. A repair whose giving back is undone goes on.
+  // Read in the user's language by `contract/words/kept-words.ts`. A repair whose giving back is undone goes on.
   const fate = why.replaced_by
     ? `edited, replaced by ${why.replaced_by}`
     : type === 'repair_returned'

@@ -1,7 +1,7 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import { mostRupees } from '../../contract/fields.ts'
+import type { PaymentDetails } from '../../contract/ledger/payments.ts'
 import { type Paisa, type Rupees, toRupees } from '../../contract/money.ts'
-import type { PaymentDetails } from '../../contract/payments.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Corrected, type Reversal, reverse } from '../books/ledger.ts'

@@ -1,6 +1,6 @@
 import type { Day } from '../../contract/days.ts'
+import type { PaymentMethod } from '../../contract/ledger/payments.ts'
 import { type Paisa, shareBy, sumOf } from '../../contract/money.ts'
-import type { PaymentMethod } from '../../contract/payments.ts'
 import { listLong, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { laterPayments, shareDue } from '../money/debts.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'

@@ -1,7 +1,7 @@
 import { act, screen, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
+import { Payment } from '../../../contract/ledger/payments.ts'
 import { rowsAtOnce } from '../../../contract/long-lists.ts'
-import { Payment } from '../../../contract/payments.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'

@@ -1,7 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, render, renderHook, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { ExpenseRequest } from '../../../contract/expenses.ts'
+import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { openRegion } from '../text/spoken.ts'
 import { switchLanguage } from '../text/translator.ts'

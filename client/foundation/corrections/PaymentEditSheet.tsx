@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Payment } from '../../../contract/payments.ts'
+import type { Payment } from '../../../contract/ledger/payments.ts'
 import { apiGet } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'

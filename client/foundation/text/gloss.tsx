@@ -1,4 +1,4 @@
-import { partLongWord } from '../../../contract/urdu.ts'
+import { partLongWord } from '../../../contract/words/urdu.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 

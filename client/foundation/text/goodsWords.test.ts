@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { nameGoods } from '../../../contract/goods-words.ts'
+import { nameGoods } from '../../../contract/words/goods-words.ts'
 import { signIn } from '../../testing/server.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useSession } from '../connection/session.ts'

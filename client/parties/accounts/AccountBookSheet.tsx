@@ -1,6 +1,6 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import type { BookRow, CashAccount } from '../../../contract/accounts.ts'
+import type { BookRow, CashAccount } from '../../../contract/ledger/accounts.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { CashAccount, CashAccountRequest } from '../../../contract/accounts.ts'
-import { openedAccountKinds } from '../../../contract/books.ts'
+import type { CashAccount, CashAccountRequest } from '../../../contract/ledger/accounts.ts'
+import { openedAccountKinds } from '../../../contract/ledger/books.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { CashAccount } from '../../../contract/accounts.ts'
+import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,

@@ -1,6 +1,6 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
-import type { AccountTransfer, CashAccount } from '../../../contract/accounts.ts'
+import type { AccountTransfer, CashAccount } from '../../../contract/ledger/accounts.ts'
 import { switchLanguage } from '../../foundation/text/translator.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, serve } from '../../testing/server.ts'

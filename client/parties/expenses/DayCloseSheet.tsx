@@ -1,6 +1,6 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { useState } from 'react'
-import type { DayClose, DayClosePreview } from '../../../contract/expenses.ts'
+import type { DayClose, DayClosePreview } from '../../../contract/ledger/expenses.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatDate, formatMoney, localDate } from '../../foundation/format/index.ts'

@@ -1,6 +1,6 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { useState } from 'react'
-import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/expenses.ts'
+import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/ledger/expenses.ts'
 import { useReader } from '../../foundation/connection/entries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'

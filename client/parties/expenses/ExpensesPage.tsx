@@ -1,7 +1,7 @@
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
-import type { DayClose, DayClosePreview, Expense } from '../../../contract/expenses.ts'
+import type { DayClose, DayClosePreview, Expense } from '../../../contract/ledger/expenses.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'

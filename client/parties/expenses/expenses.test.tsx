@@ -1,6 +1,11 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import { DayClose, DayClosePreview, type Expense, type ExpenseCategory } from '../../../contract/expenses.ts'
+import {
+  DayClose,
+  DayClosePreview,
+  type Expense,
+  type ExpenseCategory,
+} from '../../../contract/ledger/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'

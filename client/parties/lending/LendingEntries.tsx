@@ -1,4 +1,4 @@
-import type { LendingEntry } from '../../../contract/payments.ts'
+import type { LendingEntry } from '../../../contract/ledger/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { Facts, HelpButton, LinkButton, Text } from '../../foundation/kit/index.ts'

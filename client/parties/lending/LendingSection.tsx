@@ -1,8 +1,13 @@
 import { useMutation } from '@tanstack/react-query'
 import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
+import type {
+  Direction,
+  LendingDue,
+  LendingEntry,
+  LendingSummary,
+} from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import type { Direction, LendingDue, LendingEntry, LendingSummary } from '../../../contract/payments.ts'
 import { type Entry, postEntry } from '../../foundation/connection/entries.ts'
 import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'

@@ -1,6 +1,6 @@
 import { screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/payments.ts'
+import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/ledger/payments.ts'
 import { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'

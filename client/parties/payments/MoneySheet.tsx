@@ -1,6 +1,6 @@
 import { useState } from 'react'
+import type { Direction } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import type { Direction } from '../../../contract/payments.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { BottomSheet } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../PartyPicker.tsx'

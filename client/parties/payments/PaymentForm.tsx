@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
+import type { Direction, PaymentResult } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import type { Direction, PaymentResult } from '../../../contract/payments.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'

@@ -1,6 +1,6 @@
 import { Banknote, BookUser, Globe, type LucideIcon, ScrollText, Smartphone } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { remittanceStatuses } from '../../../contract/books.ts'
+import { remittanceStatuses } from '../../../contract/ledger/books.ts'
 import { currencySymbol } from '../../foundation/format/index.ts'
 import {
   AmountField,

@@ -1,7 +1,7 @@
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
+import type { PaymentResult } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import type { PaymentResult } from '../../../contract/payments.ts'
 import { printDocument } from '../../foundation/documents/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {

@@ -1,6 +1,6 @@
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
-import type { Payment } from '../../../contract/payments.ts'
+import type { Payment } from '../../../contract/ledger/payments.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'

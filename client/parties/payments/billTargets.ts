@@ -1,6 +1,6 @@
-import type { DocumentType } from '../../../contract/books.ts'
+import type { DocumentType } from '../../../contract/ledger/books.ts'
+import type { Allocation } from '../../../contract/ledger/payments.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
-import type { Allocation } from '../../../contract/payments.ts'
 
 /** A bill that money is for, or one phone of it. */
 export interface BillTarget extends Omit<Allocation, 'amount'> {

@@ -1,5 +1,5 @@
+import type { PaymentDetails, PaymentMethod } from '../../../contract/ledger/payments.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
-import type { PaymentDetails, PaymentMethod } from '../../../contract/payments.ts'
 import { dayOf, type NamedDay } from '../../foundation/today.ts'
 import { remittanceCurrencies } from './paymentChoices.ts'
 

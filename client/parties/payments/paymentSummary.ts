@@ -1,4 +1,4 @@
-import type { PaymentDetails } from '../../../contract/payments.ts'
+import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 

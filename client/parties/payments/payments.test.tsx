@@ -1,7 +1,7 @@
 import { screen } from '@testing-library/react'
 import { type ComponentProps, useState } from 'react'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import type { Allocation, PaymentResult } from '../../../contract/payments.ts'
+import type { Allocation, PaymentResult } from '../../../contract/ledger/payments.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'

@@ -1,6 +1,6 @@
 import { screen } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import type { Payment } from '../../../contract/payments.ts'
+import type { Payment } from '../../../contract/ledger/payments.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
 import { type Asked, serve } from '../../testing/server.ts'
 import { PaymentsPage } from './PaymentsPage.tsx'

@@ -12,7 +12,7 @@ import {
   Wallet,
 } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { CashAccountKind } from '../../../contract/accounts.ts'
+import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'

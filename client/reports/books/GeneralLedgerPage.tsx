@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { accountKinds, mostLedgerRows } from '../../../contract/books.ts'
+import { accountKinds, mostLedgerRows } from '../../../contract/ledger/books.ts'
 import type { LedgerRow } from '../../../contract/reports/books.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'

@@ -1,4 +1,4 @@
-import { loggedName } from '../../../contract/account-names.ts'
+import { loggedName } from '../../../contract/ledger/account-names.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useSession } from '../../foundation/connection/session.ts'

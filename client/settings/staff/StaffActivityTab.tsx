@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { loggedName } from '../../../contract/account-names.ts'
+import { loggedName } from '../../../contract/ledger/account-names.ts'
 import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'

@@ -1,6 +1,6 @@
 import { memo, useCallback, useDeferredValue, useEffect, useState } from 'react'
 import { useLocation } from 'react-router'
-import { type LandingTopic, landingTopics, topicPaths } from '../../../contract/site-pages.ts'
+import { type LandingTopic, landingTopics, topicPaths } from '../../../contract/site/pages.ts'
 import { useReadingFace, useSay } from '../words.ts'
 import { ContactButtons, Footer, greenGround, Header, Hero } from './frame.tsx'
 import { Audiences, Differences, ModuleGuide, Modules, NewFeatures, Questions, TopicBlock } from './offer.tsx'

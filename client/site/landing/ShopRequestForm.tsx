@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ShopRequestForm as ShopRequest } from '../../../contract/site.ts'
+import type { ShopRequestForm as ShopRequest } from '../../../contract/site/site.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../../foundation/format/phones.ts'
 import { shorterThan } from '../../foundation/kit/fieldMessages.ts'

@@ -1,7 +1,7 @@
 import { Phone } from 'lucide-react'
 import { Fragment } from 'react'
 import { Link } from 'react-router'
-import { landingTopics, topicPaths } from '../../../contract/site-pages.ts'
+import { landingTopics, topicPaths } from '../../../contract/site/pages.ts'
 import { providerContact } from '../../foundation/format/provider.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
 import { Lattice } from '../../foundation/signin/AuthLayout.tsx'

@@ -1,4 +1,4 @@
-import type { LandingTopic } from '../../../contract/site-pages.ts'
+import type { LandingTopic } from '../../../contract/site/pages.ts'
 import type { IconRole } from './icons.ts'
 import type { PhoneShot, WebShot } from './shots.ts'
 

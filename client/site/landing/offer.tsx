@@ -1,6 +1,6 @@
 import { Download } from 'lucide-react'
 import { Link } from 'react-router'
-import { type LandingTopic, topicPaths } from '../../../contract/site-pages.ts'
+import { type LandingTopic, topicPaths } from '../../../contract/site/pages.ts'
 import { tints } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { countList, useSay } from '../words.ts'

@@ -1,9 +1,9 @@
 import { Pencil } from 'lucide-react'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
-import { inLots } from '../../../contract/lots.ts'
 import { toRupees } from '../../../contract/money.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
+import { inLots } from '../../../contract/trade/lots.ts'
 import { useColoursQuery, useStoragesQuery } from '../../foundation/connection/reads.ts'
 import { dayInWords, formatMoney } from '../../foundation/format/index.ts'
 import {

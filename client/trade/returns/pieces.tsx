@@ -1,7 +1,7 @@
 import { Square, SquareCheck } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { CashAccount } from '../../../contract/accounts.ts'
 import type { ChangePreview } from '../../../contract/corrections.ts'
+import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import type { ReturnReason } from '../../../contract/trade/returns.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { ChangePreviewPanel, isPreviewStale } from '../../foundation/corrections/index.ts'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { inLots } from '../../../contract/lots.ts'
 import { sumOf } from '../../../contract/money.ts'
+import { inLots } from '../../../contract/trade/lots.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { dayInWords, whole, wholeMoney } from '../../foundation/format/index.ts'

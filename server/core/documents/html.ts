@@ -1,4 +1,4 @@
-import { partLongWord } from '../../../contract/urdu.ts'
+import { partLongWord } from '../../../contract/words/urdu.ts'
 
 /** Markup that may stand in a page as it is. Only `html` makes it. */
 export class Html {

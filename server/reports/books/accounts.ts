@@ -1,6 +1,6 @@
-import type { AccountKind } from '../../../contract/books.ts'
 import type { Day } from '../../../contract/days.ts'
-import { noExpenses } from '../../../contract/expenses.ts'
+import type { AccountKind } from '../../../contract/ledger/books.ts'
+import { noExpenses } from '../../../contract/ledger/expenses.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { bothNames, type Words } from '../../core/documents/paper.ts'

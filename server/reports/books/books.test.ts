@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ExpenseCategory } from '../../../contract/expenses.ts'
+import type { ExpenseCategory } from '../../../contract/ledger/expenses.ts'
 import type {
   BalanceSheet,
   LedgerAccount,

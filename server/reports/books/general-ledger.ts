@@ -1,5 +1,5 @@
-import { mostLedgerRows } from '../../../contract/books.ts'
 import type { Day } from '../../../contract/days.ts'
+import { mostLedgerRows } from '../../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
 import { entryWords, memoWords } from '../../books/entry-words.ts'

@@ -1,6 +1,6 @@
-import type { CashAccountKind } from '../../../contract/accounts.ts'
-import type { MoneyReason } from '../../../contract/books.ts'
 import type { Day } from '../../../contract/days.ts'
+import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
+import type { MoneyReason } from '../../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { moneyMoves } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'

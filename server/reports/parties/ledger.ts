@@ -1,7 +1,7 @@
-import { inLots } from '../../../contract/lots.ts'
 import { type Paisa, toPaisa } from '../../../contract/money.ts'
 import { amountText } from '../../../contract/money-text.ts'
 import type { OpeningBalanceItem } from '../../../contract/parties.ts'
+import { inLots } from '../../../contract/trade/lots.ts'
 import { type KhataRow, listKhata, readKhata } from '../../books/khata.ts'
 import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Paper, takePaper } from '../../core/documents/paper.ts'

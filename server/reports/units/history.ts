@@ -1,7 +1,7 @@
 import { shopDay } from '../../../contract/days.ts'
-import { readUnitNote } from '../../../contract/kept-words.ts'
 import { isOfSale, type UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { DeviceEventType } from '../../../contract/stock/values.ts'
+import { readUnitNote } from '../../../contract/words/kept-words.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
 import { type Paper, takePaper, type Words } from '../../core/documents/paper.ts'

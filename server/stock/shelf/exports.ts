@@ -1,5 +1,3 @@
-import { nameGoods } from '../../../contract/goods-words.ts'
-import { inLots } from '../../../contract/lots.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   defaultStockFields,
@@ -7,6 +5,8 @@ import {
   sortRowsBy,
   stockColumnKeys,
 } from '../../../contract/stock/lists.ts'
+import { inLots } from '../../../contract/trade/lots.ts'
+import { nameGoods } from '../../../contract/words/goods-words.ts'
 import { findGoods } from '../../catalogue/goods-search.ts'
 import { noSql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'

@@ -1,4 +1,4 @@
-import type { ExpenseCategory } from '../../../contract/expenses.ts'
+import type { ExpenseCategory } from '../../../contract/ledger/expenses.ts'
 import { rawSql, sql } from '../../core/database/database.ts'
 import { saved } from '../goods.ts'
 import { csv, send } from '../sheets.ts'

@@ -1,6 +1,6 @@
 import { addDays, type Day } from '../../../contract/days.ts'
+import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
 import type { Paisa } from '../../../contract/money.ts'
-import type { PaymentDetails } from '../../../contract/payments.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'

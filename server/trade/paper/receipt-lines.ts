@@ -1,6 +1,6 @@
-import { inLots } from '../../../contract/lots.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { amountText } from '../../../contract/money-text.ts'
+import { inLots } from '../../../contract/trade/lots.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
 import type { Paper, Words } from '../../core/documents/paper.ts'

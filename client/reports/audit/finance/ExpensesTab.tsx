@@ -1,5 +1,5 @@
 import { Link, useNavigate } from 'react-router'
-import { accountName } from '../../../../contract/account-names.ts'
+import { accountName } from '../../../../contract/ledger/account-names.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'

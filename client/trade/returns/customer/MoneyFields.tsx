@@ -1,4 +1,4 @@
-import type { CashAccount } from '../../../../contract/accounts.ts'
+import type { CashAccount } from '../../../../contract/ledger/accounts.ts'
 import { formatWhole } from '../../../foundation/format/index.ts'
 import { AmountField, ChoiceChips, KeyValueRow, Notice, onEnter } from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'

@@ -1,4 +1,4 @@
-import { isNoExpense } from '../../../../contract/expenses.ts'
+import { isNoExpense } from '../../../../contract/ledger/expenses.ts'
 import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'

@@ -1,5 +1,4 @@
-import { concernedName } from '../../../../contract/account-names.ts'
-import { readUnitNote } from '../../../../contract/kept-words.ts'
+import { concernedName } from '../../../../contract/ledger/account-names.ts'
 import type {
   AuditSecurity,
   AuditStaffRow,
@@ -7,6 +6,7 @@ import type {
   SecurityEvent,
   SecurityKind,
 } from '../../../../contract/reports/audit-staff.ts'
+import { readUnitNote } from '../../../../contract/words/kept-words.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { numberText } from '../../../core/documents/format.ts'
 import type { Paper, Words } from '../../../core/documents/paper.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { authorityReasons, readAuthorityReason } from '../trade/authority-reasons.ts'
 import { readUnitNote } from './kept-words.ts'
-import { authorityReasons, readAuthorityReason } from './trade/authority-reasons.ts'
 
 test.each([
   ['INV-000012 deleted', 'INV-000012 ڈیلیٹ ہوا'],

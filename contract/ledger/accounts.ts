@@ -1,8 +1,8 @@
 import { z } from 'zod'
-import { moment, money, record } from './answers.ts'
+import { moment, money, record } from '../answers.ts'
+import { VoidRequest } from '../corrections.ts'
+import { id, LongListQuery, optionalText, rupees, rupeesAboveZero, text } from '../fields.ts'
 import { cashAccountKinds, openedAccountKinds } from './books.ts'
-import { VoidRequest } from './corrections.ts'
-import { id, LongListQuery, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
 
 export const CashAccountKind = z.enum(cashAccountKinds)
 export type CashAccountKind = z.output<typeof CashAccountKind>

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { date, file, money, record } from './answers.ts'
-import { DeleteCheck, VoidRequest } from './corrections.ts'
-import { PeriodExportQuery } from './documents.ts'
+import { date, file, money, record } from '../answers.ts'
+import { DeleteCheck, VoidRequest } from '../corrections.ts'
+import { PeriodExportQuery } from '../documents.ts'
 import {
   day,
   id,
@@ -13,7 +13,7 @@ import {
   rupeesAboveZero,
   seenToken,
   text,
-} from './fields.ts'
+} from '../fields.ts'
 
 export const ExpenseCategory = record({
   id: z.string(),

@@ -1,5 +1,5 @@
+import type { SecurityEvent } from '../reports/audit-staff.ts'
 import type { CashAccountKind } from './accounts.ts'
-import type { SecurityEvent } from './reports/audit-staff.ts'
 
 /** What the server calls the money accounts that it opens, until the shop gives them names of its own. */
 export const givenNames: Record<CashAccountKind, { en: string; ur: string }> = {

@@ -1,8 +1,7 @@
 import { z } from 'zod'
-import { date, file, moment, money, record, successor } from './answers.ts'
-import { entryTypes, remittanceStatuses } from './books.ts'
-import { DeleteCheck, VoidRequest } from './corrections.ts'
-import { PageQuery } from './documents.ts'
+import { date, file, moment, money, record, successor } from '../answers.ts'
+import { DeleteCheck, VoidRequest } from '../corrections.ts'
+import { PageQuery } from '../documents.ts'
 import {
   day,
   id,
@@ -14,8 +13,9 @@ import {
   rupeesAboveZero,
   seenToken,
   text,
-} from './fields.ts'
-import { NotificationMessage } from './settings/messages.ts'
+} from '../fields.ts'
+import { NotificationMessage } from '../settings/messages.ts'
+import { entryTypes, remittanceStatuses } from './books.ts'
 
 /** How money that is not cash moved. Cash carries no details. */
 export const PaymentDetails = z.discriminatedUnion('method', [

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { record } from './answers.ts'
-import { optionalText, phone, text } from './fields.ts'
+import { record } from '../answers.ts'
+import { optionalText, phone, text } from '../fields.ts'
 
 /** What the website's form sends. */
 export const ShopRequestForm = z.object({
