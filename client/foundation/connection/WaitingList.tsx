@@ -98,10 +98,10 @@ function WaitingCard({ item }: { item: OutboxItem }) {
   )
 }
 
-const whose = ({ userId, userName, byOwner }: OutboxItem): TextValue => {
-  if (userName) return withValues(byOwner ? 'offline.ofOwner' : 'offline.ofColleague', { name: userName })
-  return userId ? 'offline.ofAnother' : 'offline.ofUnknown'
-}
+const whose = ({ userName, byOwner }: OutboxItem): TextValue =>
+  userName
+    ? withValues(byOwner ? 'offline.ofOwner' : 'offline.ofColleague', { name: userName })
+    : 'offline.ofUnknown'
 
 /** The PIN goes along with the sale, and is kept nowhere. */
 function OwnersWord({ item: { id, refusal } }: { item: OutboxItem }) {
