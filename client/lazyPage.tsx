@@ -1,19 +1,39 @@
-import { Component, lazy, type ReactNode, Suspense } from 'react'
+import { Component, type ComponentType, lazy, type ReactNode, Suspense, useState } from 'react'
 import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
 import { insist } from './foundation/connection/insist.ts'
 import { LoadState } from './foundation/kit/index.ts'
-import { loadFile, type ScreenFile, shopScreens } from './screens.ts'
+import { findPage, loadFile, type ScreenFile, shopScreens } from './screens.ts'
 
-/** A screen by the name under which its file exports it. */
-export function lazyPage(file: ScreenFile, name: string) {
-  const Page = lazy(async () => ({ default: (await loadFile(file))[name]! }))
+interface ScreenProps {
+  file: ScreenFile
+  /** Under which its file exports it. */
+  page: string
+}
+
+/** A screen, with a sign of waiting in its place until its file has come. Where the file is there, it is drawn at once. */
+export const lazyPage = (props: ScreenProps) => <LazyPage key={`${props.file} ${props.page}`} {...props} />
+
+function LazyPage({ file, page }: ScreenProps) {
+  // As it was found when the screen opened: another component would begin anew.
+  const [Page] = useState(() => findPage(file, page) ?? waitForPage(file, page))
   return (
-    <ScreenBoundary key={name}>
+    <ScreenBoundary>
       <Suspense fallback={<PageSpinner />}>
         <Page />
       </Suspense>
     </ScreenBoundary>
   )
+}
+
+const awaited = new Map<string, ComponentType>()
+function waitForPage(file: ScreenFile, page: string): ComponentType {
+  const name = `${file} ${page}`
+  if (!awaited.has(name))
+    awaited.set(
+      name,
+      lazy(async () => ({ default: (await loadFile(file))[page]! })),
+    )
+  return awaited.get(name)!
 }
 
 /** What a shop may need without internet. */

@@ -37,7 +37,7 @@ const goodsGuards: Record<string, Omit<GuardProps, 'children'>> = {
 const routesOf = (screens: ScreenTable): RouteObject[] =>
   screensIn(screens).map(({ path, file, page }) => {
     const guard = goodsGuards[path]
-    const screen = lazyPage(file, page)
+    const screen = lazyPage({ file, page })
     return { path, element: guard ? <GoodsGuard {...guard}>{screen}</GoodsGuard> : screen }
   })
 
@@ -45,9 +45,9 @@ const routeTable: RouteObject[] = [
   { element: <AuthRouteGuard />, children: routesOf(signInScreens) },
   {
     element: <AppRouteGuard />,
-    children: [{ element: lazyPage('frame', 'Shell'), children: routesOf(shopScreens) }],
+    children: [{ element: lazyPage({ file: 'frame', page: 'Shell' }), children: routesOf(shopScreens) }],
   },
-  { element: lazyPage('control', 'ControlShell'), children: routesOf(controlScreens) },
+  { element: lazyPage({ file: 'control', page: 'ControlShell' }), children: routesOf(controlScreens) },
   ...routesOf(openScreens),
   { path: '/admin', element: <Navigate to="/control" replace /> },
   { path: '/admin/business', element: <Navigate to="/control/business" replace /> },

@@ -136,7 +136,17 @@ export const screensIn = (screens: Screens) =>
     Object.entries(pages).map(([path, page]) => ({ path, file: file as ScreenFile, page })),
   )
 
-export const loadFile = (file: ScreenFile) => insist<Record<string, ComponentType>>(files[file])
+type PagesOfFile = Record<string, ComponentType>
+const loaded = new Map<ScreenFile, PagesOfFile>()
+
+export async function loadFile(file: ScreenFile): Promise<PagesOfFile> {
+  const pages = await insist<PagesOfFile>(files[file])
+  loaded.set(file, pages)
+  return pages
+}
+
+/** A screen whose file has come. */
+export const findPage = (file: ScreenFile, page: string) => loaded.get(file)?.[page]
 
 /** The file with the screen of an address. */
 export function fileAt(address: string): ScreenFile | undefined {

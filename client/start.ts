@@ -26,8 +26,12 @@ function firstFiles(): ScreenFile[] {
 
 // The session has read what this device keeps when it was imported.
 cachePersister.restore()
-const app = Promise.all([insist(() => import('./main.tsx')), loadLanguage(translator.language)])
-for (const file of firstFiles()) loadFile(file).catch(() => {})
+const app = Promise.all([
+  insist(() => import('./main.tsx')),
+  loadLanguage(translator.language),
+  // Drawn before its screen has come, the app would show a sign of waiting, and not take it away for 300 ms.
+  ...firstFiles().map((file) => loadFile(file).catch(() => {})),
+])
 if (isSignedIn) {
   void readAhead('/api/v1/shops/current')
   readFirst(location.pathname)

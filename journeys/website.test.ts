@@ -61,8 +61,10 @@ test('the video plays, and the pictures that the head names are there', async ()
 
 test('a topic keeps what was typed and has its own head, which is put back on leaving', async () => {
   const { page, say } = await openPage(server)
+  const about = page.getByRole('link', { name: say('landing.about') })
+  await about.waitFor()
   const ownHead = await headOf(page)
-  await page.getByRole('link', { name: say('landing.about') }).click()
+  await about.click()
   await page.getByLabel(say('landing.yourName')).fill('Rashid')
   await page.getByTestId('for-laptops').click()
   await page.getByTestId('landing-topic').waitFor()
