@@ -15,7 +15,9 @@ export function useLeftState<Value>(
   first: Value | (() => Value),
 ): [Value, Dispatch<SetStateAction<Value>>] {
   const user = useSession(({ me }) => me?.user.id)
-  const place = [user, useSession(shopKey), useLocation().key, name].join(' ')
+  const { key, pathname } = useLocation()
+  // An entry that no link of the app has made has the same key as any other such.
+  const place = [user, useSession(shopKey), key, pathname, name].join(' ')
   const state = useState<Value>(leftStates.has(place) ? (leftStates.get(place) as Value) : first)
   const [value] = state
   useEffect(() => void leftStates.set(place, value), [place, value])
