@@ -89,6 +89,12 @@ export const seenToken = z.string().max(100).nullish()
 
 /** The query of a long list (`long-lists.ts`). With filters: `LongListQuery.extend({ … })`. */
 export const LongListQuery = z.object({ before: id.optional() })
+/** The same of records with a day: those of a period, or one alone. */
+export const DatedListQuery = LongListQuery.extend({
+  id: id.optional(),
+  date_from: day.optional(),
+  date_to: day.optional(),
+}).refine(inOrder, 'period')
 
 /** Whole pieces, and never more than a shop could hold. */
 export const mostPieces = 1_000_000

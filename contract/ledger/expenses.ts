@@ -3,10 +3,8 @@ import { date, file, money, record } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import {
-  day,
+  DatedListQuery,
   id,
-  inOrder,
-  LongListQuery,
   optionalText,
   pastDay,
   rupees,
@@ -116,12 +114,7 @@ export const DayCloseRequest = z.object({ counted: rupees, drawer_token: seenTok
 
 export const expensesApi = {
   'GET /expenses': {
-    query: LongListQuery.extend({
-      /** One expense alone. */
-      id: id.optional(),
-      date_from: day.optional(),
-      date_to: day.optional(),
-    }).refine(inOrder, 'period'),
+    query: DatedListQuery,
     answer: z.array(Expense),
   },
   'POST /expenses': { body: ExpenseRequest, answer: Expense },

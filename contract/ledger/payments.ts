@@ -3,10 +3,9 @@ import { date, file, moment, money, record, successor } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PageQuery } from '../documents.ts'
 import {
+  DatedListQuery,
   day,
   id,
-  inOrder,
-  LongListQuery,
   optionalText,
   pastDay,
   reason,
@@ -168,12 +167,7 @@ export type SettleResult = z.output<typeof SettleResult>
 
 export const paymentsApi = {
   'GET /payments': {
-    query: LongListQuery.extend({
-      /** One payment alone. */
-      id: id.optional(),
-      date_from: day.optional(),
-      date_to: day.optional(),
-    }).refine(inOrder, 'period'),
+    query: DatedListQuery,
     answer: z.array(Payment),
   },
   'POST /payments': { body: PaymentRequest, answer: PaymentResult },
