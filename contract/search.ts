@@ -210,7 +210,8 @@ function goodsWord(typed: string): GoodsWord {
   const code = text.replace(/\s/g, '')
   if (/\d/.test(code)) {
     const texts = [text]
-    if (/ \d+$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
+    // A storage, which has at most four digits.
+    if (/ \d{1,4}$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
     if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
     // Any two digits stand within some IMEI. Three count at its end.
     return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }

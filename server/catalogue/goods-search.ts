@@ -26,19 +26,20 @@ export const holdsGoodsWords = (q: string, { words, codes, also }: Searched) =>
 export const holdsWord = (
   { texts, codes: numbers }: GoodsWord,
   { words, codes }: Pick<Searched, 'words' | 'codes'>,
-) => sql`${words} ${holdsOne(texts)} ${orElse(codes && sql`${codes} ${holdsOne(numbers)}`)}`
+) => sql`${holdsOne(words, texts)} ${orElse(codes && numbers.length > 0 && holdsOne(codes, numbers))}`
 
 const orElse = (other: Sql | false | undefined) => (other ? sql`or ${other}` : noSql)
 
-/**
- * One value, however many texts there are, and one that the planner can't look into: else many a search would be planned anew,
- * which takes as long as the search itself.
- */
-const holdsOne = (texts: string[]) => {
+function holdsOne(column: Sql, texts: string[]) {
+  const [first = '', ...others] = texts
+  // One alone, as the end of an IMEI, is found in a third less time so.
+  if (!others.length && !first.endsWith(' ')) return sql`strpos(${column}, ${first}) > 0`
   const patterns = texts.map((text) => `%${text.replace(/[\\%_]/g, '\\$&')}%`)
   // What ends with a blank may also stand at the very end.
   const all = [...patterns, ...patterns.flatMap((one) => (one.endsWith(' %') ? one.slice(0, -2) : []))]
-  return sql`like any((select ${all}::text[])::text[])`
+  // One value, however many texts there are, and one that the planner can't look into: else many a search would be planned
+  // anew, which takes as long as the search itself.
+  return sql`${column} like any((select ${all}::text[])::text[])`
 }
 
 /** Of a `model` that is joined to its `brand`. */

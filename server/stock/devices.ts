@@ -79,16 +79,15 @@ export const selectDevices = (units: Sql, order = latestFirst) => sql`
   ${order}`
 
 async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: RequestTo<'GET /devices'>) {
+  // One that the planner can look into would have it plan each search anew, a tenth of its time.
+  const atMost = sql`limit (select ${limit}::int)`
   const list = (q = filter.q) => {
     const which = unitsWhere(asker, { ...filter, q })
     if (!q)
-      return listTexts(
-        tx,
-        selectDevices(sql`select * from device where ${which} ${latestFirst} limit ${limit}`),
-      )
+      return listTexts(tx, selectDevices(sql`select * from device where ${which} ${latestFirst} ${atMost}`))
     // Whatever has the name itself comes before what was bought from somebody who is called so.
     const order = sql`order by is_named desc, device.came_in_at desc, device.id`
-    const found = sql`select *, ${isNamedSo(q, sql`device.words`)} as is_named from device where ${which} ${order} limit ${limit}`
+    const found = sql`select *, ${isNamedSo(q, sql`device.words`)} as is_named from device where ${which} ${order} ${atMost}`
     return listTexts(tx, selectDevices(found, order))
   }
   return new JsonAnswer(await findGoods(tx, asker.shop, filter.q, list))
