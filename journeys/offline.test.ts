@@ -38,6 +38,9 @@ async function openShop() {
   return { server, ask, cable }
 }
 
+const countWaiting = (page: Visit['page']): Promise<number> =>
+  page.evaluate(() => JSON.parse(localStorage.getItem('veltora.outbox')!).queue.length)
+
 /** The hands of a salesman, who never needs the address bar. */
 function atTheTill(visit: Visit) {
   const { page, say } = visit
@@ -144,7 +147,7 @@ test('a till that was only signed in does all four jobs without internet', async
   await receive(1_000)
 
   await page.context().setOffline(false)
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('veltora.outbox'))).toBe('{"queue":[]}')
+  await expect.poll(() => countWaiting(page)).toBe(0)
   expect(await ask('GET', '/sales')).toMatchObject([{ total: 45_000 }])
   expect(await ask('GET', '/purchases')).toMatchObject([{ total: 30_000, party_name: 'Lahori Traders' }])
   expect(await ask('GET', '/expenses')).toMatchObject([{ amount: 700 }])
@@ -156,7 +159,6 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
   const till = await openPage(server)
   const { page, say } = till
   const { sell, spend, receive } = atTheTill(till)
-  const waiting = () => page.evaluate(() => JSON.parse(localStorage.getItem('veltora.outbox')!).queue.length)
 
   // Every third write arrives and its answer is lost, every third does not arrive.
   let line: 'good' | 'flickers' | 'gone' = 'flickers'
@@ -191,7 +193,7 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
   await work([50])
   line = 'good'
   // His own go by themselves, and leave those of the other where they are.
-  await expect.poll(waiting, { timeout: 60_000 }).toBeGreaterThanOrEqual(6)
+  await expect.poll(() => countWaiting(page), { timeout: 60_000 }).toBeGreaterThanOrEqual(6)
   await page.getByTestId('offline-banner').click()
   await page.getByRole('dialog').getByText('Made by Hamza.').first().waitFor()
   expect(
@@ -204,7 +206,7 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
   await signOut(till)
 
   await signIn(till, hamza)
-  await expect.poll(waiting, { timeout: 60_000 }).toBe(0)
+  await expect.poll(() => countWaiting(page), { timeout: 60_000 }).toBe(0)
   const figures = (user_name: string, one: number) => ({
     user_name,
     sales_count: 5,

@@ -5,12 +5,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
 import { type SaleReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { emptyOutbox } from '../../testing/outbox.ts'
 import { Address } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
 import { LateNewsBar } from './LateNewsBar.tsx'
 import { forgetLateNews, tellLate } from './lateNews.ts'
-import { useOutbox } from './outbox.ts'
 import { useShopMutation } from './shopMutation.ts'
 
 const cache = new QueryClient()
@@ -19,7 +19,7 @@ const tea = (amount: number) => ({ category_id: 'tea', amount })
 const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
 
 beforeEach(() => {
-  useOutbox.setState({ queue: [], sending: false, lastQueuedAt: null })
+  emptyOutbox()
   forgetLateNews()
   signIn()
 })

@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, render, renderHook, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
+import { emptyOutbox } from '../../testing/outbox.ts'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { openRegion } from '../text/spoken.ts'
 import { switchLanguage } from '../text/translator.ts'
@@ -20,7 +21,7 @@ const onDevice = (): OutboxItem[] =>
 
 beforeEach(() => {
   vi.restoreAllMocks()
-  useOutbox.setState({ queue: [], sending: false, lastQueuedAt: null })
+  emptyOutbox()
   signIn()
 })
 
@@ -199,9 +200,10 @@ test('the waiting list says in the language of its reader why a write was refuse
 })
 
 test('two tabs keep each other’s writes, and only one of them sends', async () => {
-  const otherTab = (ids: string[]) => {
+  const otherTab = (ids: string[], sent: string[] = []) => {
     const queue = ids.map((id) => ({ ...onDevice()[0], id, createdAt: '2025-01-01T00:00:00Z' }))
-    localStorage.setItem('veltora.outbox', JSON.stringify({ queue }))
+    const gone = sent.map((id) => ({ id, goneAt: Date.now() }))
+    localStorage.setItem('veltora.outbox', JSON.stringify({ queue, gone }))
   }
   const hear = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
   wait('a')
@@ -209,8 +211,8 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   wait('b')
   expect(onDevice().map(({ id }) => id)).toEqual(['a', 'other', 'b'])
 
-  // The other tab writes without having seen `b`, which was queued in the same moment.
-  otherTab(['a'])
+  // The other tab writes without having seen `b`, which was queued in the same moment. What it has sent stays gone.
+  otherTab(['a'], ['other'])
   hear()
   expect(onDevice().map(({ id }) => id)).toEqual(['a', 'b'])
   expect(outbox().queue).toEqual(onDevice())
@@ -220,7 +222,7 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   cache.setQueryData(['shop', 'sales'], [])
   localStorage.setItem('veltora.sending', String(Date.now() + 10_000))
   const flush = flushOutbox(cache)
-  otherTab(['b'])
+  otherTab(['b'], ['a'])
   hear()
   expect(requests).toEqual([])
   localStorage.removeItem('veltora.sending')
@@ -267,6 +269,10 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   before.remove('deleted')
   for (const id of ['new', 'newest']) keep(id)
   localStorage.setItem('veltora.outbox', late)
+  // As release 1.0.0 has them on the disk.
+  const [first] = JSON.parse(late).queue
+  disk.set('deleted', { id: 'deleted', goneAt: Date.now() })
+  disk.set('before the update', { ...first, id: 'before the update', createdAt: '2026-12-01T09:00:00.000Z' })
 
   const after = await start()
   after.signIn()
@@ -274,7 +280,7 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   const sending = after.flushOutbox(cache)
   answer()
   await sending
-  expect(requests.map(keyOf)).toEqual(['waits', 'new', 'newest'])
+  expect(requests.map(keyOf)).toEqual(['waits', 'before the update', 'new', 'newest'])
   expect(onDevice()).toEqual([])
   vi.doUnmock('./disk.ts')
   vi.resetModules()

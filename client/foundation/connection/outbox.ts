@@ -1,8 +1,6 @@
 import { create } from 'zustand'
-import { keepRecord, onOtherTab, readRecord } from './device.ts'
-import { keepOnDisk, orAfter, readFromDisk } from './disk.ts'
-
-const place = 'veltora.outbox'
+import { orAfter } from './disk.ts'
+import { openList } from './keptList.ts'
 
 export type OutboxKind = 'sale' | 'purchase' | 'payment' | 'expense'
 
@@ -45,109 +43,64 @@ interface Outbox {
   setSending: (sending: boolean) => void
 }
 
-/** Stands on the disk for what was sent or deleted. */
+/** What was sent or deleted. */
 interface Gone {
   id: string
   goneAt: number
 }
 
-const readQueue = () => readRecord<{ queue: OutboxItem[] }>(place)?.queue ?? []
+interface Written {
+  queue: OutboxItem[]
+  gone: Gone[]
+}
+
+const list = openList<OutboxItem, Written>('veltora.outbox', {
+  // Release 1.0.0 has them on the disk as they are.
+  read: (written: Partial<Written> | OutboxItem | Gone) => {
+    const { queue = [], gone = [] }: Partial<Written> =
+      'goneAt' in written ? { gone: [written] } : 'id' in written ? { queue: [written] } : written
+    const waiting = queue.map((item) => ({ id: item.id, at: Date.parse(item.createdAt), value: item }))
+    return {
+      begun: 0,
+      entries: [...waiting, ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null }))],
+    }
+  },
+  write: ({ entries }) => ({
+    queue: entries.flatMap(({ value }) => value ?? []),
+    gone: entries.flatMap(({ id, at, value }) => (value ? [] : { id, goneAt: at })),
+  }),
+})
+/** Nothing is sent before. */
+export const joined = orAfter(10, list.joined)
 
 /** The last write that this tab itself has queued. */
 let lastQueuedId: string | undefined
 
 /** The writes that wait here. */
-export const useOutbox = create<Outbox>()((set) => {
-  /** Other tabs queue and send, too: every change begins with what the device holds now. */
-  const change = (update: (queue: OutboxItem[]) => OutboxItem[]): boolean => {
-    const before = readQueue()
-    const queue = update(before)
-    if (!keepRecord(place, { queue })) return false
-    set({ queue })
-    keepOnDisk(place, [
-      ...before
-        .filter(({ id }) => !queue.some((item) => item.id === id))
-        .map(({ id }): [string, Gone] => [id, { id, goneAt: Date.now() }]),
-      ...queue.filter((item) => !before.includes(item)).map((item): [string, OutboxItem] => [item.id, item]),
-    ])
-    return true
-  }
-  return {
-    queue: readQueue(),
-    sending: false,
-    lastQueuedAt: null,
+export const useOutbox = create<Outbox>()((set, get) => ({
+  queue: list.values(),
+  sending: false,
+  lastQueuedAt: null,
 
-    enqueue(item) {
-      const waiting: OutboxItem = {
-        ...item,
-        method: 'POST',
-        createdAt: new Date().toISOString(),
-        error: null,
-      }
-      const kept = change((queue) => [...queue.filter(({ id }) => id !== item.id), waiting])
-      if (kept) {
-        lastQueuedId = item.id
-        set({ lastQueuedAt: Date.now() })
-      }
-      return kept
-    },
-    remove(id) {
-      change((queue) => queue.filter((item) => item.id !== id))
-      // It does not wait any more, and nothing may say so.
-      if (id === lastQueuedId) set({ lastQueuedAt: null })
-    },
-    setError: (id, error, { errorUr, refusal } = {}) =>
-      void change((queue) =>
-        queue.map((item) => (item.id === id ? { ...item, error, errorUr, refusal } : item)),
-      ),
-    setSending: (sending) => set({ sending }),
-  }
-})
-
-onOtherTab(place, () => {
-  const queue = readQueue()
-  const { queue: known, lastQueuedAt } = useOutbox.getState()
-  const newest = known.find(({ id }) => id === lastQueuedId)
-  // What was queued here at the very moment the other tab wrote, that tab cannot have seen: put it back. Should it have
-  // gone out after all, sending it again changes nothing.
-  const isFresh = lastQueuedAt !== null && Date.now() - lastQueuedAt < 2_000
-  if (newest && isFresh && !queue.some(({ id }) => id === newest.id)) {
-    queue.push(newest)
-    keepRecord(place, { queue })
-  }
-  useOutbox.setState({ queue })
-})
-
-const atStart = useOutbox.getState().queue
-/** In milliseconds. By then local storage has long forgotten what is gone, too. */
-const month = 30 * 24 * 3_600_000
-
-/**
- * After a power cut local storage is as it was some time before. The disk knows what has come since, and what was sent or
- * deleted: that must not come back.
- */
-async function joinWithDisk() {
-  const kept = await readFromDisk<OutboxItem | Gone>(place)
-  const gone = new Map(kept.flatMap((entry) => ('goneAt' in entry ? [[entry.id, entry.goneAt]] : [])))
-  const queue = readQueue()
-  // What was here a moment ago has just been sent by another tab.
-  const known = new Set([...atStart, ...queue].map(({ id }) => id))
-  const lost = kept.flatMap((entry) => ('goneAt' in entry || known.has(entry.id) ? [] : [entry]))
-  const all = [
-    ...queue.filter(({ id }) => !gone.has(id)),
-    ...lost.sort((a, b) => a.createdAt.localeCompare(b.createdAt)),
-  ]
-  // Another tab may be sending: the less is written, the less comes in its way.
-  if (lost.length || all.length < queue.length) {
-    keepRecord(place, { queue: all })
-    useOutbox.setState({ queue: all })
-  }
-  const old = [...gone].filter(([id, at]) => !known.has(id) && at < Date.now() - month)
-  keepOnDisk(
-    place,
-    old.map(([id]) => [id, null]),
-  )
-}
-
-/** Nothing is sent before. */
-export const joined = orAfter(10, joinWithDisk())
+  enqueue(item) {
+    const now = new Date()
+    const waiting: OutboxItem = { ...item, method: 'POST', createdAt: now.toISOString(), error: null }
+    const isKept = list.put(item.id, now.getTime(), waiting)
+    if (isKept) {
+      lastQueuedId = item.id
+      set({ lastQueuedAt: now.getTime() })
+    } else list.put(item.id, now.getTime(), null)
+    return isKept
+  },
+  remove(id) {
+    list.put(id, Date.now(), null)
+    // It does not wait any more, and nothing may say so.
+    if (id === lastQueuedId) set({ lastQueuedAt: null })
+  },
+  setError(id, error, { errorUr, refusal } = {}) {
+    const item = get().queue.find((one) => one.id === id)
+    if (item) list.put(id, Date.parse(item.createdAt), { ...item, error, errorUr, refusal })
+  },
+  setSending: (sending) => set({ sending }),
+}))
+list.follow(() => useOutbox.setState({ queue: list.values() }))

@@ -81,6 +81,17 @@ test('a count goes on where it was left: in every tab, after a power cut, and on
   expect([shown(), kept()]).toEqual(['1', ['NEW']])
 })
 
+test('a list that was begun before the last update goes on', async () => {
+  serve({})
+  const scans = [
+    { code: 'GONE', at: 1, isGone: true },
+    { code: 'HERE', at: 2 },
+  ]
+  localStorage.setItem(listOf(), JSON.stringify({ begun: 0, scans }))
+  await openScreen(<StockCountPage />)
+  expect(screen.getByTestId('count-scanned').textContent).toBe('1')
+})
+
 const listOf = () => `veltora.stockCount.${useSession.getState().activeShopId}`
 
 test('what differs stands first and leads to its item; parts of repaired phones are not missing', async () => {

@@ -15,6 +15,7 @@ import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { emptyOutbox } from '../../testing/outbox.ts'
 import { aParty } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
@@ -211,6 +212,7 @@ describe('the wizard', () => {
   })
 
   test('a second tap, while the home screen is still loading, queues nothing more', async () => {
+    emptyOutbox()
     serve({ 'POST /purchases': noAnswer })
     presetDrafts('purchase.', aDraft({ step: 1 }))
     const Home = lazy(() => new Promise<never>(() => {}))

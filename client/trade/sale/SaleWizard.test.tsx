@@ -13,6 +13,7 @@ import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { emptyOutbox } from '../../testing/outbox.ts'
 import { aParty, shopSettings } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
@@ -288,7 +289,7 @@ test.each<{
 ])(
   'without internet a $who with the rule "$rule" is told before the customer leaves: $told',
   async ({ who, rule, bill, told, waits }) => {
-    useOutbox.setState({ queue: [] })
+    emptyOutbox()
     const sale_rules = { below_asking: rule, asking_change: rule }
     serve({ 'POST /sales': noAnswer, 'GET /shops/current': shopSettings({ sale_rules }) })
     await openWith({ ...bill, walkIn: true }, who)

@@ -1,0 +1,130 @@
+import { keepRecord, onOtherTab, readRecord, readText } from './device.ts'
+import { beginOnDisk, keepOnDisk, readFromDisk } from './disk.ts'
+
+/*
+ * A list that only this device knows: what waits for the internet, a count under way. Local storage has it for all tabs, the disk
+ * for after a power cut, and each tab holds on to what it knows, since of two that keep theirs at one moment only one has kept it.
+ * So what they have is joined whenever one of them may know more; and what is gone stays in the list, or it would come back.
+ */
+
+interface Entry<Value> {
+  id: string
+  /** When it came, or went: the later one holds. In milliseconds. */
+  at: number
+  /** Null: it is gone. */
+  value: Value | null
+}
+
+export interface Kept<Value> {
+  /** When the list was last cleared: one that was begun later takes the place of an earlier one. */
+  begun: number
+  entries: Entry<Value>[]
+}
+
+/** How it is written down, whole or entry by entry. */
+interface Form<Value, Written> {
+  read: (written: Partial<Written>) => Kept<Value>
+  write: (kept: Kept<Value>) => Written
+}
+
+/** In milliseconds. By then no old copy has left what is gone. */
+const month = 30 * 24 * 3_600_000
+
+/** All that any of them has, in the order of the first. */
+function join<Value>(...lists: Kept<Value>[]): Kept<Value> {
+  const begun = lists.reduce((latest, list) => Math.max(latest, list.begun), 0)
+  const all = new Map<string, Entry<Value>>()
+  for (const { entries } of lists.filter((list) => list.begun === begun))
+    for (const entry of entries) {
+      const known = all.get(entry.id)
+      const isGone = known?.value && !entry.value && entry.at >= known.at
+      const isBack = known && !known.value && entry.value && entry.at > known.at
+      if (!known || isGone || isBack) all.set(entry.id, entry)
+    }
+  return { begun, entries: [...all.values()] }
+}
+
+export function openList<Value, Written extends object>(
+  place: string,
+  { read, write }: Form<Value, Written>,
+) {
+  const readKept = () => read(readRecord<Written>(place) ?? {})
+  let known = readKept()
+  /** What local storage has of it. */
+  let written = readText(place)
+  let values = valuesOf(known)
+  const hearers = new Set<() => void>()
+
+  function know(next: Kept<Value>) {
+    known = next
+    values = valuesOf(known)
+    for (const hear of hearers) hear()
+  }
+  /** False when the device had no room for it. */
+  function keep() {
+    const isKept = keepRecord(place, write(known))
+    written = readText(place)
+    return isKept
+  }
+  function takeIn(saved: Kept<Value>[] = []) {
+    const kept = readKept()
+    know(join(kept, known, ...saved))
+    // Another tab may be writing: the less is written here, the less comes in its way.
+    const isLacking = known.entries.some((entry, index) => entry !== kept.entries[index])
+    if (isLacking || known.begun !== kept.begun) keep()
+  }
+  async function joinWithDisk() {
+    const saved = (await readFromDisk<Written>(place)).map(read)
+    takeIn(saved.sort((one, other) => (one.entries[0]?.at ?? 0) - (other.entries[0]?.at ?? 0)))
+    const old = known.entries.filter(({ at, value }) => !value && at < Date.now() - month)
+    if (!old.length) return
+    know({ ...known, entries: known.entries.filter((entry) => !old.includes(entry)) })
+    keep()
+    keepOnDisk(
+      place,
+      old.map(({ id }) => [id, null]),
+    )
+  }
+  function change(by: (now: Kept<Value>) => Kept<Value>) {
+    // Joining the list of a whole shop at every scan would make a cheap phone stutter.
+    know(by(readText(place) === written ? known : join(readKept(), known)))
+    return keep()
+  }
+
+  return {
+    /** Those that are not gone. */
+    values: () => values,
+    /** False when the device had no room for it: only this tab knows it then. */
+    put: (id: string, at: number, value: Value | null) =>
+      change(({ begun, entries }) => {
+        const before = entries.find((one) => one.id === id)
+        // What goes is gone, also where the clock was set back.
+        const entry = { id, at: Math.max(at, before?.at ?? 0), value }
+        keepOnDisk(place, [[id, write({ begun, entries: [entry] })]])
+        const isOther = before?.value && value
+        return {
+          begun,
+          entries: isOther
+            ? entries.map((one) => (one === before ? entry : one))
+            : [...entries.filter((one) => one !== before), entry],
+        }
+      }),
+    clear() {
+      change(({ begun }) => ({ begun: Math.max(Date.now(), begun + 1), entries: [] }))
+      beginOnDisk(place, 'begun', write(known))
+    },
+    /** Calls back after each change, here or in another tab. Answers how to stop that. */
+    follow(hear: () => void) {
+      hearers.add(hear)
+      const leave = onOtherTab(place, () => takeIn())
+      return () => {
+        hearers.delete(hear)
+        leave()
+      }
+    },
+    /** What a power cut has taken is back. */
+    joined: joinWithDisk(),
+  }
+}
+
+const valuesOf = <Value>({ entries }: Kept<Value>) => entries.flatMap(({ value }) => value ?? [])

@@ -1,0 +1,8 @@
+import { useOutbox } from '../foundation/connection/outbox.ts'
+
+/** Nothing waits from the test before. */
+export function emptyOutbox() {
+  const { queue, remove } = useOutbox.getState()
+  for (const { id } of queue) remove(id)
+  useOutbox.setState({ sending: false, lastQueuedAt: null })
+}
