@@ -95,14 +95,14 @@ export async function listDebtors(
     const his = plansOf.get(debtor.party_id) ?? []
     const { owed_paisa: owed } = debtor
     const [next] = his.flatMap((plan) => plan.next_due ?? [])
-    return {
-      ...debtor,
+    // Copying each of thousands into a larger record would take longer than the query.
+    return Object.assign(debtor, {
       promised_on: [debtor.promised_on ?? [], next ?? []].flat().sort()[0] ?? null,
       plans: his.filter((plan) => plan.next_due && plan.next_due <= addDays(day, 1)),
       // Money of his that the shop holds has paid no bill yet, and still he is asked for no more than he owes.
       lending_paisa: Math.min(lent_paisa, owed),
       khata_paisa: Math.max(0, owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa)),
-    }
+    })
   })
 }
 
@@ -126,12 +126,11 @@ const toRow = ({
 }: Debtor): ReminderRow => {
   const due =
     lending_paisa + khata_paisa + sumOf(plans, (plan) => Math.min(askedPaisa(plan), plan.khata_paisa))
-  return {
-    ...row,
+  return Object.assign(row, {
     balance: toRupees(owed_paisa),
     due: toRupees(Math.min(due, owed_paisa)),
     due_on: due ? null : promised_on,
-  }
+  })
 }
 
 /** One letter that names all of these claims, or none where there are none or he has no number. */
