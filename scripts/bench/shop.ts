@@ -1,14 +1,19 @@
 import { type ForkOptions, fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import type { SignInAnswer } from '../../contract/users/users.ts'
 import type { Spent } from './watched-server.ts'
 
 export const password = 'benchmark'
 export const ownerPhone = '03912345601'
 
+const { scripts } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
+/** With the memory that `npm start` allows it. */
+const execArgv = [...scripts.start.match(/--\S+/g), '--import', 'tsx']
+
 export const runScript = (file: string, given: string[], options: ForkOptions = { env: {} }) =>
-  fork(new URL(file, import.meta.url), given, { execArgv: ['--import', 'tsx'], ...options })
+  fork(new URL(file, import.meta.url), given, { execArgv, ...options })
 
 export type Shop = Awaited<ReturnType<typeof startShop>>
 
