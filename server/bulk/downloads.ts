@@ -1,6 +1,6 @@
 import Papa from 'papaparse'
 import type { DocumentLanguage } from '../../contract/documents.ts'
-import { nameDevices } from '../../contract/words/goods-words.ts'
+import { nameDevices } from '../../contract/words/other-goods.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import {

@@ -1,6 +1,6 @@
 import { NotificationSettings } from '../../contract/settings/messages.ts'
 import { defaultSettings, type ShopSettings } from '../../contract/settings/settings.ts'
-import { type OtherGoods, otherGoods } from '../../contract/words/goods-words.ts'
+import { type OtherGoods, otherGoods } from '../../contract/words/other-goods.ts'
 import { sql, type Transaction } from './database/database.ts'
 
 /** What the owner has set for his shop, with the default for everything he has not. */

@@ -1,6 +1,6 @@
 import { type Rupees, toPaisa } from '../../contract/money.ts'
 import type { RepairStickerField } from '../../contract/repairs/values.ts'
-import { nameGoods } from '../../contract/words/goods-words.ts'
+import { nameGoods } from '../../contract/words/other-goods.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { barcode } from '../core/documents/codes.ts'

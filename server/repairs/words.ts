@@ -1,6 +1,6 @@
 import type { FaultCode } from '../../contract/repairs/jobs.ts'
 import type { ReceivedItem, RepairStatus } from '../../contract/repairs/values.ts'
-import { nameGoods } from '../../contract/words/goods-words.ts'
+import { nameGoods } from '../../contract/words/other-goods.ts'
 import type { Paper, Words } from '../core/documents/paper.ts'
 
 /** What phones come in with, the commonest first. Jobs keep the code: never change one. */

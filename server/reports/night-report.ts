@@ -1,7 +1,7 @@
 import { addDays, type Day, eveningOf, nightEnds, shopDay } from '../../contract/days.ts'
 import { toPaisa } from '../../contract/money.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
-import { nameDevices } from '../../contract/words/goods-words.ts'
+import { nameDevices } from '../../contract/words/other-goods.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { dayText } from '../core/documents/format.ts'

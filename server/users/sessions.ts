@@ -1,5 +1,5 @@
 import type { AuthTokens, Role, SignInAnswer } from '../../contract/users/users.ts'
-import { otherGoods } from '../../contract/words/goods-words.ts'
+import { otherGoods } from '../../contract/words/other-goods.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Identify } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'

@@ -2,8 +2,8 @@ import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, loadLanguage, type Texts } from './dictionary.ts'
-import { textOfShop } from './goodsWords.ts'
 import { withoutMarks } from './marks.ts'
+import { textOfShop } from './otherGoods.ts'
 import { agree } from './singular.ts'
 
 export type { Language, Texts }

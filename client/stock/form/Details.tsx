@@ -15,7 +15,7 @@ import {
   TextField,
   type Write,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/goodsWords.ts'
+import { neutralWords } from '../../foundation/text/otherGoods.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'

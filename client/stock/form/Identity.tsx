@@ -12,7 +12,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
-import { neutralWords } from '../../foundation/text/goodsWords.ts'
+import { neutralWords } from '../../foundation/text/otherGoods.ts'
 import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'

@@ -21,7 +21,7 @@ import {
   WithHelp,
   type Write,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/goodsWords.ts'
+import { neutralWords } from '../../foundation/text/otherGoods.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'

@@ -24,7 +24,7 @@ import {
   TextField,
   toggled,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/goodsWords.ts'
+import { neutralWords } from '../../foundation/text/otherGoods.ts'
 import { currentTranslator, fill, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { LinesBox } from '../LinesBox.tsx'

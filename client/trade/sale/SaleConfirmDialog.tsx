@@ -18,7 +18,7 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/goodsWords.ts'
+import { neutralWords } from '../../foundation/text/otherGoods.ts'
 import { fill, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'

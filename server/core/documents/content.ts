@@ -1,6 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
-import { nameGoods } from '../../../contract/words/goods-words.ts'
+import { nameGoods } from '../../../contract/words/other-goods.ts'
 import { mayShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
 
 /*

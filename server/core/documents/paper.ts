@@ -2,7 +2,7 @@ import type { DocumentFormat, DocumentLanguage } from '../../../contract/documen
 import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
 import { moneyText } from '../../../contract/money-text.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import type { OtherGoods } from '../../../contract/words/goods-words.ts'
+import type { OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { Transaction } from '../database/database.ts'
 import { type Asker, mayManage } from '../http/requests.ts'
 import { readShopSettings } from '../shop-settings.ts'

@@ -1,6 +1,6 @@
 import type { Activity } from '../../../contract/activity.ts'
 import { type RefusalBody, type RefusalCode, refusals, refusalsOfGoods } from '../../../contract/refusals.ts'
-import { nameGoods, type OtherGoods } from '../../../contract/words/goods-words.ts'
+import { nameGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
 
 /** The names in a sentence that are filled in: `{{name}}`. */
 type NamesIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { day } from '../../../contract/fields.ts'
 import { type AssistantAnswer, LookUpName } from '../../../contract/reports/assistant.ts'
-import type { OtherGoods } from '../../../contract/words/goods-words.ts'
+import type { OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { Database } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { lookUp } from './look-ups.ts'

@@ -1,7 +1,7 @@
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import { moneyText } from '../../../contract/money-text.ts'
 import type { AssistantAnswer, LookUpName } from '../../../contract/reports/assistant.ts'
-import { nameGoods, type OtherGoods } from '../../../contract/words/goods-words.ts'
+import { nameGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { type Asker, mayManage, type RequestTo } from '../../core/http/requests.ts'

@@ -1,7 +1,7 @@
 import type { Rupees } from '../../../contract/money.ts'
 import type { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import type { BooksCheck } from '../../../contract/reports/checks.ts'
-import { nameDevices } from '../../../contract/words/goods-words.ts'
+import { nameDevices } from '../../../contract/words/other-goods.ts'
 import { column, figure, figures, notes, ofPhones, section, table } from '../../core/documents/content.ts'
 import { bothNames, type Paper, type Words } from '../../core/documents/paper.ts'
 import { checkTheBooks } from '../figures/checks.ts'

@@ -6,7 +6,7 @@ import {
   stockColumnKeys,
 } from '../../../contract/stock/lists.ts'
 import { inLots } from '../../../contract/trade/lots.ts'
-import { nameGoods } from '../../../contract/words/goods-words.ts'
+import { nameGoods } from '../../../contract/words/other-goods.ts'
 import { findGoods } from '../../catalogue/goods-search.ts'
 import { noSql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'

@@ -1,7 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
-import { nameGoods } from '../../../contract/words/goods-words.ts'
+import { nameGoods } from '../../../contract/words/other-goods.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
 import { takePaper, type Words } from '../../core/documents/paper.ts'

@@ -2,7 +2,7 @@ import { useNavigate } from 'react-router'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { ReturnRecord, SavedReturn } from '../../../../contract/trade/returns.ts'
 import { Button, DonePanel } from '../../../foundation/kit/index.ts'
-import { neutralWords } from '../../../foundation/text/goodsWords.ts'
+import { neutralWords } from '../../../foundation/text/otherGoods.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { MoneyBack } from '../pieces.tsx'
 

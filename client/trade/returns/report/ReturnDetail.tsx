@@ -18,7 +18,7 @@ import {
   Text,
   TextField,
 } from '../../../foundation/kit/index.ts'
-import { neutralWords } from '../../../foundation/text/goodsWords.ts'
+import { neutralWords } from '../../../foundation/text/otherGoods.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { ReasonChips, reasonText } from '../pieces.tsx'

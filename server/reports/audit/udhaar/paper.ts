@@ -1,5 +1,5 @@
 import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
-import { nameGoods } from '../../../../contract/words/goods-words.ts'
+import { nameGoods } from '../../../../contract/words/other-goods.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames, type Words } from '../../../core/documents/paper.ts'
 import { movementSigns } from '../../figures/khatas.ts'

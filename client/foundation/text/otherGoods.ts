@@ -1,9 +1,9 @@
-import { nameGoods, type OtherGoods } from '../../../contract/words/goods-words.ts'
+import { nameGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { tradeLines } from '../connection/session.ts'
 import { dictionary, shopWords, type Texts } from './dictionary.ts'
 
-/* Which texts follow the shop's goods. Of what they are made into, `contract/words/goods-words.ts` knows. */
+/* Which texts follow the shop's goods. Of what they are made into, `contract/words/other-goods.ts` knows. */
 
 /** In these a phone is somebody's number, the user's own device, what a cover fits, or a mobile beside other kinds. */
 const ofNoGoods =

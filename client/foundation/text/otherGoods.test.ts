@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
-import { nameGoods } from '../../../contract/words/goods-words.ts'
+import { nameGoods } from '../../../contract/words/other-goods.ts'
 import { signIn } from '../../testing/server.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useSession } from '../connection/session.ts'
 import { loadHelpTexts } from '../kit/helpNotes.ts'
-import { neutralWords, textOfShop } from './goodsWords.ts'
+import { neutralWords, textOfShop } from './otherGoods.ts'
 
 beforeEach(() => signIn())
 
