@@ -1,11 +1,8 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDown, ArrowUp } from 'lucide-react'
-import { memo, type ReactNode, type Ref, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
-import type { HelpTerm } from '../../help/terms.ts'
+import { memo, type ReactNode, type Ref, useId, useLayoutEffect, useRef } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { HelpButton } from './HelpButton.tsx'
-import { EmptyNote, LoadState } from './LoadState.tsx'
 import { RowName } from './rowName.ts'
 import { lightly, useRowsAhead } from './VirtualRows.tsx'
 
@@ -19,99 +16,81 @@ export interface TableColumn<Row> {
   total?: ReactNode
   /** A tap on its head asks `onSort`. */
   sortable?: boolean
-  /** A help term. */
-  help?: HelpTerm
 }
 
 interface Props<Row> {
   /** Names the table for those who hear the screen. */
   label: TextValue
   columns: TableColumn<Row>[]
-  /** Undefined until they have arrived. */
-  rows: Row[] | undefined
+  rows: Row[]
   keyOf: (row: Row, index: number) => string | number
-  error?: unknown
-  retry?: () => unknown
-  empty?: TextValue
   /** A tap anywhere on a row but on its own buttons. */
   onOpen?: (row: Row) => void
   /** How the caller has ordered the rows. */
   sort?: { key: string; desc?: boolean } | null
   onSort?: (key: string) => void
-  /** For hundreds of rows: it scrolls inside seven tenths of the window, and its head and totals stay in sight. */
-  tall?: boolean
   /** Such rows are tinted. */
   isPicked?: (row: Row) => boolean
 }
 
-const cellBox =
-  'px-[var(--cell,0.75rem)] whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
+const cellBox = 'px-2 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
 // biome-ignore lint/plugin: figures end on the right in Urdu too
 export const figureSide = 'text-right'
 const sideOf = ({ figure }: { figure?: boolean }) => (figure ? figureSide : 'text-start')
 
-/** Figures in columns. On a phone it scrolls sideways inside itself, and its first column stays. */
-export function DataTable<Row>({ rows, error, retry, empty = 'common.nothingFound', ...table }: Props<Row>) {
-  if (!rows) return <LoadState error={error} retry={retry} />
-  if (!rows.length) return <EmptyNote text={empty} />
-  return <Table rows={rows} {...table} />
-}
-
-function Table<Row>(table: Props<Row> & { rows: Row[] }) {
-  const { label, columns, rows, keyOf, onOpen, sort, onSort, tall = false, isPicked } = table
+/**
+ * Figures in columns, for hundreds of rows. It scrolls inside seven tenths of the window: its head, its totals and its first
+ * column stay in sight.
+ */
+export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort, isPicked }: Props<Row>) {
   const { pick, cls } = useUiLanguage()
-  const { drawn, end } = useGrowing(tall ? 0 : rows.length)
-  const { box, inSight, above, below, measure } = useRowsInSight(tall ? rows.length : 0)
-  const indexes = tall ? inSight : rows.slice(0, drawn).map((_, i) => i)
+  const { box, inSight, above, below, measure } = useRowsInSight(rows.length)
   return (
-    <div>
-      <section
-        ref={box}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be within reach of the arrow keys
-        tabIndex={0}
-        aria-label={pick(label)}
-        className={`card relative isolate overflow-x-auto ${tall ? 'max-h-[70vh] [overflow-anchor:none] [--cell:0.5rem]' : ''}`}
-      >
-        <table className={`w-full border-separate border-spacing-0 ${cls('md')}`}>
-          <thead className="sticky top-0 z-1">
-            <tr className={`bg-ground text-muted ${cls('sm')}`}>
+    <section
+      ref={box}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be within reach of the arrow keys
+      tabIndex={0}
+      aria-label={pick(label)}
+      className="card relative isolate max-h-[70vh] overflow-x-auto [overflow-anchor:none]"
+    >
+      <table className={`w-full border-separate border-spacing-0 ${cls('md')}`}>
+        <thead className="sticky top-0 z-1">
+          <tr className={`bg-ground text-muted ${cls('sm')}`}>
+            {columns.map((column) => (
+              <Head key={column.key} column={column} sort={sort} onSort={onSort} />
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {above > 0 && <tr style={{ height: above }} />}
+          {inSight.map((i) => (
+            <KeptRow
+              // In another order the rows only get new words, which is quicker than making them anew.
+              key={i}
+              ref={measure}
+              row={rows[i]!}
+              index={i}
+              id={keyOf(rows[i]!, i)}
+              columns={columns}
+              onOpen={onOpen}
+              picked={isPicked?.(rows[i]!) ?? false}
+            />
+          ))}
+          {below > 0 && <tr style={{ height: below }} />}
+        </tbody>
+        {columns.some(({ total }) => total !== undefined) && (
+          <tfoot className="sticky bottom-0 z-1">
+            <tr className="*:border-t *:border-edge bg-ground font-bold">
               {columns.map((column) => (
-                <Head key={column.key} column={column} sort={sort} onSort={onSort} />
+                <td key={column.key} className={`py-3 ${cellBox} ${sideOf(column)}`}>
+                  <bdi className={column.figure ? 'number' : ''}>{column.total}</bdi>
+                </td>
               ))}
             </tr>
-          </thead>
-          <tbody>
-            {above > 0 && <tr style={{ height: above }} />}
-            {indexes.map((i) => (
-              <KeptRow
-                // In another order a tall table's rows only get new words, which is quicker than making them anew.
-                key={tall ? i : keyOf(rows[i]!, i)}
-                ref={tall ? measure : null}
-                row={rows[i]!}
-                index={i}
-                id={keyOf(rows[i]!, i)}
-                columns={columns}
-                onOpen={onOpen}
-                picked={isPicked?.(rows[i]!) ?? false}
-              />
-            ))}
-            {below > 0 && <tr style={{ height: below }} />}
-          </tbody>
-          {columns.some(({ total }) => total !== undefined) && (
-            <tfoot className="sticky bottom-0 z-1">
-              <tr className="*:border-t *:border-edge bg-ground font-bold">
-                {columns.map((column) => (
-                  <td key={column.key} className={`py-3 ${cellBox} ${sideOf(column)}`}>
-                    <bdi className={column.figure ? 'number' : ''}>{column.total}</bdi>
-                  </td>
-                ))}
-              </tr>
-            </tfoot>
-          )}
-        </table>
-      </section>
-      <div ref={end} />
-    </div>
+          </tfoot>
+        )}
+      </table>
+    </section>
   )
 }
 
@@ -138,7 +117,6 @@ function Head<Row>({
         ) : (
           name
         )}
-        {column.help && <HelpButton term={column.help} size="sm" />}
       </span>
     </th>
   )
@@ -187,33 +165,14 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, picked }: RowProp
 /** While a table scrolls, only the rows that come into sight are drawn. */
 const KeptRow = memo(TableRow) as typeof TableRow
 
-const batch = 100
-
-/** A cheap phone draws a hundred rows at once, and the next hundred when their end comes near. */
-function useGrowing(count: number) {
-  const [drawn, setDrawn] = useState(batch)
-  const end = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    if (drawn >= count) return
-    const watcher = new IntersectionObserver(
-      (sights) => sights.some((sight) => sight.isIntersecting) && setDrawn(drawn + batch),
-      { rootMargin: '1000px' },
-    )
-    watcher.observe(end.current!)
-    return () => watcher.disconnect()
-  }, [drawn, count])
-  return { drawn, end }
-}
-
 const rowsReady = 16
 
-/** Of a tall table only the rows near its window are drawn. */
+/** Only the rows near the table's window are drawn. */
 function useRowsInSight(count: number) {
   const box = useRef<HTMLElement>(null)
-  const ahead = useRowsAhead(count && rowsReady)
+  const ahead = useRowsAhead(rowsReady)
   const rows = useVirtualizer<HTMLElement, HTMLTableRowElement>({
     count,
-    enabled: count > 0,
     getScrollElement: () => box.current,
     estimateSize: () => 56,
     overscan: ahead,
@@ -226,7 +185,7 @@ function useRowsInSight(count: number) {
   // A column keeps the width that its widest row has asked for, or all would jump while rows come and go.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
   useLayoutEffect(() => {
-    if (!count || box.current!.scrollWidth <= box.current!.clientWidth) return
+    if (box.current!.scrollWidth <= box.current!.clientWidth) return
     const heads = Array.from(box.current!.querySelectorAll('th'))
     const widths = heads.map((head) => Math.floor(head.getBoundingClientRect().width))
     for (const [i, head] of heads.entries()) head.style.minWidth = `${widths[i]}px`

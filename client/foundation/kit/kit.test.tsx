@@ -388,6 +388,7 @@ test.each(phoneSpellings)('the phone number %s, typed, is %s', (text, number) =>
 })
 
 test('a row of a table opens by tap and by key, but not by its own button', () => {
+  vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(200)
   const open = vi.fn()
   render(
     <DataTable

@@ -214,7 +214,6 @@ function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: Ta
     columns.push({ key: 'actions', head: 'del.rowEdit', cell: (d) => <DeviceRowActions d={d} small /> })
   return (
     <DataTable
-      tall
       label="stock.title"
       columns={columns}
       rows={rows}
