@@ -52,7 +52,7 @@ interface Write {
 }
 
 /** Who waits for an answer. */
-export interface Reader {
+interface Reader {
   isOpen: boolean
 }
 

@@ -140,7 +140,6 @@ type Reader = Pick<Session, 'me' | 'activeShopId'>
 const findShop = ({ me, activeShopId }: Reader): ShopBrief | undefined =>
   me?.shops.find(({ id }) => id === activeShopId)
 
-export const activeShop = () => findShop(useSession.getState())
 export const useActiveShop = () => useSession(findShop)
 
 /** Who may correct and delete what is saved, and see what things cost. */

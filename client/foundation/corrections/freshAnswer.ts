@@ -2,7 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { sendRequest } from '../connection/requests.ts'
 
-export interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
+interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
   /** Nothing is asked, and nothing known, while it is false. */
   enabled: boolean
   method?: M

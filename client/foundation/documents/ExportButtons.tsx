@@ -129,7 +129,7 @@ interface ChoiceProps {
   onClick: () => void
 }
 
-export function ExportChoice({
+function ExportChoice({
   icon: Icon,
   tone,
   title,

@@ -55,7 +55,7 @@ export const jobColours = {
 } satisfies Record<string, JobColours>
 
 /** What a shop does all day: the side panel, the home page and the function keys show this one table. */
-export const shopJobs: ShopJob[] = [
+const shopJobs: ShopJob[] = [
   {
     id: 'sell',
     to: '/sale/new',

@@ -1,7 +1,7 @@
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 
 const styles = ['classic', 'thermal', 'a4'] as const
-export type DeviceStyle = (typeof styles)[number]
+type DeviceStyle = (typeof styles)[number]
 
 const place = 'device.style'
 

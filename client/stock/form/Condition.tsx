@@ -114,11 +114,11 @@ export function NetworkFields({ line, change }: LineProps) {
 }
 
 // biome-ignore format: one list
-export const simLockCarriers = [
+const simLockCarriers = [
   'AT&T', 'T-Mobile', 'Verizon', 'Sprint', 'Cricket', 'Docomo', 'KDDI / au', 'SoftBank', 'EE', 'Vodafone',
 ]
 
-export function SimLockPicker({ line, change }: LineProps) {
+function SimLockPicker({ line, change }: LineProps) {
   const carrier = line.sim_lock_carrier
   const setCarrier = (sim_lock_carrier: string) => change({ sim_lock_carrier })
   return (

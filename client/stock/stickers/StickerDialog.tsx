@@ -91,14 +91,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         onChange={(copies) => change({ copies })}
       />
       <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!isReady} />
-      {isReady && (
-        <SharePdfPanel
-          path={path}
-          name={`stickers-${ids.length}`}
-          title={pick('label.title')}
-          picker={false}
-        />
-      )}
+      {isReady && <SharePdfPanel path={path} name={`stickers-${ids.length}`} title={pick('label.title')} />}
       <WithHelp help="label.remember">
         <Button
           type="button"

@@ -14,15 +14,14 @@ import {
 } from '../../foundation/kit/index.ts'
 
 /** Where the telecom regulator tells whether an IMEI is registered. Set when the client is built. */
-export const regulatorCheckSite: string =
-  import.meta.env.VITE_REGULATOR_CHECK_SITE || 'https://dirbs.pta.gov.pk/'
+const regulatorCheckSite: string = import.meta.env.VITE_REGULATOR_CHECK_SITE || 'https://dirbs.pta.gov.pk/'
 const regulatorShortCode = '8484'
 
-export const PtaCheckButton = ({ onClick, size = 'md' }: { onClick: () => void; size?: 'md' | 'sm' }) => (
+export const PtaCheckButton = ({ onClick }: { onClick: () => void }) => (
   <ChipButton
-    icon={<ShieldCheck size={size === 'md' ? 18 : 16} />}
+    icon={<ShieldCheck size={18} />}
     text="ptachk.button"
-    tone={`shrink-0 border-line bg-surface text-emerald-deep ${size === 'sm' ? 'min-h-9! px-2.5!' : ''}`}
+    tone="shrink-0 border-line bg-surface text-emerald-deep"
     onClick={onClick}
   />
 )
@@ -33,7 +32,6 @@ interface Props {
   onClose: () => void
   /** The unit on which the answer is saved. Without one it only goes to `onResult`. */
   deviceId?: string
-  onSaved?: () => void
   onResult?: (result: PtaCheckResult) => void
 }
 
@@ -50,7 +48,7 @@ const frames = {
   blocked: 'border-payable! text-payable!',
 }
 
-function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open'>) {
+function Steps({ imei, deviceId, onClose, onResult }: Omit<Props, 'open'>) {
   const [copied, setCopied] = useState(false)
   const [via, setVia] = useState<'dirbs' | 'sms'>('dirbs')
   const check = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/pta-check`)
@@ -58,8 +56,7 @@ function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open
 
   function answer(result: PtaCheckResult) {
     const done = () => {
-      if (deviceId) onSaved?.()
-      else onResult?.(result)
+      onResult?.(result)
       onClose()
     }
     if (deviceId) check.mutate({ result, via }, { onSuccess: done })

@@ -44,7 +44,7 @@ interface SellerProps extends Omit<Props, 'unit'> {
   soldTo: SoldTo | null
 }
 
-export type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
+type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
 
 export function SellerCard({ check, set, seller, onSeller, soldTo }: SellerProps) {
   const front = usePhotoUpload('cnic', (cnic_front_path) => set({ cnic_front_path }))
