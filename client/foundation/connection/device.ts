@@ -17,7 +17,7 @@ export function readRecord<T>(place: string): T | null {
   }
 }
 
-/** The record as it is kept: tells whether it has changed, where reading a long one takes a while. */
+/** As it is kept: a plain word, or a long record, of which this tells sooner than reading it whether it has changed. */
 export function readText(place: string): string | null {
   try {
     return localStorage.getItem(place)
@@ -44,9 +44,12 @@ export function keepAnswers(saved: SavedAnswers) {
   }
 }
 
-function write(place: string, record: unknown): boolean {
+const write = (place: string, record: unknown) => keepText(place, JSON.stringify(record))
+
+/** False when the device did not take it: what was chosen then lasts as long as the page. */
+export function keepText(place: string, text: string): boolean {
   try {
-    localStorage.setItem(place, JSON.stringify(record))
+    localStorage.setItem(place, text)
     return true
   } catch {
     return false

@@ -1,3 +1,5 @@
+import { keepText, readText } from './device.ts'
+
 const keyPlace = 'veltora.device'
 let knownKey: string | undefined
 
@@ -8,14 +10,10 @@ export function deviceKey(): string {
 }
 
 function readDeviceKey(): string {
+  const stored = readText(keyPlace) ?? ''
+  if (stored.length >= 20) return stored
   const fresh = newUuid()
-  try {
-    const stored = localStorage.getItem(keyPlace) ?? ''
-    if (stored.length >= 20) return stored
-    localStorage.setItem(keyPlace, fresh)
-  } catch {
-    // Without storage the key lasts until the page closes.
-  }
+  keepText(keyPlace, fresh)
   return fresh
 }
 

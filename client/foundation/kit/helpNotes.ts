@@ -1,3 +1,4 @@
+import { keepText, readText } from '../connection/device.ts'
 import { type Language, languageNames, translator, uiLanguages } from '../text/translator.ts'
 
 /*
@@ -16,22 +17,10 @@ export const helpLanguages = uiLanguages.map((code) => ({ code, name: languageNa
 const storageKey = 'veltora.helpLang'
 
 /** The language that the reader last chose for explanations, whatever the screens speak. */
-export function readHelpLanguage(): Language | undefined {
-  try {
-    const stored = localStorage.getItem(storageKey)
-    return helpLanguages.find(({ code }) => code === stored)?.code
-  } catch {
-    return undefined
-  }
-}
+export const readHelpLanguage = (): Language | undefined =>
+  helpLanguages.find(({ code }) => code === readText(storageKey))?.code
 
-export function keepHelpLanguage(language: Language) {
-  try {
-    localStorage.setItem(storageKey, language)
-  } catch {
-    // Without storage the choice holds for the open note.
-  }
-}
+export const keepHelpLanguage = (language: Language) => void keepText(storageKey, language)
 
 const loaded = new Set<Language>()
 export const isHelpLoaded = (language: Language) => loaded.has(language)

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
+import { keepText, readText } from '../connection/device.ts'
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, loadLanguage, type Texts } from './dictionary.ts'
 import { withoutMarks } from './marks.ts'
@@ -21,17 +22,8 @@ const isLanguage = (value: unknown): value is Language => uiLanguages.includes(v
 // Most phones in Pakistan run in English; one that runs in Urdu says what its owner reads.
 const firstGuess = (): Language => (navigator.language?.startsWith('ur') ? 'ur' : 'en')
 
-function readLocale(): Language {
-  try {
-    const stored = localStorage.getItem('locale')
-    if (isLanguage(stored)) return stored
-  } catch {
-    // Without storage the choice lasts until the page closes.
-  }
-  return firstGuess()
-}
-
-let language = readLocale()
+const stored = readText('locale')
+let language = isLanguage(stored) ? stored : firstGuess()
 let version = 0
 const listeners = new Set<() => void>()
 
@@ -76,11 +68,7 @@ export async function bringLanguage(wanted: Language): Promise<boolean> {
 export function switchLanguage(to: Language) {
   language = to
   void bringLanguage(to)
-  try {
-    localStorage.setItem('locale', to)
-  } catch {
-    // As above.
-  }
+  keepText('locale', to)
   announce()
 }
 

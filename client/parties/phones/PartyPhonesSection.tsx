@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { PartyUnitChoice } from '../../../contract/reports/parties.ts'
+import { keepText, readText } from '../../foundation/connection/device.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
@@ -127,20 +128,10 @@ type View = (typeof views)[number]['value']
 /** The choice stays on this device. */
 function useUnitsView() {
   const place = 'party.unitsView'
-  const [view, setView] = useState<View>(() => {
-    try {
-      return localStorage.getItem(place) === 'list' ? 'list' : 'brand'
-    } catch {
-      return 'brand'
-    }
-  })
+  const [view, setView] = useState<View>(() => (readText(place) === 'list' ? 'list' : 'brand'))
   const choose = (chosen: View) => {
     setView(chosen)
-    try {
-      localStorage.setItem(place, chosen)
-    } catch {
-      // It holds until the page is left.
-    }
+    keepText(place, chosen)
   }
   return [view, choose] as const
 }

@@ -1,3 +1,4 @@
+import { keepText, readText } from '../../foundation/connection/device.ts'
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 
 const styles = ['classic', 'thermal', 'a4'] as const
@@ -5,22 +6,8 @@ type DeviceStyle = (typeof styles)[number]
 
 const place = 'device.style'
 
-export function readDeviceStyle(): DeviceStyle {
-  try {
-    const stored = localStorage.getItem(place)
-    return styles.find((style) => style === stored) ?? 'classic'
-  } catch {
-    return 'classic'
-  }
-}
-
-function saveDeviceStyle(style: DeviceStyle) {
-  try {
-    localStorage.setItem(place, style)
-  } catch {
-    // Without storage the choice lasts until the page closes.
-  }
-}
+export const readDeviceStyle = (): DeviceStyle =>
+  styles.find((style) => style === readText(place)) ?? 'classic'
 
 /** Details, or the unit as it prints. One choice holds for every unit. */
 export const DeviceStyleSwitch = ({
@@ -37,7 +24,7 @@ export const DeviceStyleSwitch = ({
       options={styles.map((style) => ({ value: style, text: `dl.styles.${style}` as const }))}
       value={value}
       onChange={(style) => {
-        saveDeviceStyle(style)
+        keepText(place, style)
         onChange(style)
       }}
     />

@@ -1,7 +1,7 @@
 import { Columns3 } from 'lucide-react'
 import { useState } from 'react'
 import { defaultStockFields, type StockColumnKey, stockColumnKeys } from '../../../contract/stock/lists.ts'
-import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { keepRecord, keepText, readRecord, readText } from '../../foundation/connection/device.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   BottomBar,
@@ -19,13 +19,7 @@ import { stockColumns } from './columns.ts'
 const stockViews = ['cards', 'table', 'grid', 'list'] as const
 export type StockView = (typeof stockViews)[number]
 
-function readView(): StockView {
-  try {
-    return stockViews.find((view) => view === localStorage.getItem('stock.view')) ?? 'cards'
-  } catch {
-    return 'cards'
-  }
-}
+const readView = () => stockViews.find((view) => view === readText('stock.view')) ?? 'cards'
 
 function readFields(): StockColumnKey[] {
   const kept = readRecord<StockColumnKey[]>('stock.fields')
@@ -34,18 +28,14 @@ function readFields(): StockColumnKey[] {
 
 /** How the list looks on this device, in whichever shop. */
 export function useViewChoices() {
-  const [view, setView] = useState(readView)
+  const [view, setView] = useState<StockView>(readView)
   const [fields, setFields] = useState(readFields)
   return {
     view,
     fields,
     chooseView(view: StockView) {
       setView(view)
-      try {
-        localStorage.setItem('stock.view', view)
-      } catch {
-        // It lasts while the page is open.
-      }
+      keepText('stock.view', view)
     },
     chooseFields(fields: StockColumnKey[]) {
       setFields(fields)
