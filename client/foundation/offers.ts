@@ -9,8 +9,6 @@ export interface Offer {
   needs?: 'devices' | 'accessories' | 'branches'
 }
 
-export const managers: Role[] = ['owner', 'manager']
-
 export function offersTo(me: Me | null) {
   const has = { ...linesOf(me), branches: (me?.shops.length ?? 0) > 1 }
   return ({ roles, needs }: Offer) =>

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query'
+import { manages } from '../../../contract/users/roles.ts'
 import { keepRecord, readRecord, removeRecord } from './device.ts'
 import { isUndecided } from './entries.ts'
 import { type SavedRecord, tellLate } from './lateNews.ts'
@@ -57,9 +58,9 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
 export function rightsTo({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
   const isOwn = me !== null && me.user.id === userId
-  const manages = me?.user.role === 'owner' || me?.user.role === 'manager'
-  const maySend = inShop && (isOwn || (byOwner ? me.user.role === 'owner' : manages))
-  return { inShop, isOwn, maySend, mayDelete: isOwn || (inShop && manages) }
+  const mayManage = manages(me?.user.role)
+  const maySend = inShop && (isOwn || (byOwner ? me.user.role === 'owner' : mayManage))
+  return { inShop, isOwn, maySend, mayDelete: isOwn || (inShop && mayManage) }
 }
 
 function canGo(item: OutboxItem, chosen?: Chosen) {

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { manages } from '../../../contract/users/roles.ts'
 import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts'
 import { setCurrencySettings } from '../format/money.ts'
 import { apiBase } from './address.ts'
@@ -142,9 +143,7 @@ const findShop = ({ me, activeShopId }: Reader): ShopBrief | undefined =>
 
 export const useActiveShop = () => useSession(findShop)
 
-/** Who may correct and delete what is saved, and see what things cost. */
-export const useIsOwnerOrManager = () =>
-  useSession(({ me }) => me?.user.role === 'owner' || me?.user.role === 'manager')
+export const useIsOwnerOrManager = () => useSession(({ me }) => manages(me?.user.role))
 
 // Every amount on the screens is written in the way of the shop being worked in.
 const applyCurrency = (session: Reader) => setCurrencySettings(findShop(session)?.currency)

@@ -19,10 +19,11 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
+import { managers } from '../../../contract/users/roles.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { type TradeLines, useTradeLines } from '../connection/session.ts'
 import { DeviceIcon } from '../kit/DeviceIcon.tsx'
-import { managers, type Offer, useOffers } from '../offers.ts'
+import { type Offer, useOffers } from '../offers.ts'
 
 export interface ShopJob extends Offer {
   id: string

@@ -45,11 +45,12 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
+import { managers } from '../../../contract/users/roles.ts'
 import type { Me } from '../../../contract/users/users.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import type { DocumentRequest } from '../../foundation/documents/files.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
-import { managers, type Offer, offersTo } from '../../foundation/offers.ts'
+import { type Offer, offersTo } from '../../foundation/offers.ts'
 import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
 import type { TextValue } from '../../foundation/text/translator.ts'
 

@@ -42,9 +42,10 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
+import { managers } from '../../../contract/users/roles.ts'
 import type { Me, Role } from '../../../contract/users/users.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
-import { managers, type Offer, offersTo } from '../../foundation/offers.ts'
+import { type Offer, offersTo } from '../../foundation/offers.ts'
 import { jobColours } from '../../foundation/shell/jobs.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'

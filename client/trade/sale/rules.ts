@@ -1,4 +1,5 @@
 import type { SaleRules } from '../../../contract/settings/settings.ts'
+import { manages } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
 import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
@@ -36,7 +37,7 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
           !isAboveStock(line, sellsPastZero),
       ),
     // Of a discount that leaves nothing at all the next part tells.
-    loss: total <= 0 || !atLoss.includes(true) || (bill.lossOk && (role === 'owner' || role === 'manager')),
+    loss: total <= 0 || !atLoss.includes(true) || (bill.lossOk && manages(role)),
     discount: Number(bill.discount) >= 0 && total > 0,
     tax: !bill.taxOn || (figures.rate >= 0 && figures.rate <= highestRate),
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),

@@ -3,6 +3,7 @@ import type { Address, file } from '../../../contract/answers.ts'
 import { type Api, api } from '../../../contract/api.ts'
 import type { Day } from '../../../contract/days.ts'
 import type { Method } from '../../../contract/paths.ts'
+import { managers, manages } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import type { OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { Database, Transaction } from '../database/database.ts'
@@ -80,11 +81,10 @@ export const signedIn: Who<SignedIn> = { needs: 'signIn' }
 /** The software provider's own staff. No role in any shop gives this right. */
 export const provider: Who<SignedIn> = { needs: 'provider' }
 export const shopStaff: Who<Asker> = { needs: 'shop' }
-export const ownerOrManager: Who<Asker> = { needs: 'shop', roles: ['owner', 'manager'] }
+export const ownerOrManager: Who<Asker> = { needs: 'shop', roles: managers }
 export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }
 
-export const mayManage = ({ user }: Pick<SignedIn, 'user'>) =>
-  user.role === 'owner' || user.role === 'manager'
+export const mayManage = ({ user }: Pick<SignedIn, 'user'>) => manages(user.role)
 
 export interface Visitor {
   /** The phone or computer he uses. `key` names the browser profile; files and documents are asked for without it. */

@@ -1,6 +1,7 @@
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
+import { managers } from '../../../../contract/users/roles.ts'
 import type { Role } from '../../../../contract/users/users.ts'
-import { managers, type Offer } from '../../../foundation/offers.ts'
+import type { Offer } from '../../../foundation/offers.ts'
 
 /** The sections of the full report, in its order. */
 export const auditReportSections: Record<AuditSectionName, Offer> = {

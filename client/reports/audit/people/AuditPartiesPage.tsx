@@ -1,6 +1,7 @@
 import { Crown } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
+import { managers } from '../../../../contract/users/roles.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import {
@@ -12,7 +13,7 @@ import {
   LoadState,
   Tabs,
 } from '../../../foundation/kit/index.ts'
-import { managers, type Offer, useOffers } from '../../../foundation/offers.ts'
+import { type Offer, useOffers } from '../../../foundation/offers.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
