@@ -16,6 +16,7 @@ import {
   SquareButton,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { useOffers } from '../../foundation/offers.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -40,7 +41,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   const [params] = useSearchParams()
   const mayChange = useIsOwnerOrManager()
   const mayAddVariants = useSession(({ me }) => me?.user.role !== 'technician')
-  const hasBranches = useSession(({ me }) => (me?.shops.length ?? 0) > 1)
+  const hasBranches = useOffers()({ needs: 'branches' })
   const [sheet, setSheet] = useState<'edit' | 'delete' | 'adjust' | 'sticker' | 'unit' | undefined>(
     mayChange && params.get('edit') === '1' ? 'edit' : undefined,
   )

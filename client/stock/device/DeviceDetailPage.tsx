@@ -4,8 +4,9 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { isOnShelf, takesImei } from '../../../contract/stock/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { Alert, ErrorNote, LoadPage, LoadState, PageHeader } from '../../foundation/kit/index.ts'
+import { useOffers } from '../../foundation/offers.ts'
 import { useAddDeviceEvent } from '../reads.ts'
 import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
@@ -37,7 +38,7 @@ const besideTheSheet: DeviceAction['key'][] = ['sell', 'return', 'edit', 'price'
 function DevicePage({ d }: { d: Device }) {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const hasBranches = useSession((session) => (session.me?.shops.length ?? 0) > 1)
+  const hasBranches = useOffers()({ needs: 'branches' })
   const history = useShopQuery(`/api/v1/devices/${d.id}/history`)
   const [query] = useSearchParams()
   const [style, setStyle] = useState(readDeviceStyle)
