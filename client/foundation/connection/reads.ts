@@ -1,5 +1,6 @@
 import type { CatalogueKind } from '../../../contract/catalogue.ts'
 import type { Day } from '../../../contract/days.ts'
+import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import type { PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'
@@ -78,6 +79,10 @@ export const useDevicesQuery = (filters: DeviceFilter = {}) =>
 export const useDeviceQuery = (id?: string | null) => useShopQuery(id ? `/api/v1/devices/${id}` : null)
 
 export const useCashAccountsQuery = () => useShopQuery('/api/v1/ledger/accounts')
+
+/** The one that money moves through unless somebody chooses another. */
+export const mainAccount = (accounts: CashAccount[] | undefined) =>
+  accounts?.find(({ is_default }) => is_default) ?? accounts?.[0]
 export const useDashboardQuery = () => useShopQuery('/api/v1/reports/dashboard')
 export const useDayReportQuery = ({ from, to }: { from: Day; to: Day }) =>
   useShopQuery(`/api/v1/reports/day${queryString({ date_from: from, date_to: to })}`)

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { CashAccount } from '../../../contract/ledger/accounts.ts'
+import { mainAccount } from '../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
@@ -14,7 +15,7 @@ import { nameOf } from '../../foundation/text/translator.ts'
 
 /** The shop's own money changes its place. */
 export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[]; onClose: () => void }) {
-  const [from, setFrom] = useState(() => (accounts.find(({ is_default }) => is_default) ?? accounts[0])?.id)
+  const [from, setFrom] = useState(() => mainAccount(accounts)?.id)
   const [to, setTo] = useState(() => accounts.find(({ id }) => id !== from)?.id)
   const [amount, setAmount] = useState('')
   const [note, setNote] = useState('')

@@ -3,7 +3,7 @@ import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
 import { useReader } from '../../foundation/connection/entries.ts'
-import { useCashAccountsQuery } from '../../foundation/connection/reads.ts'
+import { mainAccount, useCashAccountsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { useLoadChangePreview } from '../../foundation/corrections/index.ts'
@@ -29,7 +29,7 @@ import { currentTranslator, fill, nameOf } from '../../foundation/text/translato
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { LinesBox } from '../LinesBox.tsx'
 import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
-import { CheckBeforeSaving, LineToTick, mainAccount } from './pieces.tsx'
+import { CheckBeforeSaving, LineToTick } from './pieces.tsx'
 import { MissedLine, TickAll, useLineScans, withTick } from './scannedLines.tsx'
 
 interface Props {

@@ -1,7 +1,6 @@
 import { Square, SquareCheck } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { ChangePreview } from '../../../contract/corrections.ts'
-import type { CashAccount } from '../../../contract/ledger/accounts.ts'
 import type { ReturnReason } from '../../../contract/trade/returns.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { ChangePreviewPanel, isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -21,9 +20,6 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
 /* What the forms of both directions are made of. */
-
-export const mainAccount = (accounts: CashAccount[] | undefined) =>
-  accounts?.find((account) => account.is_default) ?? accounts?.[0]
 
 interface LineProps {
   title: ReactNode

@@ -1,9 +1,9 @@
 import type { CashAccount } from '../../../../contract/ledger/accounts.ts'
+import { mainAccount } from '../../../foundation/connection/reads.ts'
 import { formatWhole } from '../../../foundation/format/index.ts'
 import { AmountField, ChoiceChips, KeyValueRow, Notice, onEnter } from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { BalanceAfter } from '../../BalanceAfter.tsx'
-import { mainAccount } from '../pieces.tsx'
 import type { DraftProps, WorkedOut } from './draft.ts'
 
 interface Props extends DraftProps {
