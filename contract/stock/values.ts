@@ -4,10 +4,16 @@
 export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
 export type DeviceCategory = (typeof deviceCategories)[number]
 
+/** Those that a shop of these lines trades. */
+export const tradedCategories = ({ mobiles, laptops }: { mobiles: boolean; laptops: boolean }) =>
+  deviceCategories.filter((category) => (category === 'laptop' ? laptops : mobiles))
+
 export const deviceConditions = ['box_pack', 'open_box', 'used', 'patched'] as const
 export type DeviceCondition = (typeof deviceConditions)[number]
 
-export const ptaStatuses = ['pta_approved', 'non_pta', 'jv', 'cpid', 'unknown'] as const
+/** What somebody can say of a phone's registration. */
+export const ptaAnswers = ['pta_approved', 'non_pta', 'jv', 'cpid'] as const
+export const ptaStatuses = [...ptaAnswers, 'unknown'] as const
 export type PtaStatus = (typeof ptaStatuses)[number]
 
 /** What the regulator can say of an IMEI. */

@@ -1,6 +1,6 @@
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
-import { type DeviceCategory, deviceCategories } from '../../../contract/stock/values.ts'
+import { type DeviceCategory, tradedCategories } from '../../../contract/stock/values.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 
 /** Goods of an old dealing: so many pieces at one rate. */
@@ -12,9 +12,9 @@ export interface GoodsLine {
 
 export type GoodsKind = DeviceCategory | 'accessory' | 'other'
 
-export const goodsKinds = ({ mobiles, laptops, accessories }: TradeLines): GoodsKind[] => [
-  ...deviceCategories.filter((category) => (category === 'laptop' ? laptops : mobiles)),
-  ...(accessories ? (['accessory'] as const) : []),
+export const goodsKinds = (lines: TradeLines): GoodsKind[] => [
+  ...tradedCategories(lines),
+  ...(lines.accessories ? (['accessory'] as const) : []),
   'other',
 ]
 /** Accessories and the rest are always typed. */

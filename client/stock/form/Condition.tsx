@@ -1,6 +1,6 @@
 import { ShieldAlert } from 'lucide-react'
 import { useState } from 'react'
-import { deviceConditions, type PtaCheckResult } from '../../../contract/stock/values.ts'
+import { deviceConditions, type PtaCheckResult, ptaAnswers } from '../../../contract/stock/values.ts'
 import {
   FieldLabel,
   Notice,
@@ -68,7 +68,6 @@ export function ConditionFields({ line, change }: LineProps) {
 export function NetworkFields({ line, change }: LineProps) {
   const [isChecking, setChecking] = useState(false)
   const [blockedImei, setBlockedImei] = useState<string>()
-  const statuses = ['pta_approved', 'non_pta', 'jv', 'cpid'] as const
   function take(result: PtaCheckResult) {
     setBlockedImei(result === 'blocked' ? line.imei1 : undefined)
     if (result !== 'blocked') change({ pta_status: result })
@@ -84,7 +83,7 @@ export function NetworkFields({ line, change }: LineProps) {
           <Notice tone="payable" icon={<ShieldAlert />} title="ptachk.isBlocked" />
         )}
         <SegmentedChoice
-          options={statuses
+          options={ptaAnswers
             .slice(0, line.category === 'phone' ? 4 : 2)
             .map((value) => ({ value, text: `stock.pta.${value}` as const }))}
           value={line.pta_status}

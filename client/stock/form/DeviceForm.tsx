@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { deviceCategories, takesImei } from '../../../contract/stock/values.ts'
+import { takesImei, tradedCategories } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useClearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
@@ -63,8 +63,7 @@ export function DeviceForm({
   const fields = { line, change }
   const [focus] = useState(!initial.imei1)
 
-  const { mobiles, laptops } = useTradeLines()
-  const offered = deviceCategories.filter((category) => (category === 'laptop' ? laptops : mobiles))
+  const offered = tradedCategories(useTradeLines())
   // A caller's line or an old draft may be of a kind that the shop doesn't trade, or hold an IMEI as it was pasted.
   if (!edit && offered[0] && !offered.includes(line.category)) change(asCategory(line, offered[0]))
   if (!edit && line.imei1 !== digitsOnly(line.imei1)) change({ imei1: digitsOnly(line.imei1) })

@@ -1,5 +1,5 @@
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
-import { defaultGrades, deviceConditions } from '../../../contract/stock/values.ts'
+import { defaultGrades, deviceConditions, ptaAnswers } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import {
@@ -94,13 +94,7 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
           'device.condition',
           ticksOf('stock.condition.', deviceConditions),
         )}
-        {mobiles &&
-          group(
-            'pta',
-            'stock.ptaShort',
-            'device.pta',
-            ticksOf('stock.pta.', ['pta_approved', 'non_pta', 'jv', 'cpid']),
-          )}
+        {mobiles && group('pta', 'stock.ptaShort', 'device.pta', ticksOf('stock.pta.', ptaAnswers))}
         <MoreFilters {...more} />
         <BottomBar>
           <Button

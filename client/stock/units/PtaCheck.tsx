@@ -15,7 +15,8 @@ import {
 
 /** Where the telecom regulator tells whether an IMEI is registered. Set when the client is built. */
 const regulatorCheckSite: string = import.meta.env.VITE_REGULATOR_CHECK_SITE || 'https://dirbs.pta.gov.pk/'
-const regulatorShortCode = '8484'
+/** The message that asks the same. */
+export const registrationSms = (imei: string) => `sms:8484?body=${encodeURIComponent(imei)}`
 
 export const PtaCheckButton = ({ onClick }: { onClick: () => void }) => (
   <ChipButton
@@ -92,7 +93,7 @@ function Steps({ imei, deviceId, onClose, onResult }: Omit<Props, 'open'>) {
             variant="secondary"
             icon={<MessageSquare className="shrink-0" />}
             text="ptachk.sms"
-            href={`sms:${regulatorShortCode}?body=${imei}`}
+            href={registrationSms(imei)}
             onClick={() => setVia('sms')}
           />
         </div>

@@ -2,6 +2,7 @@ import { ExternalLink, FileSignature, IdCard, MessageSquare, ShieldCheck, Signal
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification } from '../../../contract/stock/id-check.ts'
+import { ptaAnswers } from '../../../contract/stock/values.ts'
 import {
   ButtonLink,
   Card,
@@ -22,6 +23,7 @@ import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CnicPhotoReader } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
+import { registrationSms } from '../../stock/units/PtaCheck.tsx'
 import { usePrintDeclaration } from './declaration.ts'
 import { PhotoTile } from './PhotoTile.tsx'
 import { SignaturePad, type SignatureProps } from './SignaturePad.tsx'
@@ -137,7 +139,7 @@ export const StolenPhoneCard = ({ check, set }: Props) => (
   </Card>
 )
 
-const ptaAnswers = (['pta_approved', 'non_pta', 'jv', 'cpid'] as const).map((value) => ({
+const ptaChoices = ptaAnswers.map((value) => ({
   value,
   text: `stock.pta.${value}` as const,
 }))
@@ -145,7 +147,7 @@ const ptaAnswers = (['pta_approved', 'non_pta', 'jv', 'cpid'] as const).map((val
 export const PtaCard = ({ unit, check, set }: Props) => (
   <Card title="verify.pta" help="stock.verify.pta" icon={<Signal size={22} />}>
     <ButtonLink
-      href={`sms:8484?body=${encodeURIComponent(unit.imei1)}`}
+      href={registrationSms(unit.imei1)}
       text={{ en: 'SMS 8484' }}
       icon={<MessageSquare size={18} />}
       variant="ghost"
@@ -159,7 +161,7 @@ export const PtaCard = ({ unit, check, set }: Props) => (
     />
     {check.pta_checked && (
       <SegmentedChoice
-        options={ptaAnswers}
+        options={ptaChoices}
         value={check.pta_result ?? unit.pta_status}
         onChange={(pta_result) => set({ pta_result })}
       />

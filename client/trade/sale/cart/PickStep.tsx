@@ -1,7 +1,7 @@
 import { Watch } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { Device } from '../../../../contract/stock/devices.ts'
-import { deviceCategories } from '../../../../contract/stock/values.ts'
+import { tradedCategories } from '../../../../contract/stock/values.ts'
 import { FoundItems } from '../../../accessories/ItemPicker.tsx'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import {
@@ -47,7 +47,6 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
     setTicked(undefined)
   }
 
-  const kinds = deviceCategories.filter((kind) => (kind === 'laptop' ? trades.laptops : trades.mobiles))
   return (
     <>
       {trades.devices ? (
@@ -58,7 +57,7 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
               help="sale.devCat"
               options={[
                 { value: '', text: 'common.all' },
-                ...kinds.map((kind) => ({ value: kind, text: `devcat.${kind}` as const })),
+                ...tradedCategories(trades).map((kind) => ({ value: kind, text: `devcat.${kind}` as const })),
               ]}
               value={search.category}
               onChange={search.setCategory}
