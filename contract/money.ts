@@ -15,6 +15,13 @@ export const withSign = (isBelowZero: boolean, text: string) => (isBelowZero ? `
 export const sumOf = <Row>(rows: readonly Row[], amountOf: (row: Row) => number): number =>
   rows.reduce((sum, row) => sum + amountOf(row), 0)
 
+/** Exact to the paisa, as the sum of rupees alone is not. */
+export const sumRupees = (amounts: Rupees[]): Rupees => toRupees(sumOf(amounts, toPaisa))
+
+/** What is left of an amount: exact to the paisa, and never below 0. */
+export const less = (amount: Rupees, taken: Rupees): Rupees =>
+  toRupees(Math.max(0, toPaisa(amount) - toPaisa(taken)))
+
 /** Parts an amount in proportion to the weights, evenly when they are all 0. The last part takes the rounding. */
 export function spread(amount: Paisa, weights: number[]): Paisa[] {
   const whole = sumOf(weights, (weight) => weight)

@@ -31,7 +31,7 @@ export function formatMoney(amount: Amount): string {
 }
 
 /** What rounds to nothing has no sign. */
-const isBelowZero = (value: number) => value <= -0.5
+export const isBelowZero = (value: number) => value <= -0.5
 
 /** A whole amount as reports write it: 1,235, − 1,235, and a dash for what is missing. */
 export const whole = (value: number | null | undefined) =>

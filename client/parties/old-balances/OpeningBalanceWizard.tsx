@@ -1,4 +1,5 @@
 import { type ComponentProps, useRef, useState } from 'react'
+import { sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, localDate } from '../../foundation/format/index.ts'
@@ -19,7 +20,6 @@ import { SayLine } from '../../foundation/text/gloss.tsx'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { sumRupees } from '../payments/billTargets.ts'
 import { OldGoodsStep } from './OldGoodsStep.tsx'
 import { type GoodsDraft, type GoodsLine, noGoods, worthOf } from './oldGoods.ts'
 

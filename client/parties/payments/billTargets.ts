@@ -1,6 +1,6 @@
 import type { DocumentType } from '../../../contract/ledger/books.ts'
 import type { Allocation } from '../../../contract/ledger/payments.ts'
-import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { sumRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 
 /** A bill that money is for, or one phone of it. */
 export interface BillTarget extends Omit<Allocation, 'amount'> {
@@ -21,9 +21,6 @@ export function mergeTargets(targets: BillTarget[]): BillTarget[] {
   }
   return [...merged.values()]
 }
-
-export const sumRupees = (amounts: number[]) =>
-  toRupees(amounts.reduce((sum, amount) => sum + toPaisa(amount), 0))
 
 /** Each target takes what it still needs, in the order given. What is left over stays with the server. */
 export function spread(amount: number, targets: BillTarget[]): Allocation[] {

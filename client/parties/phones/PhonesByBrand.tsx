@@ -1,11 +1,11 @@
 import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
+import { sumOf } from '../../../contract/money.ts'
 import type { PartyModel } from '../../../contract/reports/parties.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import { ChipButton, Facts } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { sumRupees } from '../payments/billTargets.ts'
 import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
 import { byBrand, byModel, type PhoneRole, phoneTotals, roles } from './phones.ts'
 
@@ -29,7 +29,7 @@ export function PhonesByBrand({ party, models, onPay }: PhonesProps & { models: 
       {byModel(brand.models).map((model) => (
         <Group
           key={model.key}
-          title={`${model.name} × ${formatWhole(sumRupees(model.models.map(({ count }) => count)))}`}
+          title={`${model.name} × ${formatWhole(sumOf(model.models, ({ count }) => count))}`}
           models={model.models}
           onPay={(role) => onPay({ role, model_id: model.key })}
           isOpen={isOneModel || model.key === openModel}

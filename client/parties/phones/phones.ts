@@ -1,6 +1,6 @@
+import { sumOf, sumRupees } from '../../../contract/money.ts'
 import type { PartyModel, PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { sumRupees } from '../payments/billTargets.ts'
 
 export const usePartyUnitsQuery = (id?: string) => useShopQuery(id ? `/api/v1/parties/${id}/units` : null)
 
@@ -36,8 +36,8 @@ export function phoneTotals(models: PartyModel[]) {
   const of = (role: PhoneRole) => {
     const his = models.filter((model) => model.role === role)
     return {
-      count: sumRupees(his.map(({ count }) => count)),
-      returned: sumRupees(his.map(({ returned }) => returned)),
+      count: sumOf(his, ({ count }) => count),
+      returned: sumOf(his, ({ returned }) => returned),
       agreed: sumRupees(his.map(({ agreed = 0 }) => agreed)),
       open: sumRupees(his.map(({ open = 0 }) => open)),
     }

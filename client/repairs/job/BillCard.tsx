@@ -1,5 +1,5 @@
 import { useNavigate } from 'react-router'
-import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { less } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { amountOfJob, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -8,13 +8,9 @@ import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { Whole } from '../record.tsx'
 
-/** By how much one amount is above another, or 0. */
-export const above = (amount: number, other: number): number =>
-  toRupees(Math.max(0, toPaisa(amount) - toPaisa(other)))
-
 /** What the customer is still to pay of it: his advance and what lies on his khata pay the rest. */
 export const leftOf = ({ advance, khata }: RepairJob, amount: number) =>
-  above(amount, advance + Math.max(0, khata))
+  less(amount, advance + Math.max(0, khata))
 
 export function BillCard({ job }: { job: RepairJob }) {
   const navigate = useNavigate()

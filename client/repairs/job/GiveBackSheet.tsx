@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { less } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -13,7 +14,7 @@ import {
   Text,
   useOwnerPin,
 } from '../../foundation/kit/index.ts'
-import { above, LeftToTake, leftOf, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
+import { LeftToTake, leftOf, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
 
 /** The shop's own phone goes back to its stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
@@ -32,7 +33,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`)
   const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
   const paid = isOwn ? 0 : Number(taken)
-  const tooMuch = above(job.advance + job.khata + paid, job.total)
+  const tooMuch = less(job.advance + job.khata + paid, job.total)
   const giveBack = () =>
     deliver.mutate(
       {

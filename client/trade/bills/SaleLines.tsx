@@ -1,11 +1,11 @@
 import { useNavigate } from 'react-router'
+import { sumRupees } from '../../../contract/money.ts'
 import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
 import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { sumRupees } from '../../parties/payments/billTargets.ts'
 import { LotRows } from '../LotRows.tsx'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { sumOf } from '../../../contract/money.ts'
+import { less, sumOf } from '../../../contract/money.ts'
 import { inLots } from '../../../contract/trade/lots.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
@@ -25,7 +25,7 @@ import type { HelpTerm } from '../../help/terms.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { type Bill, type CartLine, newAskingOf } from './bill.ts'
-import { type BillFigures, less } from './figures.ts'
+import type { BillFigures } from './figures.ts'
 import { planSummary } from './money/InstallmentPanel.tsx'
 
 interface Props {

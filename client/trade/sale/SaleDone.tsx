@@ -1,4 +1,5 @@
 import { useNavigate } from 'react-router'
+import { less } from '../../../contract/money.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -6,7 +7,6 @@ import { BottomBar, Button, balanceTone, DonePanel, Figure } from '../../foundat
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { less } from './figures.ts'
 
 export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () => void }) {
   const navigate = useNavigate()

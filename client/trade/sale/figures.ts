@@ -1,4 +1,4 @@
-import { type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
+import { less, type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { isTaxOnTop, judgedPaisa, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import { evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
@@ -96,6 +96,3 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     isPlanSound: isSoundPlan({ ...plan, monthly_paisa }),
   }
 }
-
-/** Exact to the paisa, and never below 0. */
-export const less = (amount: Rupees, taken: Rupees) => toRupees(Math.max(0, toPaisa(amount) - toPaisa(taken)))

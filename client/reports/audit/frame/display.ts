@@ -1,13 +1,10 @@
 import type { Day } from '../../../../contract/days.ts'
 import type { Granularity } from '../../../../contract/reports/periods.ts'
-import { formatWhole } from '../../../foundation/format/index.ts'
+import { formatWhole, isBelowZero } from '../../../foundation/format/index.ts'
 
 export { whole, wholeMoney } from '../../../foundation/format/index.ts'
 
 type Maybe = number | null | undefined
-
-/** What rounds to nothing has no sign. */
-const isBelowZero = (value: number) => value <= -0.5
 
 /** What is taken off: − 1,235. Taking off less than nothing adds, and says so. */
 export const minus = (value: Maybe) =>

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
+import { sumRupees } from '../../../../contract/money.ts'
 import type { Purchase, PurchaseLine } from '../../../../contract/trade/purchases.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
@@ -18,7 +19,6 @@ import {
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { sumRupees } from '../../../parties/payments/billTargets.ts'
 import { paymentSummary } from '../../../parties/payments/paymentSummary.ts'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { ExchangeActions } from '../../exchange/ExchangeActions.tsx'

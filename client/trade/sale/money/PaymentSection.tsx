@@ -1,3 +1,4 @@
+import { less } from '../../../../contract/money.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
@@ -16,7 +17,6 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
-import { less } from '../figures.ts'
 import { highestRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
