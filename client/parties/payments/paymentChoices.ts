@@ -16,23 +16,11 @@ export const quickBanks = [
 ]
 
 /** Wallets first, then banks by size and kind. */
-export const bankList = [
-  'Easypaisa',
-  'JazzCash',
-  'Raast',
-  'SadaPay',
-  'NayaPay',
+export const otherBanks = [
   'UPaisa',
   'Zindigi',
   'HBL Konnect',
   'Keenu',
-  'HBL',
-  'Meezan Bank',
-  'UBL',
-  'MCB',
-  'Bank Alfalah',
-  'Allied Bank',
-  'NBP',
   'Askari Bank',
   'Bank Al Habib',
   'Faysal Bank',
