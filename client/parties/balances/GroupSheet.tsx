@@ -18,6 +18,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { BillTarget } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { bothSides, groupTitle, sides, sourceLabel } from './words.ts'
 
@@ -108,9 +109,8 @@ function aimAt({ source, other_kind, source_id, no, direction, amount }: Balance
   if (other_kind === 'old_balance') return {}
   const document_type = direction === 'get' ? 'invoice' : 'purchase'
   if (source !== document_type || !source_id) return { noAllocation: true }
-  return {
-    allocation: { document_type, document_id: source_id, document_no: no ?? '', remaining: amount },
-  } as const
+  const bill: BillTarget = { document_type, document_id: source_id, document_no: no ?? '', remaining: amount }
+  return { allocations: [bill] }
 }
 
 const pages: Partial<Record<BalanceSource, string>> = {

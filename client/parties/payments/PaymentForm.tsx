@@ -43,9 +43,7 @@ interface Props {
   direction: Direction
   /** The user is done with the saved payment. A payment that waits for the connection ends with its notice. */
   onDone: (payment: PaymentResult) => void
-  /** The bill that the money is for. */
-  allocation?: BillTarget | undefined
-  /** Several bills that the money is for: they are paid in this order. */
+  /** The bills that the money is for: they are paid in this order. */
   allocations?: BillTarget[] | undefined
   /** Len-den: money that goes or comes without any bill. */
   lending?: boolean
@@ -68,8 +66,7 @@ export function PaymentForm({
   party,
   direction,
   onDone,
-  allocation,
-  allocations,
+  allocations = [],
   lending = false,
   amount: firstAmount,
   method,
@@ -80,7 +77,7 @@ export function PaymentForm({
   partyShown = false,
 }: Props) {
   const { pick } = useUiLanguage()
-  const bills = mergeTargets(allocations?.length ? allocations : allocation ? [allocation] : [])
+  const bills = mergeTargets(allocations)
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const [amount, setAmount] = useState(() => String(owed || firstAmount || ''))
   const [draft, setDraft] = useState(() => newPaymentDraft(method))

@@ -131,8 +131,8 @@ describe('a payment', () => {
       '',
       { a: 3500.5 },
     ],
-    ['pays no more than is left on a bill', { allocation: bill('a', 4000) }, '5000', { a: 4000 }],
-    ['pays the rest of a taxed bill to the paisa', { allocation: bill('a', 678.24) }, '', { a: 678.24 }],
+    ['pays no more than is left on a bill', { allocations: [bill('a', 4000)] }, '5000', { a: 4000 }],
+    ['pays the rest of a taxed bill to the paisa', { allocations: [bill('a', 678.24)] }, '', { a: 678.24 }],
     ['is set against nothing when told so', { noAllocation: true }, '500', {}],
     ['is left to the server without a bill', {}, '500', undefined],
   ])('%s', async (_, props, amount, expected) => {
