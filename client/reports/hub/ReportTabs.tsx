@@ -12,7 +12,7 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpUnder } from '../../help/terms.ts'
 import { BooksView } from '../books/BooksView.tsx'
-import { type Download, downloads } from './reportCatalogue.ts'
+import { type Download, downloads, fileOf } from './downloads.ts'
 import { PricesTab } from './tabs/PricesTab.tsx'
 import { ProfitTab } from './tabs/ProfitTab.tsx'
 import { EstimateTab, TopTab } from './tabs/SalesTabs.tsx'
@@ -81,7 +81,7 @@ export function ReportTabs({ first }: { first: string }) {
       <PageHeader
         title="counter.reportTitle"
         help="more.tile.reports"
-        right={mayManage && download && <ExportButtons path={download.path(range)} name={download.name} />}
+        right={mayManage && download && <ExportButtons {...fileOf(download, range)} />}
       />
       <div className="no-print space-y-3">
         <Link

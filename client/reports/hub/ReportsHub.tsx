@@ -19,6 +19,7 @@ import { type DateRange, PeriodPicker, rangeOfPreset, useMovingPeriod } from '..
 import { keyOf } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { heroTone } from '../day/pieces.tsx'
+import { fileOf } from './downloads.ts'
 import { ReportTabs } from './ReportTabs.tsx'
 import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'
 
@@ -142,7 +143,7 @@ interface RowProps {
 }
 
 const Downloads = ({ report: { download }, range }: RowProps) =>
-  download && <ExportButtons compact path={download.path(range)} name={download.name} />
+  download && <ExportButtons compact {...fileOf(download, range)} />
 
 const tileTones: Record<string, string> = {
   day: heroTone,

@@ -48,20 +48,14 @@ import {
 import { managers } from '../../../contract/users/roles.ts'
 import type { Me } from '../../../contract/users/users.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
-import type { DocumentRequest } from '../../foundation/documents/files.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
 import { type Offer, offersTo } from '../../foundation/offers.ts'
-import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
+import type { DateRange } from '../../foundation/periods.tsx'
 import type { TextValue } from '../../foundation/text/translator.ts'
+import { type Download, downloads } from './downloads.ts'
 
 export const reportGroups = ['daily', 'sales', 'stock', 'people', 'money', 'staff'] as const
 export type ReportGroup = (typeof reportGroups)[number]
-
-export interface Download {
-  path: (range: DateRange) => DocumentRequest['path']
-  /** Of the saved file, without its ending. */
-  name: string
-}
 
 export interface ReportEntry extends Offer {
   /** Its title is the text `hub.r.<id>.t`, its description `hub.r.<id>.d`. */
@@ -73,23 +67,6 @@ export interface ReportEntry extends Offer {
   to: (range: DateRange) => string
   download?: Download
 }
-
-/** The files that the hub and the report tabs offer. */
-export const downloads = {
-  day: { name: 'hisaab', path: (range) => `/api/v1/exports/day?${rangeQuery(range)}` },
-  khata: { name: 'udhaar-khata', path: () => '/api/v1/exports/khata' },
-  sales: { name: 'sales', path: (range) => `/api/v1/exports/sales?${rangeQuery(range)}` },
-  purchases: { name: 'purchases', path: (range) => `/api/v1/exports/purchases?${rangeQuery(range)}` },
-  expenses: { name: 'expenses', path: (range) => `/api/v1/exports/expenses?${rangeQuery(range)}` },
-  profit: { name: 'profit-loss', path: (range) => `/api/v1/exports/profit-loss?${rangeQuery(range)}` },
-  top: { name: 'best-sellers', path: (range) => `/api/v1/exports/top-sellers?${rangeQuery(range)}` },
-  estimate: { name: 'estimate', path: () => '/api/v1/exports/forecast' },
-  stock: { name: 'stock', path: () => '/api/v1/exports/stock' },
-  worth: { name: 'stock-worth', path: () => '/api/v1/exports/stock-summary' },
-  itemSheet: { name: 'stock-item-wise', path: () => '/api/v1/exports/stock-cost' },
-  oldStock: { name: 'old-stock', path: () => '/api/v1/exports/stock-ageing' },
-  people: { name: 'people', path: () => '/api/v1/exports/parties' },
-} satisfies Record<string, Download>
 
 type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], offer?: Offer]
 

@@ -19,6 +19,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useOffers } from '../../../foundation/offers.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { fileOf } from '../../hub/downloads.ts'
 import {
   AuditLayout,
   AuditLine,
@@ -111,9 +112,8 @@ function IndividualReports() {
   const offered = individualExports.filter(useOffers())
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
-  const days =
-    data ?? (period.preset === 'custom' ? { date_from: period.from, date_to: period.to } : undefined)
-  const query = days ? (`?date_from=${days.date_from}&date_to=${days.date_to}` as const) : ''
+  const asked = period.preset === 'custom' ? period : undefined
+  const days = data ? { from: data.date_from, to: data.date_to } : asked
   if (!offered.length) return null
   return (
     <Section title="audit.rep.individual" help="audit.reports.individual">
@@ -125,14 +125,10 @@ function IndividualReports() {
               key={report.key}
               whole
               title={pick(`audit.rep.i.${report.key}`)}
-              sub={report.followsPeriod && pick('audit.rep.forPeriod')}
+              sub={'isDated' in report && pick('audit.rep.forPeriod')}
               actions={
                 <span className="pe-2">
-                  <ExportButtons
-                    compact
-                    path={report.followsPeriod ? `${report.path}${query}` : report.path}
-                    name={report.name}
-                  />
+                  <ExportButtons compact {...fileOf(report, days)} />
                 </span>
               }
             />

@@ -6,7 +6,7 @@ import { CardList, Column, Columns, Figure, LoadState, Section, Text } from '../
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { FigureRow } from '../../books/figures.tsx'
-import { downloads } from '../reportCatalogue.ts'
+import { downloads, fileOf } from '../downloads.ts'
 
 const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
@@ -67,7 +67,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
               {(['sales', 'purchases', 'expenses'] as const).map((list) => (
                 <div key={list} className="flex items-center justify-between gap-3 px-4 py-2">
                   <Text text={`export.${list}`} bold />
-                  <ExportButtons path={downloads[list].path(range)} name={downloads[list].name} />
+                  <ExportButtons {...fileOf(downloads[list], range)} />
                 </div>
               ))}
             </CardList>

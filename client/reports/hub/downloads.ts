@@ -1,0 +1,30 @@
+import type { DocumentRequest } from '../../foundation/documents/files.ts'
+import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
+
+export interface Download extends DocumentRequest {
+  /** It is of the days that are chosen beside it. Every other one tells how things stand now. */
+  isDated?: true
+}
+
+/** The files that the hub, the report tabs and the audit's report centre offer. */
+export const downloads = {
+  day: { name: 'hisaab', path: '/api/v1/exports/day', isDated: true },
+  khata: { name: 'udhaar-khata', path: '/api/v1/exports/khata' },
+  sales: { name: 'sales', path: '/api/v1/exports/sales', isDated: true },
+  purchases: { name: 'purchases', path: '/api/v1/exports/purchases', isDated: true },
+  expenses: { name: 'expenses', path: '/api/v1/exports/expenses', isDated: true },
+  profit: { name: 'profit-loss', path: '/api/v1/exports/profit-loss', isDated: true },
+  top: { name: 'best-sellers', path: '/api/v1/exports/top-sellers', isDated: true },
+  estimate: { name: 'estimate', path: '/api/v1/exports/forecast' },
+  stock: { name: 'stock', path: '/api/v1/exports/stock' },
+  worth: { name: 'stock-worth', path: '/api/v1/exports/stock-summary' },
+  itemSheet: { name: 'stock-item-wise', path: '/api/v1/exports/stock-cost' },
+  oldStock: { name: 'old-stock', path: '/api/v1/exports/stock-ageing' },
+  people: { name: 'people', path: '/api/v1/exports/parties' },
+} satisfies Record<string, Download>
+
+/** As `ExportButtons` takes it. */
+export const fileOf = ({ path, name, isDated }: Download, range?: DateRange) => ({
+  path: isDated && range ? (`${path}?${rangeQuery(range)}` as typeof path) : path,
+  name,
+})
