@@ -9,9 +9,10 @@ import { BottomSheet, Button, Form, SaveButton, Text, TextField, useReason } fro
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { voidRoutes } from './billKinds.ts'
-import { ChangePreviewPanel, useLoadChangePreview } from './ChangePreviewPanel.tsx'
+import { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
 import { DeleteBlockers } from './DeleteBlockers.tsx'
 import { DeleteWarning } from './DeleteWarning.tsx'
+import { useFreshAnswer } from './freshAnswer.ts'
 import { IconAction } from './IconAction.tsx'
 
 interface Props {
@@ -80,7 +81,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const { pick } = useUiLanguage()
   const { reason, isMissing, field } = useReason()
   const [changed, setChanged] = useState(false)
-  const preview = useLoadChangePreview({ enabled: true, url: previewUrl, key: id })
+  const preview = useFreshAnswer({ url: previewUrl, key: id })
   // Only returns are previewed, and theirs is the address that takes the token.
   const token = () => queryString({ preview_token: preview.data?.token }) as ''
   const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
@@ -107,7 +108,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
       title={onItsPage ? 'common.void' : { en: `${pick('bill.delete')} · ${no}` }}
     >
       <Form onSubmit={confirm}>
-        <DeleteBlockers kind={kind} id={id} open onGo={onClose} />
+        <DeleteBlockers kind={kind} id={id} onGo={onClose} />
         {previewUrl && (
           <ChangePreviewPanel
             pv={preview.data}

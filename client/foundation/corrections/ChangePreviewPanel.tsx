@@ -9,10 +9,6 @@ import { builtInAccount } from '../text/builtInAccount.ts'
 import { fill, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { sayBlockers } from './DeleteBlockers.tsx'
-import { useFreshAnswer } from './freshAnswer.ts'
-
-/** Asks the server what an undo or a replacement would do. */
-export const useLoadChangePreview = useFreshAnswer
 
 interface Props {
   pv?: ChangePreview

@@ -11,7 +11,6 @@ import { useFreshAnswer } from './freshAnswer.ts'
 interface Props {
   kind: BillKind
   id?: string
-  open: boolean
   /** The record is to be edited: less stands in the way of that, and it is said so. */
   toEdit?: boolean
   /** Called before the screen of a blocker opens: closes the sheet. */
@@ -22,11 +21,10 @@ interface Props {
 const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 
 /** What must be undone before this record can be deleted or edited. It only tells: the server decides on the deed itself. */
-export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) {
+export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
   const { data: check } = useFreshAnswer({
-    enabled: open,
     url: id ? `/api/v1/delete-check/${kind}/${id}${toEdit ? '?to_edit=true' : ''}` : null,
   })
   if (!check || check.ok || !check.blockers?.length) return null

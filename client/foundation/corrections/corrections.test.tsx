@@ -113,7 +113,7 @@ test('what stands in the way of a delete leads to the screen where it can be und
 
 test('what can never be undone is not announced as a thing to undo first', async () => {
   serve({ 'GET /delete-check/purchase/:id': { ok: false, blockers: [{ code: 'went_out_and_back' }] } })
-  await show(<DeleteBlockers open kind="purchase" id="p" />)
+  await show(<DeleteBlockers kind="purchase" id="p" />)
   expect((await screen.findByTestId('delete-blockers')).textContent).not.toMatch(/First do this|Undo what/)
 })
 

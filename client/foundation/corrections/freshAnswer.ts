@@ -3,9 +3,8 @@ import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { sendRequest } from '../connection/requests.ts'
 
 interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
-  /** Nothing is asked, and nothing known, while it is false. */
-  enabled: boolean
   method?: M
+  /** Without one nothing is asked, and nothing known. */
   url?: KnownPath<NoInfer<M>, Path> | null
   /** Of a POST. A changed body alone asks nothing anew: let `key` change with it. */
   body?: BodyAt<NoInfer<M>, NoInfer<Path>>
@@ -22,7 +21,6 @@ interface FreshAnswer<Answer> {
 
 /** What the server says right now, for as long as a sheet is open. It is never cached: money is decided by it. */
 export function useFreshAnswer<Path extends string, M extends 'GET' | 'POST' = 'GET'>({
-  enabled,
   method,
   url,
   body,
@@ -37,7 +35,7 @@ export function useFreshAnswer<Path extends string, M extends 'GET' | 'POST' = '
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: key and round are there to ask again
   useEffect(() => {
-    if (!enabled || !url) return setState({ loading: false })
+    if (!url) return setState({ loading: false })
     // An answer that comes after the next question is dropped.
     let overtaken = false
     const settle = (outcome: { data?: Answer; error?: unknown }) => {
@@ -51,7 +49,7 @@ export function useFreshAnswer<Path extends string, M extends 'GET' | 'POST' = '
     return () => {
       overtaken = true
     }
-  }, [enabled, url, key, round])
+  }, [url, key, round])
 
   return { ...state, again: useCallback(() => setRound((last) => last + 1), []) }
 }

@@ -158,7 +158,7 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
   return (
     <>
       {/* Said before the work, not after it. */}
-      <DeleteBlockers open toEdit kind="purchase" id={bill.id} />
+      <DeleteBlockers toEdit kind="purchase" id={bill.id} />
       <Notice icon={<Pencil size={18} />} title={withValues('sedit.editing', { no: bill.no })}>
         <TextField
           label="common.reason"

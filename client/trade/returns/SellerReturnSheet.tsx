@@ -6,7 +6,7 @@ import { useReader } from '../../foundation/connection/entries.ts'
 import { mainAccount, useCashAccountsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { useLoadChangePreview } from '../../foundation/corrections/index.ts'
+import { useFreshAnswer } from '../../foundation/corrections/index.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -69,10 +69,9 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const [checking, setChecking] = useState<PurchaseReturnRequest>()
   const reader = useReader()
   const write = useShopMutation('POST', () => '/api/v1/returns/purchase')
-  const preview = useLoadChangePreview({
-    enabled: Boolean(checking),
+  const preview = useFreshAnswer({
     method: 'POST',
-    url: '/api/v1/returns/purchase/preview',
+    url: checking ? '/api/v1/returns/purchase/preview' : null,
     body: checking,
   })
 

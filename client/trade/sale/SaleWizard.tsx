@@ -241,7 +241,7 @@ function Counter() {
         </div>
       )}
       {/* Said before the work, not after it. */}
-      {edit && <DeleteBlockers open toEdit kind="sale" id={edit.id} />}
+      {edit && <DeleteBlockers toEdit kind="sale" id={edit.id} />}
       {notice.changed && <ChangedMeanwhile gone={notice.changed} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}
       {scans.missed && <ScanNote missed={scans.missed} />}

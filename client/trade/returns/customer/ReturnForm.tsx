@@ -8,7 +8,7 @@ import { useEntry } from '../../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { mainAccount, useCashAccountsQuery, usePartyQuery } from '../../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
-import { isPreviewStale, useLoadChangePreview } from '../../../foundation/corrections/index.ts'
+import { isPreviewStale, useFreshAnswer } from '../../../foundation/corrections/index.ts'
 import { formatWhole } from '../../../foundation/format/index.ts'
 import {
   Badge,
@@ -180,16 +180,14 @@ function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
   const reason = draft.correction.trim()
   const create = useShopMutation('POST', () => '/api/v1/returns/sale', { entry })
   const replace = useShopMutation('POST', () => `/api/v1/returns/${old}/replace`, { entry })
-  const ofNew = useLoadChangePreview({
-    enabled: Boolean(sale && !old),
+  const ofNew = useFreshAnswer({
     method: 'POST',
-    url: '/api/v1/returns/sale/preview',
+    url: sale && !old ? '/api/v1/returns/sale/preview' : null,
     body: sale,
   })
-  const ofCorrection = useLoadChangePreview({
-    enabled: Boolean(sale && old),
+  const ofCorrection = useFreshAnswer({
     method: 'POST',
-    url: `/api/v1/returns/${old}/replace/preview`,
+    url: sale && old ? `/api/v1/returns/${old}/replace/preview` : null,
     body: sale && { reason, sale },
   })
   return {
