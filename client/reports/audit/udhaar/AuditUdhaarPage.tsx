@@ -12,7 +12,6 @@ import {
   Section,
   Text,
 } from '../../../foundation/kit/index.ts'
-import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import {
@@ -31,24 +30,19 @@ import {
 } from '../frame/index.ts'
 import { Debtors, Installments, UnpaidPhones } from './lists.tsx'
 
-const movements: UdhaarMovement[] = [
-  'udhaar_given',
-  'received',
-  'sale_returns',
-  'udhaar_taken',
-  'paid',
-  'purchase_returns',
-  'lent',
-  'borrowed',
-  'repairs',
-  'other',
-  'undone',
-]
-
-/** Of these only what was not settled in money goes onto a khata. */
-const partsOnKhata: Partial<Record<UdhaarMovement, TextValue>> = {
+/** In their order. Of returns to sellers and of repairs only what was not settled in money goes onto a khata. */
+const movements: Record<UdhaarMovement, TextKey> = {
+  udhaar_given: 'audit.udhaar.m.udhaar_given',
+  received: 'audit.udhaar.m.received',
+  sale_returns: 'audit.udhaar.m.sale_returns',
+  udhaar_taken: 'audit.udhaar.m.udhaar_taken',
+  paid: 'audit.udhaar.m.paid',
   purchase_returns: 'audit.udhaar.onKhata.purchase_returns',
+  lent: 'audit.udhaar.m.lent',
+  borrowed: 'audit.udhaar.m.borrowed',
   repairs: 'audit.udhaar.onKhata.repairs',
+  other: 'audit.udhaar.m.other',
+  undone: 'audit.udhaar.m.undone',
 }
 
 /** Who owes whom, how that came about, and how old it is. The server sends what the shop owes only to who may see it. */
@@ -79,12 +73,12 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
       <Section title="audit.udhaar.movement" help="audit.udhaar.movement">
         <div className="@container">
           <div className="card gap-x-14 px-4 py-2 *:break-inside-avoid @3xl:columns-2">
-            {movements.map(
-              (name) =>
+            {(Object.entries(movements) as [UdhaarMovement, TextKey][]).map(
+              ([name, text]) =>
                 movement[name] != null && (
                   <KeyValueRow
                     key={name}
-                    k={partsOnKhata[name] ?? `audit.udhaar.m.${name}`}
+                    k={text}
                     help={`audit.udhaar.m.${name}`}
                     v={<Num>{movement[name]}</Num>}
                   />
