@@ -7,6 +7,7 @@ import {
   ClipboardCheck,
   Coins,
   Landmark,
+  type LucideIcon,
   Scale,
   TrendingUp,
   Wallet,
@@ -14,8 +15,8 @@ import {
 import { useNavigate } from 'react-router'
 import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
 import { sumOf } from '../../../contract/money.ts'
+import { managers } from '../../../contract/users/roles.ts'
 import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { wholeMoney } from '../../foundation/format/index.ts'
 import {
   CardList,
@@ -27,28 +28,33 @@ import {
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
+import { type Offer, useOffers } from '../../foundation/offers.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
 
-const links = [
-  { key: 'cash', icon: Wallet, to: '/more/cash' },
-  { key: 'payments', icon: Banknote, to: '/payments' },
-  { key: 'customers', icon: ArrowDownLeft, to: '/khata?f=get' },
-  { key: 'suppliers', icon: ArrowUpRight, to: '/khata?f=give' },
-  { key: 'expenses', icon: Coins, to: '/expenses' },
-  { key: 'close', icon: CalendarCheck, to: '/expenses' },
-  { key: 'chart', icon: BookText, to: '/reports/ledger' },
-  { key: 'books', icon: Scale, to: '/reports?tab=books' },
-  { key: 'pnl', icon: TrendingUp, to: '/reports?tab=profit' },
-  { key: 'audit', icon: ClipboardCheck, to: '/audit' },
-] as const
+interface AccountsLink extends Offer {
+  text: TextKey
+  icon: LucideIcon
+  to: string
+}
 
-const forManagers = ['chart', 'books', 'pnl']
+const links: AccountsLink[] = [
+  { text: 'acct.t.cash', icon: Wallet, to: '/more/cash' },
+  { text: 'acct.t.payments', icon: Banknote, to: '/payments' },
+  { text: 'acct.t.customers', icon: ArrowDownLeft, to: '/khata?f=get' },
+  { text: 'acct.t.suppliers', icon: ArrowUpRight, to: '/khata?f=give' },
+  { text: 'acct.t.expenses', icon: Coins, to: '/expenses' },
+  { text: 'acct.t.close', icon: CalendarCheck, to: '/expenses' },
+  { text: 'acct.t.chart', icon: BookText, to: '/reports/ledger', roles: managers },
+  { text: 'acct.t.books', icon: Scale, to: '/reports?tab=books', roles: managers },
+  { text: 'acct.t.pnl', icon: TrendingUp, to: '/reports?tab=profit', roles: managers },
+  { text: 'acct.t.audit', icon: ClipboardCheck, to: '/audit' },
+]
 
 /** The four figures that an owner asks for first, and the way to every screen about money. */
 export function AccountsPage() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const mayManage = useIsOwnerOrManager()
   return (
     <div className="space-y-4">
       <div>
@@ -57,18 +63,16 @@ export function AccountsPage() {
       </div>
       <MoneyFigures />
       <CardList>
-        {links
-          .filter(({ key }) => mayManage || !forManagers.includes(key))
-          .map(({ key, icon: Icon, to }) => (
-            <ListRow
-              key={key}
-              whole
-              icon={<Icon size={20} />}
-              iconTone={tints.plain}
-              title={pick(`acct.t.${key}`)}
-              onClick={() => navigate(to)}
-            />
-          ))}
+        {links.filter(useOffers()).map(({ text, icon: Icon, to }) => (
+          <ListRow
+            key={text}
+            whole
+            icon={<Icon size={20} />}
+            iconTone={tints.plain}
+            title={pick(text)}
+            onClick={() => navigate(to)}
+          />
+        ))}
       </CardList>
     </div>
   )
