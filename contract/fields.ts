@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { shopDay } from './days.ts'
 import { shortestOfFix, shortestReason } from './reasons.ts'
+import { longestPin, shortestPassword, shortestPin } from './users/secrets.ts'
 
 /** Pieces that the request schemas of all subjects are made of. A message is a key of the server's problem texts. */
 
@@ -64,8 +65,8 @@ export const id = z.uuid().toLowerCase()
  * its owner in, so each has one form: `+92` is written `0`.
  */
 export const phone = z.string().regex(/^(03\d{9}|\+(?!92)[1-9]\d{6,14})$/, 'phone')
-export const pin = z.string().regex(/^\d{4,6}$/, 'pin')
-export const password = z.string().min(6).max(200)
+export const pin = z.string().regex(new RegExp(`^\\d{${shortestPin},${longestPin}}$`), 'pin')
+export const password = z.string().min(shortestPassword).max(200)
 export const reason = text(2000, shortestReason)
 export const reasonOfFix = text(300, shortestOfFix)
 

@@ -1,6 +1,7 @@
 import { MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { CustomerShop, PasswordRequest } from '../../contract/control.ts'
+import { longestPin, shortestPassword, shortestPin } from '../../contract/users/secrets.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { whatsappLink } from '../foundation/format/index.ts'
@@ -93,7 +94,7 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
         <Button
           variant="secondary"
           text="common.save"
-          disabled={password.length < 6}
+          disabled={password.length < shortestPassword}
           loading={saving.isPending}
         />
       </div>
@@ -134,13 +135,13 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
             autoComplete="off"
             data-secret
             value={pin}
-            onChange={(typed) => setPin(typed.replace(/[^0-9]/g, '').slice(0, 6))}
+            onChange={(typed) => setPin(typed.replace(/[^0-9]/g, '').slice(0, longestPin))}
           />
           <Button
             variant="secondary"
             text="common.save"
             data-testid="admin-pin-save"
-            disabled={pin.length < 4}
+            disabled={pin.length < shortestPin}
             loading={saving.isPending}
           />
         </div>

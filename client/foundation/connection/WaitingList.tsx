@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
+import { shortestPin } from '../../../contract/users/secrets.ts'
 import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
 import { formatDateTime } from '../format/dates.ts'
 import { Button, EmptyNote, Form, OwnerPinField, Text } from '../kit/index.ts'
@@ -121,7 +122,7 @@ function OwnersWord({ item: { id, refusal } }: { item: OutboxItem }) {
         <Button
           text="confirm.withPin"
           size="sm"
-          missing={pin.length < 4 ? 'confirm.ownerPin' : undefined}
+          missing={pin.length < shortestPin ? 'confirm.ownerPin' : undefined}
           loading={sending}
         />
       </Form>

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { shortestPassword } from '../../../contract/users/secrets.ts'
 import { apiPost } from '../connection/requests.ts'
 import { useSession } from '../connection/session.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
@@ -97,7 +98,13 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
           onChange={setPassword}
         />
         {problem}
-        <Button type="submit" text="otp.setPassword" full loading={busy} disabled={password.length < 6} />
+        <Button
+          type="submit"
+          text="otp.setPassword"
+          full
+          loading={busy}
+          disabled={password.length < shortestPassword}
+        />
       </Form>
     )
 

@@ -1,5 +1,6 @@
 import { UserPlus } from 'lucide-react'
 import { useState } from 'react'
+import { longestPin, shortestPassword } from '../../../contract/users/secrets.ts'
 import type { StaffChange, StaffRequest, StaffUser } from '../../../contract/users/staff.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
@@ -86,13 +87,12 @@ const roles = (['salesman', 'technician', 'manager'] as const).map((value) => ({
 }))
 const roleChoice = { label: 'staff.role', help: 'staff.role', options: roles } as const
 
-const shortest = 6
 // Else the browser offers the owner's own password.
 const newPassword = {
   type: 'password',
   dir: 'ltr',
   autoComplete: 'new-password',
-  minLength: shortest,
+  minLength: shortestPassword,
 } as const
 
 function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user: Opened) => void }) {
@@ -132,13 +132,13 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
           dir="ltr"
           inputMode="numeric"
           autoComplete="off"
-          maxLength={6}
+          maxLength={longestPin}
           value={pin}
           onChange={(typed) => setPin(digitsOnly(typed))}
         />
         <SegmentedChoice {...roleChoice} value={role} onChange={setRole} />
         {hasBranches && <Text text="staff.oneLogin" size="sm" tone="muted" />}
-        <SaveButton write={add} disabled={!name.trim() || !phone || password.length < shortest} />
+        <SaveButton write={add} disabled={!name.trim() || !phone || password.length < shortestPassword} />
       </Form>
     </BottomSheet>
   )
@@ -183,7 +183,7 @@ function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void })
             variant="secondary"
             text="common.save"
             loading={write.isPending}
-            disabled={password.length < shortest}
+            disabled={password.length < shortestPassword}
           />
           {write.isSuccess && write.variables.password && <Alert kind="success" text="sec.saved" />}
         </Form>

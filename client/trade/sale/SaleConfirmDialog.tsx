@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { less, sumOf } from '../../../contract/money.ts'
 import { inLots } from '../../../contract/trade/lots.ts'
+import { shortestPin } from '../../../contract/users/secrets.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { dayInWords, whole, wholeMoney } from '../../foundation/format/index.ts'
@@ -116,7 +117,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
                   full
                   autoFocus={!asksPin}
                   text={asksPin ? 'confirm.withPin' : 'confirm.go'}
-                  missing={asksPin && pin.length < 4 ? 'confirm.ownerPin' : undefined}
+                  missing={asksPin && pin.length < shortestPin ? 'confirm.ownerPin' : undefined}
                   loading={isBusy}
                 />
               </>
