@@ -17,7 +17,7 @@ import { type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useDayOf } from '../../foundation/today.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { otherBanks, quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
+import { bankList, quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
 import { type PaymentDraft, remittanceRupees } from './paymentDraft.ts'
 
 interface Props {
@@ -143,7 +143,7 @@ function BankChooser({ label, help, bank, onChoose }: BankProps) {
       <ChoiceChips label={label} help={help} options={quickChoices} value={bank} onChange={onChoose} />
       <LabelledSelect
         label="paym.otherBank"
-        options={otherChoices}
+        options={otherBanks}
         value={quickBanks.includes(bank) ? '' : bank}
         onChange={onChoose}
       />
@@ -158,7 +158,7 @@ const words: Record<string, TextValue> = {
 }
 const asChoice = (name: string) => ({ value: name, text: words[name] ?? { en: name } })
 const quickChoices = quickBanks.map(asChoice)
-const otherChoices = otherBanks.map(asChoice)
+const otherBanks = bankList.filter((name) => !quickBanks.includes(name)).map(asChoice)
 const services = remittanceServices.map(asChoice)
 const statuses = remittanceStatuses.map((status) => ({
   value: status,

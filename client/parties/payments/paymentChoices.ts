@@ -16,11 +16,23 @@ export const quickBanks = [
 ]
 
 /** Wallets first, then banks by size and kind. */
-export const otherBanks = [
+export const bankList = [
+  'Easypaisa',
+  'JazzCash',
+  'Raast',
+  'SadaPay',
+  'NayaPay',
   'UPaisa',
   'Zindigi',
   'HBL Konnect',
   'Keenu',
+  'HBL',
+  'Meezan Bank',
+  'UBL',
+  'MCB',
+  'Bank Alfalah',
+  'Allied Bank',
+  'NBP',
   'Askari Bank',
   'Bank Al Habib',
   'Faysal Bank',
