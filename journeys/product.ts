@@ -24,7 +24,7 @@ import { findBarriers, watchForBarriers } from './barriers.ts'
  */
 
 /** A server process, from its start on. */
-interface Launched {
+export interface Launched {
   folder: string
   /** What it wrote on the screen so far. */
   said: () => string

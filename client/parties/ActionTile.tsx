@@ -30,10 +30,11 @@ interface Props {
   /** A help term. */
   help?: HelpTerm
   onClick: () => void
+  testid?: string
 }
 
 /** The large button for one way that money moves. */
-export function ActionTile({ tone, icon, title, say, help, onClick }: Props) {
+export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Props) {
   const { ur } = useUiLanguage()
   const Arrow = ur ? ArrowLeft : ArrowRight
   const { tile, mark, say: sayTone } = tones[tone]
@@ -41,6 +42,7 @@ export function ActionTile({ tone, icon, title, say, help, onClick }: Props) {
     <div className={`@container relative rounded-card transition has-[>button:active]:scale-[0.985] ${tile}`}>
       <button
         type="button"
+        data-testid={testid}
         onClick={onClick}
         className="flex size-full min-h-18 items-center gap-3 rounded-card py-2.5 ps-3.5 pe-8 text-start hover:shade"
       >

@@ -19,7 +19,7 @@ export interface ChosenVariant {
   qty: string
 }
 
-const variantSuggestions: Record<VariantWay, string[]> = {
+export const variantSuggestions: Record<VariantWay, string[]> = {
   color: ['Black', 'White', 'Blue', 'Red', 'Green', 'Pink', 'Grey', 'Gold', 'Silver', 'Clear'],
   size: ['Small', 'Medium', 'Large', '1m', '2m', '3m'],
   other: [],
@@ -37,6 +37,7 @@ interface Props {
   suggestions?: string[] | undefined
   /** Those that the item has already: they are not offered again. */
   made?: string[]
+  withQty?: boolean
   qtyLabel?: TextValue
   title?: TextValue
 }
@@ -50,6 +51,7 @@ export function VariantsEditor({
   onChange,
   suggestions,
   made = [],
+  withQty = true,
   qtyLabel = 'var.qty',
   title = 'var.title',
 }: Props) {
@@ -109,7 +111,7 @@ export function VariantsEditor({
           />
         }
       />
-      {value.length > 0 && (
+      {withQty && value.length > 0 && (
         <div className="space-y-2">
           {value.map(({ label, qty }) => (
             <div key={label} className="flex items-end gap-2 *:last:mb-2">

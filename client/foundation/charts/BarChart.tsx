@@ -5,7 +5,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, Plot, plotLook } from './Plot.tsx'
 import { axisMaximum } from './scale.ts'
 
-interface Bar {
+export interface Bar {
   label: string
   value: number
   /** Stands after the value of the selected bar. */
@@ -17,6 +17,7 @@ interface Props<Item> {
   data: Item[]
   /** Colours as CSS writes them: `var(--accent)`. */
   tone?: string
+  negativeTone?: string
   height?: number
   onTap?: (bar: Item, index: number) => void
   testid?: string
@@ -28,6 +29,7 @@ interface Props<Item> {
 export function BarChart<Item extends Bar>({
   data,
   tone = 'var(--accent)',
+  negativeTone = 'var(--payable)',
   height = 150,
   onTap,
   testid,
@@ -81,7 +83,7 @@ export function BarChart<Item extends Bar>({
               width={`${width}%`}
               height={size}
               rx={Math.min(width / 3, 2.5)}
-              fill={value < 0 ? 'var(--payable)' : tone}
+              fill={value < 0 ? negativeTone : tone}
               opacity={selected === undefined || selected === i ? 1 : 0.5}
             />
           )

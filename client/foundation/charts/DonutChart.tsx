@@ -4,7 +4,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, ownColours } from './Plot.tsx'
 
-const chartColours = [
+export const chartColours = [
   'var(--accent)',
   'var(--receivable)',
   'var(--payable)',

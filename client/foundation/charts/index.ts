@@ -1,4 +1,4 @@
 export { BarChart } from './BarChart.tsx'
-export { DonutChart } from './DonutChart.tsx'
+export { chartColours, DonutChart } from './DonutChart.tsx'
 export { LineChart } from './LineChart.tsx'
 export { axisMaximum, shortAmount, smoothCurvePath } from './scale.ts'

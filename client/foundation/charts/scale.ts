@@ -22,7 +22,7 @@ export function axisMaximum(largest: number): number {
   return [1, 2, 2.5, 5, 10].find((times) => times >= largest / step)! * step
 }
 
-interface Point {
+export interface Point {
   x: number
   y: number
 }

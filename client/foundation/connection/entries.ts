@@ -52,7 +52,7 @@ interface Write {
 }
 
 /** Who waits for an answer. */
-interface Reader {
+export interface Reader {
   isOpen: boolean
 }
 

@@ -38,8 +38,8 @@ function sendWatched(address: string, { method, headers, body }: RequestInit): P
 }
 
 /** A local address at which a picture can show a stored file. The caller revokes it when done. */
-export async function fileBlobUrl(path: string): Promise<string> {
-  const answer = await fetchWithSession(`/api/v1/files/${path}`)
+export async function fileBlobUrl(path: string, shopId?: string): Promise<string> {
+  const answer = await fetchWithSession(`/api/v1/files/${path}`, shopId ? { shopId } : {})
   return URL.createObjectURL(await answer.blob())
 }
 

@@ -12,7 +12,7 @@ import { useSession } from './session.ts'
  * An answer is kept under its shop and its whole address: whoever goes to another shop, period or filter sees what belongs
  * there. With no path nothing is read.
  */
-type QueryKey = [shop: string, path: string | null]
+export type QueryKey = [shop: string, path: string | null]
 
 export const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
 export const activeShopKey = () => shopKey(useSession.getState())

@@ -7,7 +7,7 @@ import { setOnline } from './online.ts'
 import { followOtherTabs, recalled, unansweredWrites, useSession } from './session.ts'
 
 /** The server's own codes and those made here. A newer server may know more. */
-type ApiErrorCode =
+export type ApiErrorCode =
   RefusalCode | 'offline' | 'http_error' | 'upload_failed' | 'ai_failed' | 'no_room' | (string & {})
 
 /** A request that failed: refused by the server, or never answered (`status` 0). */
@@ -173,10 +173,9 @@ export const apiPatch = <Path extends string>(
  */
 export function fetchWithSession(
   path: string,
-  { idempotencyKey, failure, send, ...init }: RequestInit & Sending = {},
+  { idempotencyKey, failure, send, ...init }: RequestInit & Sending & { shopId?: string } = {},
 ): Promise<Response> {
-  const { method = 'GET', ...request } = init
-  const shopId = useSession.getState().activeShopId
+  const { method = 'GET', shopId = useSession.getState().activeShopId, ...request } = init
   const answer = withFreshToken(() => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
     return sendOnce(path, { ...request, method, headers }, (response) => response, {
@@ -189,7 +188,7 @@ export function fetchWithSession(
 }
 
 /** Who asks, and in which shop: nothing else goes along with files and documents. */
-function authHeaders(shopId?: string | null): Record<string, string> {
+export function authHeaders(shopId?: string | null): Record<string, string> {
   const { accessToken, activeShopId } = useSession.getState()
   const shop = shopId ?? activeShopId
   return {
@@ -217,7 +216,7 @@ let refreshing: Promise<boolean> | null = null
  * Buys new tokens, once for all requests that wait for them. False: the sign-in is over, or there was none. Without an
  * answer it fails with that failure and the user stays signed in: a shop that loses its connection must go on selling.
  */
-function refreshTokens(): Promise<boolean> {
+export function refreshTokens(): Promise<boolean> {
   refreshing ??= buyTokens().finally(() => {
     refreshing = null
   })

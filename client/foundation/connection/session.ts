@@ -141,6 +141,7 @@ type Reader = Pick<Session, 'me' | 'activeShopId'>
 const findShop = ({ me, activeShopId }: Reader): ShopBrief | undefined =>
   me?.shops.find(({ id }) => id === activeShopId)
 
+export const activeShop = () => findShop(useSession.getState())
 export const useActiveShop = () => useSession(findShop)
 
 export const useIsOwnerOrManager = () => useSession(({ me }) => manages(me?.user.role))

@@ -129,7 +129,7 @@ interface ChoiceProps {
   onClick: () => void
 }
 
-function ExportChoice({
+export function ExportChoice({
   icon: Icon,
   tone,
   title,

@@ -1,5 +1,6 @@
 import { Download, Share2 } from 'lucide-react'
 import { Button } from '../kit/index.ts'
+import { DocLanguageToggle } from './DocLanguageToggle.tsx'
 import type { DocumentRequest } from './files.ts'
 import { makeDocumentPdf } from './pdf.ts'
 import { printDocument } from './print.ts'
@@ -8,14 +9,17 @@ import { ShareNowButton, useDocumentShare } from './share.tsx'
 interface Props extends DocumentRequest {
   /** What the share sheet says. */
   title: string
+  /** Whether the document's language can be chosen here. */
+  picker?: boolean
 }
 
 /** A receipt, sticker or sheet as a PDF: to keep, or to send. */
-export function SharePdfPanel({ path, name, title }: Props) {
+export function SharePdfPanel({ path, name, title, picker = true }: Props) {
   const share = useDocumentShare(title)
   const make = () => makeDocumentPdf(path, name)
   return (
     <div className="space-y-3">
+      {picker && <DocLanguageToggle path={path} />}
       <div className="flex gap-2">
         <Button
           type="button"

@@ -1,6 +1,6 @@
 export { DocLanguageToggle } from './DocLanguageToggle.tsx'
 export { DocumentButton } from './DocumentButton.tsx'
-export { ExportButtons } from './ExportButtons.tsx'
+export { ExportButtons, ExportChoice } from './ExportButtons.tsx'
 export {
   type DocumentFile,
   fetchDocument,

@@ -10,7 +10,7 @@ import { digitsOnly } from './numbers.ts'
 export { parseInternational, phoneForApi }
 
 /** The ten digits after the zero, however the number was written. */
-function pakistaniNational(text: string): string {
+export function pakistaniNational(text: string): string {
   const digits = digitsOnly(text)
   const national = digits.startsWith('0092')
     ? digits.slice(4)

@@ -69,7 +69,7 @@ interface RowProps {
   help: HelpTerm
 }
 
-function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {
+export function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <TapCard tinted className={`flex min-h-14 items-center gap-2 px-3 py-2 ${tints.gold}`}>

@@ -86,6 +86,7 @@ interface LinkProps extends Pick<ButtonProps, 'text' | 'variant' | 'size' | 'ful
   /** Saves the file, instead of opening the address in a new window. */
   download?: boolean
   onClick?: (tap: MouseEvent) => void
+  testid?: string
 }
 
 /** Looks like a button and leads out of the app: to a chat, another site, a file. */
@@ -98,6 +99,7 @@ export function ButtonLink({
   variant = 'primary',
   size = 'lg',
   full,
+  testid,
 }: LinkProps) {
   const { pick, cls } = useUiLanguage()
   return (
@@ -109,6 +111,7 @@ export function ButtonLink({
         else onClick?.(tap)
       }}
       {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
+      data-testid={testid}
       className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition hover:shade ${variants[variant]} ${full ? 'w-full' : ''}`}
     >
       {icon}

@@ -3,7 +3,7 @@ import { useId } from 'react'
 import type { Help } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { FieldLabel, fieldBox, fieldText } from './LabelledInput.tsx'
+import { FieldLabel, FieldNote, fieldBox, fieldText } from './LabelledInput.tsx'
 
 interface Props<Value> {
   label: TextValue
@@ -15,6 +15,8 @@ interface Props<Value> {
   onChange: (value: Value | '') => void
   /** What the empty choice reads; `null` where one must be chosen. */
   none?: TextValue | null
+  error?: TextValue
+  hint?: TextValue
   disabled?: boolean
 }
 
@@ -26,6 +28,8 @@ export function LabelledSelect<Value extends string>({
   value,
   onChange,
   none = { en: '—' },
+  error,
+  hint,
   disabled,
 }: Props<Value>) {
   const { pick } = useUiLanguage()
@@ -38,8 +42,10 @@ export function LabelledSelect<Value extends string>({
           id={id}
           value={value}
           disabled={disabled}
+          aria-invalid={error ? true : undefined}
+          aria-describedby={error || hint ? `${id}note` : undefined}
           onChange={(event) => onChange(event.target.value as Value | '')}
-          className={`w-full appearance-none ps-4 pe-12 ${fieldBox(false)} ${fieldText}`}
+          className={`w-full appearance-none ps-4 pe-12 ${fieldBox(Boolean(error))} ${fieldText}`}
         >
           {none && <option value="">{pick(none)}</option>}
           {options.map((option) => (
@@ -53,6 +59,7 @@ export function LabelledSelect<Value extends string>({
           className="pointer-events-none absolute end-4 top-1/2 -translate-y-1/2 text-muted"
         />
       </div>
+      <FieldNote id={`${id}note`} error={error} hint={hint} />
     </div>
   )
 }

@@ -70,7 +70,7 @@ const marks: Record<string, [plain: string, shifted: string]> = {
  * The character that a key types. A scanner presses the keys of a US keyboard: where the computer is set to Urdu, the
  * place of the key tells what was meant.
  */
-function scanKeyChar({ key, code, shiftKey }: KeyboardEvent): string | undefined {
+export function scanKeyChar({ key, code, shiftKey }: KeyboardEvent): string | undefined {
   if (/^[ -~]$/.test(key)) return key
   const [, digit, letter] = /^(?:Digit|Numpad)(\d)$|^Key([A-Z])$/.exec(code) ?? []
   if (digit) return digit

@@ -56,7 +56,7 @@ export const jobColours = {
 } satisfies Record<string, JobColours>
 
 /** What a shop does all day: the side panel, the home page and the function keys show this one table. */
-const shopJobs: ShopJob[] = [
+export const shopJobs: ShopJob[] = [
   {
     id: 'sell',
     to: '/sale/new',

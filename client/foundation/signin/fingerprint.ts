@@ -72,7 +72,7 @@ async function removeServerKey() {
 /** The name under which the phone's own store for secrets keeps this app's key. */
 const credentialServer = import.meta.env.VITE_CREDENTIAL_SERVER || 'pk.veltora.app'
 
-const fingerprintPrompt = {
+export const fingerprintPrompt = {
   reason: 'Veltora',
   title: 'Veltora',
   subtitle: 'Fingerprint',
@@ -82,7 +82,7 @@ const fingerprintPrompt = {
 }
 
 /** Says at which step the phone could not be set up, for the notice in the settings. */
-class FingerprintStepError extends Error {
+export class FingerprintStepError extends Error {
   override readonly name = 'FingerprintStepError'
   readonly step: 'prompt' | 'server' | 'save'
 
@@ -144,4 +144,4 @@ async function browserLogin(): Promise<SignInAnswer> {
 }
 
 /** What the passkey is called in the user's list of keys, such as "Chrome on Windows". */
-const browserDeviceLabel = () => nameBrowser(navigator.userAgent)
+export const browserDeviceLabel = () => nameBrowser(navigator.userAgent)

@@ -4,7 +4,7 @@ import { keepRecord, readRecord, removeRecord } from '../connection/device.ts'
 const place = 'veltora.lastLogin'
 
 /** Who signed in last on this device: the login screen opens on his PIN. */
-interface LastLogin {
+export interface LastLogin {
   phone: string
   name: string
   hasPin: boolean

@@ -51,7 +51,7 @@ function findNames(lines: string[]) {
 }
 
 /** The first name that stands after a label, or on one of the two lines below it. */
-function nameAfterLabel(lines: string[], label: RegExp): string | undefined {
+export function nameAfterLabel(lines: string[], label: RegExp): string | undefined {
   for (const [i, line] of lines.entries()) {
     const found = label.exec(line)
     if (!found) continue
@@ -81,7 +81,7 @@ const isNameWord = (word: string) =>
   /^([A-Z][a-z]{2,}|[A-Z]{3,})$/.test(word) && /[aeiou]/i.test(word) && !nameStopWords.has(word.toLowerCase())
 
 /** The longest run of at least two words that look like a name. */
-function nameRun(line: string): string | undefined {
+export function nameRun(line: string): string | undefined {
   let longest: string[] = []
   let run: string[] = []
   for (const word of line.split(/[^A-Za-z]+/)) {

@@ -37,7 +37,7 @@ async function startRecogniser(onProgress: (share: number) => void) {
 }
 
 /** A copy in black and white, in which the card's pattern no longer lies under its letters. */
-async function prepareCnicImage(photo: Blob): Promise<Blob> {
+export async function prepareCnicImage(photo: Blob): Promise<Blob> {
   const picture = await createImageBitmap(photo)
   const scale = Math.min(2, 2000 / picture.width)
   const canvas = document.createElement('canvas')

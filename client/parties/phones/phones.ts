@@ -45,7 +45,7 @@ export function phoneTotals(models: PartyModel[]) {
   return { bought_from: of('bought_from'), sold_to: of('sold_to') }
 }
 
-interface PhoneGroup {
+export interface PhoneGroup {
   key: string
   name: string
   models: PartyModel[]

@@ -188,7 +188,7 @@ function Papers({ job }: { job: RepairJob }) {
         text="counter.printSlip"
         onClick={() => print.start(slip)}
       />
-      <SharePdfPanel path={slip} name={`repair-${job.no}`} title={job.no} />
+      <SharePdfPanel path={slip} name={`repair-${job.no}`} title={job.no} picker={false} />
       <RepairStickerSheet ids={[job.id]} open={isStickerOpen} onClose={() => setStickerOpen(false)} />
     </>
   )

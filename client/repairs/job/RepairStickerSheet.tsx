@@ -101,7 +101,9 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
         onChange={(copies) => setPrefs({ ...prefs, copies })}
       />
       <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!fields.length} />
-      {fields.length > 0 && <SharePdfPanel path={path} name="repair-sticker" title={pick('rlab.sticker')} />}
+      {fields.length > 0 && (
+        <SharePdfPanel path={path} name="repair-sticker" title={pick('rlab.sticker')} picker={false} />
+      )}
     </Form>
   )
 }

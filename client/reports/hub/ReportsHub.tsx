@@ -51,7 +51,7 @@ const textOf = (report: ReportEntry) =>
   )
 
 /** Where every report is found, with one choice of days for all of them. */
-function ReportsHub() {
+export function ReportsHub() {
   const me = useSession((session) => session.me)
   const [search, setSearch] = useState('')
   const [range, setRange] = useMovingPeriod(useState(() => rangeOfPreset('today')))

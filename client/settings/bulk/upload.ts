@@ -19,7 +19,7 @@ interface Answers {
   import: BulkImportResult
 }
 
-async function bulkUpload<Step extends keyof Answers>(
+export async function bulkUpload<Step extends keyof Answers>(
   step: Step,
   file: File,
   { kind, lang, options }: Sending,

@@ -75,7 +75,7 @@ export const menuFor = (me: Me | null): MoreGroup[] =>
 const owner: Role[] = ['owner']
 
 // biome-ignore format: a table, one tile a line
-const moreMenu: MoreGroup[] = [
+export const moreMenu: MoreGroup[] = [
   { title: 'more.daily', help: 'more.group.daily', tiles: [
     { label: 'counter.sell', icon: HandCoins, to: '/sale/new', tone: 'sell', help: 'more.tile.sell' },
     { label: 'counter.addStock', icon: PackagePlus, to: '/purchase/new', tone: 'buy', help: 'more.tile.addStock' },

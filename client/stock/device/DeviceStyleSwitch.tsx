@@ -2,7 +2,7 @@ import { keepText, readText } from '../../foundation/connection/device.ts'
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 
 const styles = ['classic', 'thermal', 'a4'] as const
-type DeviceStyle = (typeof styles)[number]
+export type DeviceStyle = (typeof styles)[number]
 
 const place = 'device.style'
 

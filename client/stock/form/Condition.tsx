@@ -113,11 +113,11 @@ export function NetworkFields({ line, change }: LineProps) {
 }
 
 // biome-ignore format: one list
-const simLockCarriers = [
+export const simLockCarriers = [
   'AT&T', 'T-Mobile', 'Verizon', 'Sprint', 'Cricket', 'Docomo', 'KDDI / au', 'SoftBank', 'EE', 'Vodafone',
 ]
 
-function SimLockPicker({ line, change }: LineProps) {
+export function SimLockPicker({ line, change }: LineProps) {
   const carrier = line.sim_lock_carrier
   const setCarrier = (sim_lock_carrier: string) => change({ sim_lock_carrier })
   return (

@@ -47,7 +47,7 @@ export function VariantFields(props: LineProps) {
   )
 }
 
-const watchSizes = [38, 40, 41, 42, 44, 45, 46, 49]
+export const watchSizes = [38, 40, 41, 42, 44, 45, 46, 49]
 
 function WatchSize({ line, change }: LineProps) {
   const sizes = watchSizes.map(String)
@@ -84,7 +84,7 @@ interface AppleProps {
   onSim: (type: string) => void
 }
 
-function AppleVariantFields({
+export function AppleVariantFields({
   region,
   sim,
   showSim,

@@ -6,7 +6,7 @@ import { Tabs } from '../../foundation/kit/index.ts'
 
 /** Empty: units of every kind. */
 export type DeviceKind = DeviceCategory | ''
-type StockKind = DeviceKind | 'items' | 'part' | 'other'
+export type StockKind = DeviceKind | 'items' | 'part' | 'other'
 
 const stockKinds: { kind: StockKind; line: keyof TradeLines; path?: string }[] = [
   { kind: '', line: 'devices' },

@@ -13,7 +13,7 @@ import type { TextLookup } from './specLine.ts'
 
 type Value = string | number | null | undefined
 
-interface StockColumn {
+export interface StockColumn {
   key: StockColumnKey
   label: TextKey
   value: (d: Device, pick: TextLookup) => Value

@@ -116,7 +116,7 @@ export const countFilters = ({ sel, fx }: Pick<StockFilters, 'sel' | 'fx'>) =>
   Object.values(sel).flat().length + Object.values(fx).filter(Boolean).length
 
 /** All that says which units the page lists. */
-interface StockQuestion extends StockFilters {
+export interface StockQuestion extends StockFilters {
   q: string
   modelId: string | undefined
   canCost: boolean

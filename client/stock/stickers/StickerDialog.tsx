@@ -91,7 +91,14 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         onChange={(copies) => change({ copies })}
       />
       <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!isReady} />
-      {isReady && <SharePdfPanel path={path} name={`stickers-${ids.length}`} title={pick('label.title')} />}
+      {isReady && (
+        <SharePdfPanel
+          path={path}
+          name={`stickers-${ids.length}`}
+          title={pick('label.title')}
+          picker={false}
+        />
+      )}
       <WithHelp help="label.remember">
         <Button
           type="button"

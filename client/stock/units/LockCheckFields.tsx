@@ -7,7 +7,7 @@ import {
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 import type { HelpUnder } from '../../help/terms.ts'
 
-const lockCheckHelp = (item: HelpUnder<'device.lockItem.'>) => `device.lockItem.${item}` as const
+export const lockCheckHelp = (item: HelpUnder<'device.lockItem.'>) => `device.lockItem.${item}` as const
 
 /** Its label is `devx.lock.<state>`. */
 export function lockCheckState(checks?: LockCheck | null): 'none' | 'bad' | 'ok' {

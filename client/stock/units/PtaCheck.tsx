@@ -18,11 +18,11 @@ const regulatorCheckSite: string = import.meta.env.VITE_REGULATOR_CHECK_SITE || 
 /** The message that asks the same. */
 export const registrationSms = (imei: string) => `sms:8484?body=${encodeURIComponent(imei)}`
 
-export const PtaCheckButton = ({ onClick }: { onClick: () => void }) => (
+export const PtaCheckButton = ({ onClick, size = 'md' }: { onClick: () => void; size?: 'md' | 'sm' }) => (
   <ChipButton
-    icon={<ShieldCheck size={18} />}
+    icon={<ShieldCheck size={size === 'md' ? 18 : 16} />}
     text="ptachk.button"
-    tone="shrink-0 border-line bg-surface text-emerald-deep"
+    tone={`shrink-0 border-line bg-surface text-emerald-deep ${size === 'sm' ? 'min-h-9! px-2.5!' : ''}`}
     onClick={onClick}
   />
 )
@@ -33,6 +33,7 @@ interface Props {
   onClose: () => void
   /** The unit on which the answer is saved. Without one it only goes to `onResult`. */
   deviceId?: string
+  onSaved?: () => void
   onResult?: (result: PtaCheckResult) => void
 }
 
@@ -49,7 +50,7 @@ const frames = {
   blocked: 'border-payable! text-payable!',
 }
 
-function Steps({ imei, deviceId, onClose, onResult }: Omit<Props, 'open'>) {
+function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open'>) {
   const [copied, setCopied] = useState(false)
   const [via, setVia] = useState<'dirbs' | 'sms'>('dirbs')
   const check = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/pta-check`)
@@ -57,7 +58,8 @@ function Steps({ imei, deviceId, onClose, onResult }: Omit<Props, 'open'>) {
 
   function answer(result: PtaCheckResult) {
     const done = () => {
-      onResult?.(result)
+      if (deviceId) onSaved?.()
+      else onResult?.(result)
       onClose()
     }
     if (deviceId) check.mutate({ result, via }, { onSuccess: done })

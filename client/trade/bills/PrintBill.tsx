@@ -28,7 +28,12 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
         onClick={() => print('a4')}
       />
       <ErrorNote error={printing.error} />
-      <SharePdfPanel path={`/api/v1/sales/${id}/receipt?format=a4`} name={`invoice-${no}`} title={no} />
+      <SharePdfPanel
+        path={`/api/v1/sales/${id}/receipt?format=a4`}
+        name={`invoice-${no}`}
+        title={no}
+        picker={false}
+      />
     </div>
   )
 }

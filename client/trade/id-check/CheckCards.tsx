@@ -46,7 +46,7 @@ interface SellerProps extends Omit<Props, 'unit'> {
   soldTo: SoldTo | null
 }
 
-type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
+export type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
 
 export function SellerCard({ check, set, seller, onSeller, soldTo }: SellerProps) {
   const front = usePhotoUpload('cnic', (cnic_front_path) => set({ cnic_front_path }))

@@ -53,7 +53,7 @@ export interface PurchaseDraft {
   reason: string
 }
 
-interface PurchaseEdit extends Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> {
+export interface PurchaseEdit extends Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> {
   /** As it was loaded: only what was changed since is the editor's. */
   loaded: Omit<PurchaseDraft, 'replaces'>
 }

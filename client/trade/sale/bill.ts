@@ -75,7 +75,7 @@ export interface Bill {
   reason: string
 }
 
-interface SaleEdit {
+export interface SaleEdit {
   id: string
   no: string
   bill_token: string

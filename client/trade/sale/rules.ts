@@ -11,7 +11,8 @@ export const lastDueDay = 28
 export const highestRate = 100
 
 /** The parts of the form, by their `data-part`, in the order in which they stand. */
-type BillPart = 'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'plan' | 'kept' | 'check'
+export type BillPart =
+  'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'plan' | 'kept' | 'check'
 
 interface Counter {
   role: Role | undefined

@@ -6,7 +6,7 @@ import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { rangeOfPreset } from '../../../foundation/periods.tsx'
 
 /** `from` and `to` count only with `custom`: the days of every other preset are the server's to say. */
-interface AuditPeriod {
+export interface AuditPeriod {
   preset: AuditPreset
   from: Day
   to: Day

@@ -51,7 +51,7 @@ export function Change(props: { pct: Maybe } | { now: Maybe; before: Maybe }) {
   )
 }
 
-type AuditTone = Tone | 'dark'
+export type AuditTone = Tone | 'dark'
 const groundOf = (tone: AuditTone) => (tone === 'dark' ? 'bg-ink text-ground' : tints[tone])
 
 interface FigureProps {
@@ -165,13 +165,15 @@ export const AuditPanel = ({
   help,
   shows,
   children,
+  testid,
 }: {
   help?: HelpTerm
   /** With a "?": what it explains, for those who hear the screen. */
   shows?: TextKey
   children: ReactNode
+  testid?: string
 }) => (
-  <div className={`card min-w-0 px-4 pb-3 ${help ? 'pt-1' : 'pt-3'}`}>
+  <div data-testid={testid} className={`card min-w-0 px-4 pb-3 ${help ? 'pt-1' : 'pt-3'}`}>
     {help && (
       <div className="-me-2.5 flex justify-end">
         {shows && (

@@ -14,7 +14,7 @@ import { findKnownItem, findKnownUnit } from './known.ts'
 import { atTheCounter, type Cart, type PickedItem } from './useCart.ts'
 
 /** A code that put nothing on the bill. */
-interface MissedScan {
+export interface MissedScan {
   code: string
   unit?: { id: string; status: string | undefined }
   /** Of an item that can't be sold: the pieces on the shelf, all of them reserved. */
