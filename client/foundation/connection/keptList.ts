@@ -7,9 +7,9 @@ import { beginOnDisk, keepOnDisk, readFromDisk } from './disk.ts'
  * So what they have is joined whenever one of them may know more; and what is gone stays in the list, or it would come back.
  */
 
-interface Entry<Value> {
+export interface Entry<Value> {
   id: string
-  /** When it came, or went: the later one holds. In milliseconds. */
+  /** When it came, or went, in milliseconds: the later one holds. */
   at: number
   /** Null: it is gone. */
   value: Value | null
@@ -23,7 +23,7 @@ export interface Kept<Value> {
 
 /** How it is written down, whole or entry by entry. */
 interface Form<Value, Written> {
-  read: (written: Partial<Written>) => Kept<Value>
+  read: (written: Written, before: Entry<Value>[]) => Kept<Value>
   write: (kept: Kept<Value>) => Written
 }
 
@@ -32,15 +32,12 @@ const month = 30 * 24 * 3_600_000
 
 /** All that any of them has, in the order of the first. */
 function join<Value>(...lists: Kept<Value>[]): Kept<Value> {
-  const begun = lists.reduce((latest, list) => Math.max(latest, list.begun), 0)
+  const begun = Math.max(...lists.map((list) => list.begun))
   const all = new Map<string, Entry<Value>>()
-  for (const { entries } of lists.filter((list) => list.begun === begun))
-    for (const entry of entries) {
-      const known = all.get(entry.id)
-      const isGone = known?.value && !entry.value && entry.at >= known.at
-      const isBack = known && !known.value && entry.value && entry.at > known.at
-      if (!known || isGone || isBack) all.set(entry.id, entry)
-    }
+  for (const entry of lists.flatMap((list) => (list.begun === begun ? list.entries : []))) {
+    const known = all.get(entry.id)
+    if (!known || entry.at > known.at) all.set(entry.id, entry)
+  }
   return { begun, entries: [...all.values()] }
 }
 
@@ -48,8 +45,11 @@ export function openList<Value, Written extends object>(
   place: string,
   { read, write }: Form<Value, Written>,
 ) {
-  const readKept = () => read(readRecord<Written>(place) ?? {})
-  let known = readKept()
+  function readKept(before: Entry<Value>[]): Kept<Value> {
+    const kept = readRecord<Written>(place)
+    return kept ? read(kept, before) : { begun: 0, entries: [] }
+  }
+  let known = readKept([])
   /** What local storage has of it. */
   let written = readText(place)
   let values = valuesOf(known)
@@ -67,14 +67,14 @@ export function openList<Value, Written extends object>(
     return isKept
   }
   function takeIn(saved: Kept<Value>[] = []) {
-    const kept = readKept()
+    const kept = readKept(known.entries)
     know(join(kept, known, ...saved))
     // Another tab may be writing: the less is written here, the less comes in its way.
     const isLacking = known.entries.some((entry, index) => entry !== kept.entries[index])
     if (isLacking || known.begun !== kept.begun) keep()
   }
   async function joinWithDisk() {
-    const saved = (await readFromDisk<Written>(place)).map(read)
+    const saved = (await readFromDisk<Written>(place)).map((one) => read(one, []))
     takeIn(saved.sort((one, other) => (one.entries[0]?.at ?? 0) - (other.entries[0]?.at ?? 0)))
     const old = known.entries.filter(({ at, value }) => !value && at < Date.now() - month)
     if (!old.length) return
@@ -85,32 +85,30 @@ export function openList<Value, Written extends object>(
       old.map(({ id }) => [id, null]),
     )
   }
-  function change(by: (now: Kept<Value>) => Kept<Value>) {
-    // Joining the list of a whole shop at every scan would make a cheap phone stutter.
-    know(by(readText(place) === written ? known : join(readKept(), known)))
-    return keep()
-  }
+  /** Joining the list of a whole shop at every scan would make a cheap phone stutter. */
+  const latest = () => (readText(place) === written ? known : join(readKept(known.entries), known))
 
   return {
     /** Those that are not gone. */
     values: () => values,
-    /** False when the device had no room for it: only this tab knows it then. */
-    put: (id: string, at: number, value: Value | null) =>
-      change(({ begun, entries }) => {
-        const before = entries.find((one) => one.id === id)
-        // What goes is gone, also where the clock was set back.
-        const entry = { id, at: Math.max(at, before?.at ?? 0), value }
-        keepOnDisk(place, [[id, write({ begun, entries: [entry] })]])
-        const isOther = before?.value && value
-        return {
-          begun,
-          entries: isOther
-            ? entries.map((one) => (one === before ? entry : one))
-            : [...entries.filter((one) => one !== before), entry],
-        }
-      }),
+    /** `to` null it goes, from null it comes. False when the device had no room for it: only this tab knows it then. */
+    change(id: string, to: (value: Value | null) => Value | null, at = Date.now()) {
+      const { begun, entries } = latest()
+      const before = entries.find((one) => one.id === id)
+      const value = to(before?.value ?? null)
+      if (!value && !before?.value) return true
+      // What comes or goes is later than what was there, also where the clock was set back.
+      const since = value && before?.value ? before.at : Math.max(at, (before?.at ?? 0) + 1)
+      const entry = { id, at: since, value }
+      keepOnDisk(place, [[id, write({ begun, entries: [entry] })]])
+      const next = before ? entries.map((one) => (one === before ? entry : one)) : [...entries, entry]
+      know({ begun, entries: next })
+      return keep()
+    },
     clear() {
-      change(({ begun }) => ({ begun: Math.max(Date.now(), begun + 1), entries: [] }))
+      const { begun } = latest()
+      know({ begun: Math.max(Date.now(), begun + 1), entries: [] })
+      keep()
       beginOnDisk(place, 'begun', write(known))
     },
     /** Calls back after each change, here or in another tab. Answers how to stop that. */

@@ -8,7 +8,7 @@ import { openRegion } from '../text/spoken.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { OfflineBanner } from './OfflineBanner.tsx'
 import { setOnline } from './online.ts'
-import { type OutboxItem, useOutbox } from './outbox.ts'
+import { type NewOutboxItem, type OutboxItem, useOutbox } from './outbox.ts'
 import { flushOutbox, sendOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
 import { isQueued, useShopMutation } from './shopMutation.ts'
@@ -37,18 +37,20 @@ function openForm(options: object = { queue }) {
   const send = (expense: ExpenseRequest): Promise<unknown> => result.current.mutateAsync(expense)
   return { send, save: async (expense: ExpenseRequest) => act(() => send(expense)) }
 }
-const wait = (id: string, shopId = 'shop', userId: string | null = 'bilal') =>
-  outbox().enqueue({
-    id,
-    kind: 'expense',
-    path: '/api/v1/expenses',
-    body: tea(50),
-    shopId,
-    userId,
-    userName: undefined,
-    byOwner: false,
-    label: id,
-  })
+const anItem = (id: string, shopId = 'shop', userId: string | null = 'bilal'): NewOutboxItem => ({
+  id,
+  kind: 'expense',
+  path: '/api/v1/expenses',
+  body: tea(50),
+  shopId,
+  userId,
+  userName: undefined,
+  byOwner: false,
+  label: id,
+})
+const wait = (...item: Parameters<typeof anItem>) => outbox().enqueue(anItem(...item))
+/** Tells the tabs that one of them has written. */
+const hear = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
 
 test('a write without a connection waits on the device under the key it was sent with', async () => {
   const requests = serve({}, noAnswer)
@@ -201,11 +203,10 @@ test('the waiting list says in the language of its reader why a write was refuse
 
 test('two tabs keep each other’s writes, and only one of them sends', async () => {
   const otherTab = (ids: string[], sent: string[] = []) => {
-    const queue = ids.map((id) => ({ ...onDevice()[0], id, createdAt: '2025-01-01T00:00:00Z' }))
+    const queue = ids.map((id) => ({ ...onDevice()[0], id, at: 1 }))
     const gone = sent.map((id) => ({ id, goneAt: Date.now() }))
     localStorage.setItem('veltora.outbox', JSON.stringify({ queue, gone }))
   }
-  const hear = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
   wait('a')
   otherTab(['a', 'other'])
   wait('b')
@@ -215,7 +216,7 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   otherTab(['a'], ['other'])
   hear()
   expect(onDevice().map(({ id }) => id)).toEqual(['a', 'b'])
-  expect(outbox().queue).toEqual(onDevice())
+  expect(outbox().queue.map(({ id }) => id)).toEqual(['a', 'b'])
 
   // The other tab is sending: this one waits, sends what is left, and reads its lists again for both.
   const requests = serve()
@@ -229,6 +230,49 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   await flush
   expect(requests.map(({ path }) => path)).toHaveLength(1)
   expect(cache.getQueryState(['shop', 'sales'])?.isInvalidated).toBe(true)
+})
+
+test('what is deleted in one tab is gone in all, and nothing else is, whatever happens to the clock and the storage', async () => {
+  const openTab = async () => {
+    vi.resetModules()
+    return (await import('./outbox.ts')).useOutbox.getState
+  }
+  const [one, other] = [await openTab(), await openTab()]
+  const waiting = () => {
+    hear()
+    const [here, there] = [one, other].map((tab) => tab().queue.map(({ id }) => id))
+    expect(here).toEqual(there)
+    return here
+  }
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const setClock = (hour: number) => vi.setSystemTime(new Date(2027, 0, 1, hour))
+  setClock(15)
+  for (const id of ['tea', 'rent']) one().enqueue(anItem(id))
+  expect(waiting()).toEqual(['tea', 'rent'])
+
+  setClock(14)
+  other().remove('tea')
+  expect(waiting()).toEqual(['rent'])
+  // Its form was still there, and saves it again.
+  other().enqueue(anItem('tea'))
+  expect(waiting()).toEqual(['rent', 'tea'])
+  // The server refuses it at the very moment.
+  other().remove('tea')
+  one().setError('tea', 'Refused')
+  expect(waiting()).toEqual(['rent'])
+
+  localStorage.clear()
+  one().enqueue(anItem('fuel'))
+  expect(waiting()).toEqual(['rent', 'fuel'])
+
+  // A tab of release 1.0.0 deletes one. It has not seen what was queued here at that moment.
+  setClock(16)
+  one().enqueue(anItem('bulbs'))
+  const queue = onDevice().filter(({ id }) => id === 'fuel')
+  localStorage.setItem('veltora.outbox', JSON.stringify({ queue }))
+  expect(waiting()).toEqual(['fuel', 'bulbs'])
+  vi.useRealTimers()
+  vi.resetModules()
 })
 
 test('a power cut brings back what still has to go, and nothing that was sent or deleted', async () => {
@@ -253,16 +297,8 @@ test('a power cut brings back what still has to go, and nothing that was sent or
     const { flushOutbox } = await import('./sendOutbox.ts')
     return { ...useOutbox.getState(), flushOutbox, ...(await import('../../testing/server.ts')) }
   }
-  const item = {
-    kind: 'expense',
-    path: '/api/v1/expenses',
-    body: tea(50),
-    shopId: 'shop',
-    userName: undefined,
-    byOwner: false,
-  } as const
   const before = await start()
-  const keep = (id: string) => before.enqueue({ ...item, id, userId: 'bilal', label: id })
+  const keep = (id: string) => before.enqueue(anItem(id))
 
   for (const id of ['deleted', 'waits']) keep(id)
   const late = localStorage.getItem('veltora.outbox')!
@@ -271,8 +307,13 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   localStorage.setItem('veltora.outbox', late)
   // As release 1.0.0 has them on the disk.
   const [first] = JSON.parse(late).queue
-  disk.set('deleted', { id: 'deleted', goneAt: Date.now() })
-  disk.set('before the update', { ...first, id: 'before the update', createdAt: '2026-12-01T09:00:00.000Z' })
+  const { at, ...earlier } = first
+  disk.set('deleted', { id: 'deleted', goneAt: at + 1 })
+  disk.set('before the update', {
+    ...earlier,
+    id: 'before the update',
+    createdAt: '2026-12-01T09:00:00.000Z',
+  })
 
   const after = await start()
   after.signIn()

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { orAfter } from './disk.ts'
-import { openList } from './keptList.ts'
+import { type Entry, openList } from './keptList.ts'
 
 export type OutboxKind = 'sale' | 'purchase' | 'payment' | 'expense'
 
@@ -50,26 +50,46 @@ interface Gone {
 }
 
 interface Written {
-  queue: OutboxItem[]
+  /** `at`: when it came to this list. */
+  queue: (OutboxItem & { at?: number })[]
   gone: Gone[]
 }
 
 const list = openList<OutboxItem, Written>('veltora.outbox', {
-  // Release 1.0.0 has them on the disk as they are.
-  read: (written: Partial<Written> | OutboxItem | Gone) => {
-    const { queue = [], gone = [] }: Partial<Written> =
-      'goneAt' in written ? { gone: [written] } : 'id' in written ? { queue: [written] } : written
-    const waiting = queue.map((item) => ({ id: item.id, at: Date.parse(item.createdAt), value: item }))
+  read(written, before) {
+    const { queue, gone } = fromEarlier(written, before)
     return {
       begun: 0,
-      entries: [...waiting, ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null }))],
+      entries: [
+        ...queue.map(({ at, ...item }) => ({
+          id: item.id,
+          at: at ?? Date.parse(item.createdAt),
+          value: item,
+        })),
+        ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null })),
+      ],
     }
   },
   write: ({ entries }) => ({
-    queue: entries.flatMap(({ value }) => value ?? []),
+    queue: entries.flatMap(({ at, value }) => (value ? { ...value, at } : [])),
     gone: entries.flatMap(({ id, at, value }) => (value ? [] : { id, goneAt: at })),
   }),
 })
+
+/** Release 1.0.0 has each by itself on the disk. Its tabs, which may stay open for weeks, write a queue without what is gone. */
+function fromEarlier(
+  written: Written | Pick<Written, 'queue'> | OutboxItem | Gone,
+  before: Entry<OutboxItem>[],
+): Written {
+  if ('gone' in written) return written
+  if ('goneAt' in written) return { queue: [], gone: [written] }
+  if ('id' in written) return { queue: [written], gone: [] }
+  const left = new Set(written.queue.map(({ id }) => id))
+  // What came here at the very moment that tab cannot have seen.
+  const gone = before.filter(({ id, at, value }) => value && !left.has(id) && at < Date.now() - 2_000)
+  return { ...written, gone: gone.map(({ id, at }) => ({ id, goneAt: at + 1 })) }
+}
+
 /** Nothing is sent before. */
 export const joined = orAfter(10, list.joined)
 
@@ -77,7 +97,7 @@ export const joined = orAfter(10, list.joined)
 let lastQueuedId: string | undefined
 
 /** The writes that wait here. */
-export const useOutbox = create<Outbox>()((set, get) => ({
+export const useOutbox = create<Outbox>()((set) => ({
   queue: list.values(),
   sending: false,
   lastQueuedAt: null,
@@ -85,22 +105,20 @@ export const useOutbox = create<Outbox>()((set, get) => ({
   enqueue(item) {
     const now = new Date()
     const waiting: OutboxItem = { ...item, method: 'POST', createdAt: now.toISOString(), error: null }
-    const isKept = list.put(item.id, now.getTime(), waiting)
+    const isKept = list.change(item.id, () => waiting)
     if (isKept) {
       lastQueuedId = item.id
       set({ lastQueuedAt: now.getTime() })
-    } else list.put(item.id, now.getTime(), null)
+    } else list.change(item.id, () => null)
     return isKept
   },
   remove(id) {
-    list.put(id, Date.now(), null)
+    list.change(id, () => null)
     // It does not wait any more, and nothing may say so.
     if (id === lastQueuedId) set({ lastQueuedAt: null })
   },
-  setError(id, error, { errorUr, refusal } = {}) {
-    const item = get().queue.find((one) => one.id === id)
-    if (item) list.put(id, Date.parse(item.createdAt), { ...item, error, errorUr, refusal })
-  },
+  setError: (id, error, { errorUr, refusal } = {}) =>
+    void list.change(id, (item) => item && { ...item, error, errorUr, refusal }),
   setSending: (sending) => set({ sending }),
 }))
 list.follow(() => useOutbox.setState({ queue: list.values() }))

@@ -92,6 +92,17 @@ test('a list that was begun before the last update goes on', async () => {
   expect(screen.getByTestId('count-scanned').textContent).toBe('1')
 })
 
+test('every scan of the same code counts, also after the clock was set back', async () => {
+  serve({})
+  const later = Date.now() + 3_600_000
+  const scans = [later + 1, later].map((at) => ['SAME', at])
+  localStorage.setItem(listOf(), JSON.stringify({ begun: 0, scans }))
+  await openScreen(<StockCountPage />)
+  type(screen.getByRole('textbox'), 'SAME')
+  fireEvent.submit(screen.getByRole('textbox'))
+  expect(screen.getByTestId('count-scanned').textContent).toBe('3')
+})
+
 const listOf = () => `veltora.stockCount.${useSession.getState().activeShopId}`
 
 test('what differs stands first and leads to its item; parts of repaired phones are not missing', async () => {

@@ -18,34 +18,41 @@ interface EarlierScan extends Scan {
 }
 
 const idOf = ({ code, at }: Scan) => `${at} ${code}`
+const scanOf = (id: string): Scan => ({ code: id.slice(id.indexOf(' ') + 1), at: Number.parseInt(id, 10) })
+
+/** When the last one was scanned in this tab. */
+let lastAt = 0
 
 /** The codes of a count under way. */
 export function useScans(place: string) {
   const [list] = useState(() =>
     openList<Scan, Written>(place, {
-      read: ({ begun = 0, scans = [] }) => ({
+      read: ({ begun, scans }) => ({
         begun,
         entries: scans.map((scan) => {
           const [code, at, isGone] = Array.isArray(scan) ? scan : [scan.code, scan.at, scan.isGone]
-          return { id: idOf({ code, at }), at, value: isGone ? null : { code, at } }
+          const id = idOf({ code, at })
+          return isGone ? { id, at: at + 1, value: null } : { id, at, value: { code, at } }
         }),
       }),
       write: ({ begun, entries }) => ({
         begun,
-        scans: entries.map(({ id, at, value }) =>
-          value ? [value.code, at] : [id.slice(idOf({ code: '', at }).length), at, 1],
-        ),
+        scans: entries.map(({ id, value }) => {
+          const { code, at } = value ?? scanOf(id)
+          return value ? [code, at] : [code, at, 1]
+        }),
       }),
     }),
   )
   return {
     scans: useSyncExternalStore(list.follow, list.values),
     add(code: string) {
-      // Two may come before the next drawing.
-      const at = Math.max(Date.now(), (list.values().at(-1)?.at ?? 0) + 1)
-      list.put(idOf({ code, at }), at, { code, at })
+      // Two may come within a millisecond.
+      const at = Math.max(Date.now(), lastAt + 1)
+      lastAt = at
+      list.change(idOf({ code, at }), () => ({ code, at }), at)
     },
-    remove: (scan: Scan) => list.put(idOf(scan), scan.at, null),
+    remove: (scan: Scan) => void list.change(idOf(scan), () => null, scan.at),
     clear: list.clear,
   }
 }
