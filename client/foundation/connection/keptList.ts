@@ -15,7 +15,7 @@ export interface Entry<Value> {
   value: Value | null
 }
 
-export interface Kept<Value> {
+interface Kept<Value> {
   /** When the list was last cleared: one that was begun later takes the place of an earlier one. */
   begun: number
   entries: Entry<Value>[]
@@ -91,7 +91,7 @@ export function openList<Value, Written extends object>(
   return {
     /** Those that are not gone. */
     values: () => values,
-    /** `to` null it goes, from null it comes. False when the device had no room for it: only this tab knows it then. */
+    /** Null is the value of what is not there, before or after. False when the device had no room: only this tab knows it then. */
     change(id: string, to: (value: Value | null) => Value | null, at = Date.now()) {
       const { begun, entries } = latest()
       const before = entries.find((one) => one.id === id)
@@ -125,4 +125,5 @@ export function openList<Value, Written extends object>(
   }
 }
 
-const valuesOf = <Value>({ entries }: Kept<Value>) => entries.flatMap(({ value }) => value ?? [])
+const valuesOf = <Value>({ entries }: Kept<Value>) =>
+  entries.map(({ value }) => value).filter((value) => value !== null)
