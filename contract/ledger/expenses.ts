@@ -110,7 +110,9 @@ export const DayClosePreview = Drawer.extend({
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
-export const DayCloseRequest = z.object({ counted: rupees, drawer_token: seenToken })
+/** The day that the sheet has shown: the night may have ended while the cash was counted. */
+const CountedDay = z.object({ date: pastDay.nullish() })
+export const DayCloseRequest = CountedDay.extend({ counted: rupees, drawer_token: seenToken })
 
 export const expensesApi = {
   'GET /expenses': {
@@ -125,6 +127,6 @@ export const expensesApi = {
   'GET /expenses/categories': { answer: z.array(ExpenseCategory) },
   'PATCH /expenses/categories/:id': { body: CategoryChanges, answer: ExpenseCategory },
   'DELETE /expenses/categories/:id': {},
-  'GET /expenses/day-close/preview': { answer: DayClosePreview },
+  'GET /expenses/day-close/preview': { query: CountedDay, answer: DayClosePreview },
   'POST /expenses/day-close': { body: DayCloseRequest, answer: DayClose },
 } as const

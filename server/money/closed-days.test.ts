@@ -225,6 +225,33 @@ test('a drawer that is counted after midnight closes the evening before, and the
   await checkBooks(id)
 })
 
+test('who counts the drawer while the night ends closes the evening that his sheet has shown', async () => {
+  await goTo(days[0], '20:00')
+  const { id, owner } = await startShop()
+  const cable = await enterItem(owner)
+  const sellFor = (paid: number) => sell(owner, { misc: [piecesOf(cable, 1, paid)], paid })
+  const look = (query = '') => saved<DayClosePreview>(owner.get(`/expenses/day-close/preview${query}`))
+  await sellFor(1000)
+  await goTo(days[1], '05:58')
+  const { date, drawer_token } = await look()
+
+  await goTo(days[1], '06:01')
+  await sellFor(50)
+  const close = (counted: number, drawer_token: string) =>
+    owner.post('/expenses/day-close', { date, counted, drawer_token })
+  expect((await close(1000, drawer_token)).code).toBe('preview_stale')
+  const now = await look(`?date=${date}`)
+  expect(now).toMatchObject({ date: days[0], cash_in: 1000, since_midnight: 50 })
+  expect((await close(1050, now.drawer_token)).body).toMatchObject({ date: days[0], difference: 0 })
+  expect(await look()).toMatchObject({ date: days[1], opening: 1000, cash_in: 50, closed: false })
+
+  // A sheet that was left open goes on to the new day.
+  await goTo(days[1], '07:01')
+  expect((await look(`?date=${date}`)).date).toBe(days[1])
+  await proveClosedDays(id)
+  await checkBooks(id)
+})
+
 test('a difference of the drawer is told again each evening, with its first day, until somebody puts it right', async () => {
   await goTo(days[0])
   const { owner } = await startShop()

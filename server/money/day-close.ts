@@ -10,22 +10,7 @@ import { refuseUnseen, tokenOf } from '../core/seen.ts'
 
 /** At closing time the cash in the drawers is counted and kept beside what the books expect. Nothing is booked. */
 export const dayClose = subject((on) => {
-  on.get('/expenses/day-close/preview', { who: shopStaff }, async (tx, asker): Promise<DayClosePreview> => {
-    const drawers = await readDrawers(tx, asker)
-    const close = await findDayClose(tx, asker.shop, drawers.day)
-    return {
-      date: drawers.day,
-      opening: toRupees(drawers.opening_paisa),
-      cash_in: toRupees(drawers.in_paisa),
-      cash_out: toRupees(drawers.out_paisa),
-      since_midnight: toRupees(drawers.later_paisa),
-      expected: toRupees(drawers.balance_paisa),
-      old_difference: (await findOldDifference(tx, asker.shop, drawers.day)) ?? null,
-      closed: Boolean(close),
-      close: close ?? null,
-      drawer_token: tokenOf(drawers),
-    }
-  })
+  on.get('/expenses/day-close/preview', { who: shopStaff }, previewClose)
   on.post('/expenses/day-close', { who: shopStaff, once: true }, closeDay)
 })
 
@@ -71,10 +56,11 @@ const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
 
 /**
  * The drawers of the day that is to be closed. After midnight that is the evening before: what has moved since lies in them, too,
- * and is no part of that day.
+ * and is no part of that day. Who began to count before the night ended has an hour to finish the evening that he was `shown`.
  */
-async function readDrawers(tx: Transaction, asker: Asker) {
-  const day = eveningOf(asker.at)
+async function readDrawers(tx: Transaction, asker: Asker, shown: Day | null | undefined) {
+  const anHourAgo = new Date(asker.at.getTime() - 3_600_000)
+  const day = shown === eveningOf(anHourAgo) ? shown : eveningOf(asker.at)
   const cashOf = async (day: Day) =>
     (await sumMoney(tx, asker.shop, day)).find(({ kind }) => kind === 'cash') ?? {
       balance_paisa: 0,
@@ -88,12 +74,33 @@ async function readDrawers(tx: Transaction, asker: Asker) {
   return { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa }
 }
 
+async function previewClose(
+  tx: Transaction,
+  asker: Asker,
+  { date }: RequestTo<'GET /expenses/day-close/preview'>,
+): Promise<DayClosePreview> {
+  const drawers = await readDrawers(tx, asker, date)
+  const close = await findDayClose(tx, asker.shop, drawers.day)
+  return {
+    date: drawers.day,
+    opening: toRupees(drawers.opening_paisa),
+    cash_in: toRupees(drawers.in_paisa),
+    cash_out: toRupees(drawers.out_paisa),
+    since_midnight: toRupees(drawers.later_paisa),
+    expected: toRupees(drawers.balance_paisa),
+    old_difference: (await findOldDifference(tx, asker.shop, drawers.day)) ?? null,
+    closed: Boolean(close),
+    close: close ?? null,
+    drawer_token: tokenOf(drawers),
+  }
+}
+
 async function closeDay(
   tx: Transaction,
   asker: Asker,
   request: RequestTo<'POST /expenses/day-close'>,
 ): Promise<DayClose> {
-  const drawers = await readDrawers(tx, asker)
+  const drawers = await readDrawers(tx, asker, request.date)
   const { day, opening_paisa, in_paisa, out_paisa, later_paisa } = drawers
   if (await findDayClose(tx, asker.shop, day)) throw new Refusal('day_closed')
   // What was sold since he looked may lie in the drawer that he counted, or not: only he knows.

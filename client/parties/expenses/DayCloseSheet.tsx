@@ -1,6 +1,7 @@
-import type { UseQueryResult } from '@tanstack/react-query'
-import { useState } from 'react'
-import type { DayClose, DayClosePreview } from '../../../contract/ledger/expenses.ts'
+import { useEffect, useState } from 'react'
+import type { Day } from '../../../contract/days.ts'
+import type { DayClose } from '../../../contract/ledger/expenses.ts'
+import { refreshShop, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 import { formatDate, formatMoney, localDate } from '../../foundation/format/index.ts'
@@ -20,7 +21,6 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
-  drawer: UseQueryResult<DayClosePreview>
   /** As typed. */
   counted: string
   onCount: (counted: string) => void
@@ -29,29 +29,24 @@ interface Props {
 }
 
 /** At night the cash is counted and kept beside what should be there. Once a day. */
-export function DayCloseSheet({
-  drawer: { data: drawer, error, refetch },
-  counted,
-  onCount,
-  onClosed,
-  onClose,
-}: Props) {
+export function DayCloseSheet({ counted, onCount, onClosed, onClose }: Props) {
+  const { data: drawer, error, refetch } = useDrawerOfOneDay()
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
   /** What the drawer should have held when a count was refused, since other tills have sold meanwhile. */
   const [before, setBefore] = useState<number>()
   // A closed day stays as it was counted. What came in since belongs to the drawer, and is on the page.
   const kept = drawer?.close ?? drawer
   function save() {
-    const { expected, drawer_token } = drawer!
+    const { date, expected, drawer_token } = drawer!
     setBefore(undefined)
     closeDay.mutate(
-      { counted: Number(counted), drawer_token },
+      { date, counted: Number(counted), drawer_token },
       {
         onSuccess: onClosed,
         onError(failure) {
           if (!isPreviewStale(failure)) return
           setBefore(expected)
-          void refetch()
+          void refreshShop()
         },
       },
     )
@@ -136,6 +131,22 @@ export function DayCloseSheet({
       )}
     </BottomSheet>
   )
+}
+
+/** The drawer as it is now, but always of the day with which the sheet began: the night may end while the cash is counted. */
+function useDrawerOfOneDay() {
+  const now = useShopQuery('/api/v1/expenses/day-close/preview')
+  const { refetch } = now
+  const [day, setDay] = useState<Day>()
+  useEffect(() => {
+    // Other tills went on since the page was opened, and what it still shows may be last night's.
+    void refetch().then(({ isSuccess, data }) => isSuccess && setDay(data.date))
+  }, [refetch])
+  const ofDay = useShopQuery(day ? `/api/v1/expenses/day-close/preview?date=${day}` : null, {
+    passing: true,
+    staleTime: 0,
+  })
+  return ofDay.data ? ofDay : now
 }
 
 /** Words say on which side it is, so it has no sign. */

@@ -1,6 +1,7 @@
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
+import type { Day } from '../../../contract/days.ts'
 import type { DayClose, DayClosePreview, Expense } from '../../../contract/ledger/expenses.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
@@ -42,7 +43,8 @@ export function ExpensesPage() {
   const [sheet, setSheet] = useState<Sheet>()
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
   const [counted, setCounted] = useState('')
-  const [closedDay, setClosedDay] = useState<DayClose>()
+  // Said until the page shows the next day.
+  const [closed, setClosed] = useState<{ day: DayClose; during: Day | undefined }>()
 
   const open = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
   const edit = useCallback((edited: Expense) => {
@@ -81,14 +83,10 @@ export function ExpensesPage() {
               icon={<Wallet size={26} />}
               tone="border border-line bg-surface text-ink"
               help="expense.dayClose"
-              onClick={() => {
-                // The cash is counted against what the drawer holds now: other tills went on since this page was opened.
-                void drawer.refetch()
-                setSheet({ name: 'dayClose' })
-              }}
+              onClick={() => setSheet({ name: 'dayClose' })}
             />
           </div>
-          {closedDay && closedDay.date === drawer.data?.date && <DayClosed day={closedDay} />}
+          {closed && closed.during === drawer.data?.date && <DayClosed day={closed.day} />}
           {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
         </Column>
         <Column>
@@ -127,11 +125,10 @@ export function ExpensesPage() {
       {sheet?.name === 'cancel' && <CancelExpense expense={sheet.expense} onClose={close} />}
       {sheet?.name === 'dayClose' && (
         <DayCloseSheet
-          drawer={drawer}
           counted={counted}
           onCount={setCounted}
           onClosed={(day) => {
-            setClosedDay(day)
+            setClosed({ day, during: drawer.data?.date })
             setCounted('')
             close()
           }}

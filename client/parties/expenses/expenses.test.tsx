@@ -1,4 +1,4 @@
-import { screen, within } from '@testing-library/react'
+import { act, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import {
   DayClose,
@@ -7,6 +7,7 @@ import {
   type ExpenseCategory,
 } from '../../../contract/ledger/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { refreshShop } from '../../foundation/connection/queries.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
@@ -209,4 +210,20 @@ test('that the day is closed is said until the next one has begun', async () => 
   // Nor is the old count the new one.
   expect(field('Counted cash').value).toBe('')
   expect(screen.queryByText('The day is closed')).toBeNull()
+})
+
+test('the night may end while the cash is counted: the day that the sheet began with is closed', async () => {
+  const [evening, morning] = ['2025-05-03', '2025-05-04'] as const
+  let now: string = evening
+  answers['GET /expenses/day-close/preview'] = ({ query }) =>
+    aRecord(DayClosePreview, { date: query.date ?? now, expected: 500 })
+  answers['POST /expenses/day-close'] = aRecord(DayClose, { date: evening, counted: 500 })
+  await openScreen(<ExpensesPage />, 'salesman')
+  await press('Close the day')
+  now = morning
+  await act(() => refreshShop())
+  fill('Counted cash', '500')
+  await press('Close the day')
+  expect(written()).toMatchObject([{ body: { date: evening, counted: 500 } }])
+  screen.getByText('The day is closed')
 })
