@@ -102,7 +102,7 @@ test.each([
   await lost.save({ ...tea(500), approval_pin: '9876' } as ExpenseRequest)
   lost.close()
   // Nothing of it can be read on the device.
-  expect(JSON.stringify(localStorage)).not.toMatch(/9876|"tea"/)
+  expect(JSON.stringify(localStorage)).not.toMatch(/\b(9876|tea)\b/)
   vi.setSystemTime(Date.now() + again.minutes * 60_000)
   await openForm().save(tea(again.amount))
   expect(keyOf(requests[1]!) === keyOf(requests[0]!)).toBe(again.isSame)

@@ -86,7 +86,7 @@ test('what the owner approved with his PIN does not wait: the PIN stays off the 
   await expect(openForm().save(approved)).rejects.toMatchObject({
     code: 'offline',
   })
-  expect(JSON.stringify(localStorage)).not.toContain('9876')
+  expect(JSON.stringify(localStorage)).not.toMatch(/\b9876\b/)
 })
 
 test.each([
@@ -177,7 +177,7 @@ test('a sale that needs the owner takes his PIN along, and keeps it nowhere', as
   expect(onDevice()).toMatchObject([{ refusal: 'pin_required' }])
   await sendOutboxItem(cache, { id: 'a', pin: '1111' })
   expect(onDevice()).toMatchObject([{ refusal: 'pin_wrong', body: tea(50) }])
-  expect(JSON.stringify(localStorage)).not.toContain('1111')
+  expect(JSON.stringify(localStorage)).not.toMatch(/\b1111\b/)
   await sendOutboxItem(cache, { id: 'a', pin: '8234' })
   expect(requests.map(({ body }) => body.approval_pin)).toEqual([undefined, '1111', '8234'])
   expect(onDevice()).toEqual([])

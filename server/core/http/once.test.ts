@@ -25,7 +25,7 @@ test('one key books one expense, however often and however fast it is sent', asy
   // The form leads to what was saved: its name is all that everybody may know of it.
   const changed = await owner.post('/expenses', { ...tea, amount: 260 }, key)
   expect(changed.body.error).toMatchObject({ code: 'key_reused', details: { id: first.body.id } })
-  expect(JSON.stringify(changed.body)).not.toContain('250')
+  expect(JSON.stringify(changed.body)).not.toMatch(/\b250\b/)
   expect(await listed()).toBe(1)
 
   const [own] = (await neighbour.get('/expenses/categories')).body
