@@ -45,7 +45,7 @@ type Listed = {
 }[keyof typeof traces]
 
 const reason = 'Entered wrongly'
-const today = shopDay(new Date())
+const today = () => shopDay(new Date())
 const yesterday = () => ({ 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() })
 
 async function openShop() {
@@ -115,14 +115,14 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   // Money
   'POST /payments': async ({ manager, ali }) => [
     () => manager.post('/payments', { party_id: ali.id, direction: 'out', amount: 700 }, yesterday()),
-    { after: dayText(addDays(today, -1)), before: dayText(today), amount: 700 },
+    { after: dayText(addDays(today(), -1)), before: dayText(today()), amount: 700 },
   ],
   'PUT /payments/:id': async ({ owner, pay }) => {
     const { id } = await pay()
-    const change = { amount: 50, date: addDays(today, -1), reason }
+    const change = { amount: 50, date: addDays(today(), -1), reason }
     return [
       () => owner.put(`/payments/${id}`, change),
-      { before: dayText(today), after: dayText(change.date), amount: -450 },
+      { before: dayText(today()), after: dayText(change.date), amount: -450 },
     ]
   },
   'POST /payments/:id/void': async ({ owner, pay }) => {
@@ -131,7 +131,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /expenses': async ({ salesman, tea }) => [
     () => salesman.post('/expenses', { category_id: tea.id, amount: 9_000 }, yesterday()),
-    { after: dayText(addDays(today, -1)), before: dayText(today), amount: 9_000, user_name: 'salesman' },
+    { after: dayText(addDays(today(), -1)), before: dayText(today()), amount: 9_000, user_name: 'salesman' },
   ],
   'PUT /expenses/:id': async ({ manager, spend, rent }) => {
     const { id, category_name } = await spend()
@@ -268,7 +268,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   'POST /purchases': async ({ manager, ali }) => {
     const purchased_at = new Date(Date.now() - 9 * 86_400_000).toISOString()
     const bill = { kind: 'supplier', party_id: ali.id, paid: 0, purchased_at, devices: [await phoneLine()] }
-    return [() => manager.post('/purchases', bill), { after: dayText(addDays(today, -9)), amount: 40_000 }]
+    return [() => manager.post('/purchases', bill), { after: dayText(addDays(today(), -9)), amount: 40_000 }]
   },
   'POST /purchases/:id/replace': async ({ manager, bought }) => {
     const bill = await bought()
@@ -449,7 +449,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [() => manager.post(`/bulk/imports/${id}/undo`), { amount: 900, user_name: 'manager' }]
   },
   'POST /bulk/import/:kind': async ({ manager, phone }) => {
-    const sheet = Buffer.from(`imei1,price,date\r\n${phone.imei1},13333,${addDays(today, -60)}`)
+    const sheet = Buffer.from(`imei1,price,date\r\n${phone.imei1},13333,${addDays(today(), -60)}`)
     const [form, headers] = await formWith(sheet, 'old bills.csv', { allow_below_cost: true })
     return [
       () => manager.post('/bulk/import/sales', form, headers),
@@ -523,7 +523,7 @@ test.each(Object.entries(writes))('the owner is told of %s', async (route, prepa
   const { database } = await testApp()
   // Not as the owner: some of these writes sign him out.
   const look = async () =>
-    (await database.snapshot((tx) => readSecurity(tx, shop.id, oneDay(today), {}))).rows
+    (await database.snapshot((tx) => readSecurity(tx, shop.id, oneDay(today()), {}))).rows
   const [write, ...told] = await prepare(shop)
   // An older row calls a phone by the name that it has now.
   const keyOf = (row: SecurityEvent) => JSON.stringify({ ...row, label: '' })

@@ -12,7 +12,7 @@ import { addParty, enterPhone, newImei, readLedger, sell, unitAt } from '../test
 import { csv, send, told } from '../testing/sheets.ts'
 import { startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
 
-const today = shopDay(new Date())
+const today = () => shopDay(new Date())
 const phones = (...lines: string[]) =>
   csv('imei1,brand,model,condition,cost,supplier_name,supplier_phone', ...lines)
 
@@ -74,7 +74,7 @@ test('a sale from a sheet moves stock, khata, cash and profit as the same sale a
   for (let n = 0; n < 4; n++) imeis.push((await enterPhone(bySheet.owner)).imei1)
   const file = csv(
     'IMEI,Sale price,Paid,Customer name,Customer phone,Paid by,Date',
-    `${imeis[0]},45000,20000,Ali,+92 300 1234567,JazzCash,${addDays(today, -3)}`,
+    `${imeis[0]},45000,20000,Ali,+92 300 1234567,JazzCash,${addDays(today(), -3)}`,
     `${imeis[1]},39000`,
     `${imeis[2]},45000,100`,
     `${imeis[0]},45000,0,Second buyer,03007654321`,
@@ -123,7 +123,7 @@ test('a sale from a sheet moves stock, khata, cash and profit as the same sale a
   }
   expect(await state(bySheet)).toEqual(await state(atCounter))
   expect(String(await download(bySheet, '/bulk/export/sales?format=csv'))).toContain(
-    `${imeis[0]},45000,20000,Ali,03001234567,${today},JazzCash`,
+    `${imeis[0]},45000,20000,Ali,03001234567,${today()},JazzCash`,
   )
 })
 
@@ -159,7 +159,7 @@ test.each([
       '1/3/2021;Shop rent;15000;Bank',
       ';tea and food;149,50;',
       '31-02-2024;Sweets;25.000',
-      `${addDays(today, 1)};Other;1`,
+      `${addDays(today(), 2)};Other;1`,
     ],
     ledger: { 'expense:rent': 15_000, 'expense:tea': 149.5, cash: -15_149.5 },
     errors: [/Date.*Sweets.*Amount/, /not come yet/],

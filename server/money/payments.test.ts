@@ -5,7 +5,7 @@ import { checkBooks } from '../testing/books.ts'
 import { newPhone, startShop, type TestShop } from '../testing/shop.ts'
 import { followFreeMoney } from './free-money.ts'
 
-const today = shopDay(new Date())
+const today = () => shopDay(new Date())
 let shop: TestShop
 beforeAll(async () => {
   shop = await startShop()
@@ -17,7 +17,7 @@ async function addDebtor(debts = [6_000, 7_000]) {
   const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhone(), kinds: ['customer'] })).body
   const documents: string[] = []
   for (const [at, amount] of debts.entries()) {
-    const as_of = addDays(today, at - 10)
+    const as_of = addDays(today(), at - 10)
     documents.push(
       (await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true, amount, as_of })).body
         .group_id,
@@ -101,7 +101,7 @@ test('a corrected payment takes the place of the old one; a deleted one leaves i
   const { id } = await addDebtor()
   const { owner } = shop
   const first = (await receive(id, 10_000)).body
-  const change = { amount: 12_000, date: addDays(today, -1), notes: 'counted again', reason: 'miscounted' }
+  const change = { amount: 12_000, date: addDays(today(), -1), notes: 'counted again', reason: 'miscounted' }
   const corrected = (await owner.put(`/payments/${first.id}`, change)).body
   expect(corrected).toMatchObject({
     status: 'posted',
@@ -136,7 +136,7 @@ test('a corrected payment takes the place of the old one; a deleted one leaves i
 test('len-den stands beside the debts until it is set against them', async () => {
   const { id, documents } = await addDebtor([8_000])
   const { owner } = shop
-  const due_date = addDays(today, -3)
+  const due_date = addDays(today(), -3)
   await receive(id, 5_000, { purpose: 'lending', due_date })
   expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({
     lending: -5_000,
@@ -171,7 +171,7 @@ test('a loan is back however its money was entered', async () => {
     direction: 'out',
     amount: 3_000,
     purpose: 'lending',
-    due_date: addDays(today, -3),
+    due_date: addDays(today(), -3),
   }
   await owner.post('/payments', lent)
   const late = (await owner.get('/reports/dashboard')).body.lending_late
@@ -221,9 +221,9 @@ test('a return date holds while something is open, and only who owes is reminded
   const lend = async (amount: number, more = {}) =>
     (await owner.post('/payments', { party_id: id, direction: 'out', amount, purpose: 'lending', ...more }))
       .body
-  await lend(300, { due_date: addDays(today, 9) })
+  await lend(300, { due_date: addDays(today(), 9) })
   const entry = await lend(600)
-  const due_date = addDays(today, 2)
+  const due_date = addDays(today(), 2)
   const [{ payment_token }] = (await owner.get(`/payments?id=${entry.id}`)).body
   expect((await owner.patch(`/payments/${entry.id}/due-date`, { due_date })).status).toBe(204)
   const correction = { amount: 700, reason: 'miscounted', payment_token }
@@ -292,7 +292,7 @@ test('what can not be is refused with a sentence, and changes nothing', async ()
   const { id } = await addDebtor()
   const stranger = (await (await startShop()).owner.post('/parties', { name: 'Zain', kinds: ['customer'] }))
     .body.id
-  const tomorrow = addDays(today, 1)
+  const tomorrow = addDays(today(), 1)
   const paid = (await receive(id, 100)).body.id
   const hoard = { party_owes: true, items: [{ description: 'Gold', qty: 1_000_000, rate: 9_000_000_000 }] }
   const refusals = [

@@ -3,16 +3,18 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { buy, enterItem, piecesOf, saved, sell } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
-const today = shopDay(new Date())
-const dates = `date_from=${addDays(today, -29)}&date_to=${today}`
-const reports = [
-  'low-stock',
-  'valuation',
-  `movers?${dates}`,
-  `profit?${dates}&group=brand`,
-  'dead-stock',
-  `suppliers?${dates}`,
-]
+function nameReports() {
+  const today = shopDay(new Date())
+  const dates = `date_from=${addDays(today, -29)}&date_to=${today}`
+  return [
+    'low-stock',
+    'valuation',
+    `movers?${dates}`,
+    `profit?${dates}&group=brand`,
+    'dead-stock',
+    `suppliers?${dates}`,
+  ]
+}
 
 /** Ten cables bought at 137 and eight sold at 300, beside a sale and a purchase that were deleted; four covers lie unsold. */
 async function startTrading() {
@@ -32,7 +34,7 @@ async function startTrading() {
 test('the six reports count what was really bought and sold', async () => {
   const { owner } = await startTrading()
   const answers = await Promise.all(
-    reports.map(async (report) => (await owner.get(`/accessories/reports/${report}`)).body),
+    nameReports().map(async (report) => (await owner.get(`/accessories/reports/${report}`)).body),
   )
   expect(answers).toMatchObject([
     {
@@ -64,7 +66,7 @@ test('no report and no history of an item shows a salesman a cost', async () => 
   const salesman = await hire('salesman')
   const telling = [137, 211, 959, 1118, 1482, 844, 274, 1304, 1370, 685]
   for (const path of [
-    ...reports.map((report) => `reports/${report}`),
+    ...nameReports().map((report) => `reports/${report}`),
     `${cable.id}/timeline`,
     `${cable.id}/variants`,
   ]) {

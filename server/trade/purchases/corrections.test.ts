@@ -18,7 +18,7 @@ import { startShop, type TestUser } from '../../testing/shop.ts'
 
 const reason = 'Typed wrong'
 const easypaisa = { method: 'online', bank: 'Easypaisa' } as const
-const today = shopDay(new Date())
+const today = () => shopDay(new Date())
 
 const khata = async (user: TestUser, party: string) => (await user.get(`/parties/${party}`)).body.balance
 async function accounts(user: TestUser) {
@@ -33,8 +33,8 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   const cable = await enterItem(owner, { opening_qty: 0, pack_units: { box: 20 } })
   const [kept, dropped] = [await phoneLine(40_000, { condition: 'used' }), await phoneLine(10_000)]
   const misc = [{ ...piecesOf(cable, 2, 1000), unit: 'box' as const }]
-  const notes = { reference: 'Lot 7', supplier_invoice_no: 'H-12', due_date: addDays(today, 9) }
-  const purchased_at = `${addDays(today, -3)}T06:30:15.000Z`
+  const notes = { reference: 'Lot 7', supplier_invoice_no: 'H-12', due_date: addDays(today(), 9) }
+  const purchased_at = `${addDays(today(), -3)}T06:30:15.000Z`
   const old = await buy(owner, {
     devices: [kept, dropped],
     misc,
@@ -174,19 +174,19 @@ test('what was paid is corrected after the sale, beside later payments, and goes
 
   await saved(owner.post(path, { paid_now: 90_000, payment: easypaisa, reason }))
   expect(await accounts(owner)).toEqual({ cash: 50_000, easypaisa: -40_000 })
-  await saved(owner.post(path, { paid_now: 45_000, due_date: today, reason }))
+  await saved(owner.post(path, { paid_now: 45_000, due_date: today(), reason }))
   expect(await accounts(owner)).toEqual({ cash: 55_000 })
   expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({
     paid: 55_000,
     balance_due: 45_000,
-    due_date: today,
+    due_date: today(),
   })
   await checkBooks(id)
 })
 
 test('a correction leaves a closed day as it was counted', async () => {
   const { owner } = await startShop()
-  const day = addDays(today, -2)
+  const day = addDays(today(), -2)
   const bill = await buy(owner, { devices: [await phoneLine(9000)], purchased_at: `${day}T06:00:00.000Z` })
   const days = async () =>
     (await owner.get(`/ledger/parties/${bill.party_id}/statement`)).body.rows.map(({ at }: { at: string }) =>
@@ -195,7 +195,7 @@ test('a correction leaves a closed day as it was counted', async () => {
   await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 1000, reason }))
   await saved(owner.post('/expenses/day-close', { counted: 0 }))
   await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 2000, reason }))
-  expect(await days()).toEqual([day, day, today])
+  expect(await days()).toEqual([day, day, today()])
 })
 
 test.each([
