@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TextKey } from '../client/texts/index.ts'
+import { addDays, shopDay } from '../contract/days.ts'
 import {
   asOwner,
   beginning,
@@ -214,7 +215,9 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
     expenses_total: 15 * one,
     received: 1_500 + 30 * one,
   })
-  expect(await ask('GET', '/staff-activity?preset=today')).toEqual(
+  // Their work may have begun before midnight.
+  const yesterday = addDays(shopDay(new Date()), -1)
+  expect(await ask('GET', `/staff-activity?date_from=${yesterday}`)).toEqual(
     expect.arrayContaining(
       [figures('Hamza', 1), figures('Usman', 10)].map((row) => expect.objectContaining(row)),
     ),
