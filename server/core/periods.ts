@@ -61,9 +61,13 @@ export async function listByMonths<Row>(
   return rows
 }
 
-/** `within(period, 'sale.day')`. The column is the caller's own text, never a request's. */
-export const within = ({ date_from, date_to }: Period, column = 'day') =>
-  sql`${rawSql(column)} between ${date_from} and ${date_to}`
+/**
+ * `within(period, 'sale.day')`, also of asked days with an open end. The column is the caller's own text, never a request's.
+ */
+export const within = (
+  { date_from = '-infinity', date_to = 'infinity' }: { [Name in keyof Period]?: Day | undefined },
+  column = 'day',
+) => sql`${rawSql(column)} between ${date_from} and ${date_to}`
 
 /** Without a last day up to today, without a first one from the 1st of the last day's month. */
 export function readPeriod({ day: today }: Pick<Asker, 'day'>, query: PeriodQuery): Period {

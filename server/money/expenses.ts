@@ -15,6 +15,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { listInParts, nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
+import { within } from '../core/periods.ts'
 import { refuseUnseen, tokenInSql } from '../core/seen.ts'
 import { readCategory } from './expense-categories.ts'
 
@@ -23,16 +24,13 @@ import { readCategory } from './expense-categories.ts'
  * no profit.
  */
 export const expenses = subject((on) => {
-  on.get(
-    '/expenses',
-    { who: shopStaff },
-    async (tx, asker, { before, id, date_from = '-infinity', date_to = 'infinity' }) =>
-      selectExpenses(
-        tx,
-        id
-          ? sql`expense.shop_id = ${asker.shop} and expense.id = ${id}`
-          : sql`day between ${date_from} and ${date_to} and ${await nextRows(tx, asker.shop, 'expense', before)}`,
-      ),
+  on.get('/expenses', { who: shopStaff }, async (tx, asker, { before, id, ...days }) =>
+    selectExpenses(
+      tx,
+      id
+        ? sql`expense.shop_id = ${asker.shop} and expense.id = ${id}`
+        : sql`${within(days)} and ${await nextRows(tx, asker.shop, 'expense', before)}`,
+    ),
   )
   on.post('/expenses', { who: shopStaff, once: true, late: true }, addExpense)
   on.put('/expenses/:id', { who: ownerOrManager, once: true }, correctExpense)
@@ -215,18 +213,17 @@ const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.n
   )
 
 async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {
-  const { lang, date_from = '-infinity', date_to = 'infinity' } = query
   const { shop } = asker
   const live = await listInParts(
     tx,
     sql`
       select id from expense
-      where shop_id = ${shop} and voided_at is null and day between ${date_from} and ${date_to} ${newestFirst}`,
+      where shop_id = ${shop} and voided_at is null and ${within(query)} ${newestFirst}`,
     (ids) =>
       selectExpenses(
         tx,
         sql`expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) ${newestFirst}`,
-        lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
+        query.lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
       ),
   )
   const ofKind = (key: string) => live.filter(({ category_key }) => category_key === key)

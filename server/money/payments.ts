@@ -11,7 +11,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
-import { readPeriod, within } from '../core/periods.ts'
+import { within } from '../core/periods.ts'
 import { refuseGone, refuseUnseen } from '../core/seen.ts'
 import { partyKnownBy } from '../parties/parties.ts'
 import {
@@ -287,9 +287,10 @@ async function listPayments(
   { before, id, ...days }: RequestTo<'GET /payments'>,
 ) {
   if (id) return selectPayments(tx, sql`payment.shop_id = ${asker.shop} and payment.id = ${id}`)
-  const rows = await nextRows(tx, asker.shop, 'payment', before)
-  if (!days.date_from && !days.date_to) return selectPayments(tx, rows)
-  return selectPayments(tx, sql`${within(readPeriod(asker, days), 'payment.day')} and ${rows}`)
+  return selectPayments(
+    tx,
+    sql`${within(days, 'payment.day')} and ${await nextRows(tx, asker.shop, 'payment', before)}`,
+  )
 }
 
 async function readPayment(tx: Transaction, shop: string, id: string): Promise<Payment> {

@@ -3,6 +3,7 @@ import type { RepairLab, TripOfLab } from '../../contract/repairs/labs.ts'
 import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { within } from '../core/periods.ts'
 import { isLate, ofJob, tripColumns, tripsWithLab } from './job-sql.ts'
 
 /** The labs of the market and their record. What the shop owes one is that party's khata. */
@@ -22,9 +23,6 @@ interface Which {
   date_to?: Day | undefined
 }
 
-const sentWithin = ({ date_from, date_to }: Which) =>
-  sql`sent_on between ${date_from ?? '-infinity'}::date and ${date_to ?? 'infinity'}::date`
-
 /** Also who was never sent a phone, and who was but is no longer saved as a lab. */
 export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {}) =>
   tx.list<RepairLab>(sql`
@@ -34,7 +32,7 @@ export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {
         count(*) filter (where outcome = 'fixed') as fixed, count(*) filter (where outcome = 'not_fixed') as not_fixed,
         round(avg(back_on - sent_on), 1)::float8 as avg_days,
         sum(final_cost_paisa)::bigint as cost_paisa, sum(paid_now_paisa)::bigint as paid_paisa
-      from lab_trip trip where shop_id = ${shop} and status <> 'cancelled' and ${sentWithin(which)}
+      from lab_trip trip where shop_id = ${shop} and status <> 'cancelled' and ${within(which, 'sent_on')}
       group by lab_party_id
     )
     select id as party_id, name, phone, address, coalesce(sent, 0) as sent, coalesce(at_lab, 0) as at_lab,
@@ -62,6 +60,6 @@ export const listTrips = (tx: Transaction, { shop, day }: Asker, which: Which) =
     select ${tripColumns(day)}, job_id, repair_job.no as job_no, device_desc, customer.name as customer_name
     from ${tripsWithLab} join repair_job on ${ofJob('trip')}
     left join party customer on customer.shop_id = repair_job.shop_id and customer.id = repair_job.party_id
-    where trip.shop_id = ${shop} and ${sentWithin(which)} ${which.lab_id ? sql`and lab_party_id = ${which.lab_id}` : noSql}
+    where trip.shop_id = ${shop} and ${within(which, 'sent_on')} ${which.lab_id ? sql`and lab_party_id = ${which.lab_id}` : noSql}
     order by sent_on desc, trip.created_at desc`,
   )

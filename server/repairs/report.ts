@@ -7,6 +7,7 @@ import { type Paper, type Text, takePaper, type Words } from '../core/documents/
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { listInParts } from '../core/long-lists.ts'
+import { within } from '../core/periods.ts'
 import { jobsWithKhata, labCharges, labOfJob, ofJob, paidInAll, statusOn } from './job-sql.ts'
 import { ownDevice, repairStatusWords } from './words.ts'
 
@@ -55,10 +56,10 @@ const labColumn = amount('Lab', 'لیب', (job) => job.lab)
 
 async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GET /repairs/report'>) {
   const paper = await takePaper(tx, asker, query)
-  const within = sql`between ${query.date_from ?? '-infinity'}::date and ${query.date_to ?? 'infinity'}::date`
+  const isClosedThen = within(query, 'closed_on')
   const which = sql`
     select id from repair_job
-    where shop_id = ${asker.shop} and (day ${within} or closed_on ${within}) order by day, no`
+    where shop_id = ${asker.shop} and (${within(query)} or ${isClosedThen}) order by day, no`
   const jobs = await listInParts(tx, which, (ids) =>
     listLong<Row>(
       tx,
@@ -66,7 +67,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
     select repair_job.no, repair_job.day, closed_on, ${statusOn(asker.day)} as status, repair_job.party_id,
       party.name as customer, party.phone, device_desc,
       coalesce(${labOfJob}, (select name from app_user where id = technician_id)) as repairer,
-      coalesce(closed_on ${within} and status <> 'cancelled', false) as counts,
+      coalesce(${isClosedThen} and status <> 'cancelled', false) as counts,
       case when status = 'cancelled' then 0 else coalesce(nullif(total_paisa, 0), estimate_paisa) end as expected,
       case when status = 'cancelled' then 0 else advance_paisa end as advance,
       case when status = 'delivered' then total_paisa else 0 end as bill, ${paidInAll} as paid,
@@ -80,7 +81,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
     select description, sum(qty) as qty, coalesce(sum(cost_paisa), 0)::bigint as cost,
       coalesce(sum(qty * unit_price_paisa) filter (where party_id is not null), 0)::bigint as billed
     from repair_job join repair_part part on ${ofJob('part')}
-    where repair_job.shop_id = ${asker.shop} and status = 'delivered' and closed_on ${within}
+    where repair_job.shop_id = ${asker.shop} and status = 'delivered' and ${isClosedThen}
     group by description order by qty desc, description`)
 
   const closed = jobs.filter(isEarning)

@@ -3,6 +3,7 @@ import { foldDigits } from '../../contract/search.ts'
 import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { isNumber } from '../core/numbers.ts'
+import { within } from '../core/periods.ts'
 import { partyMatches } from '../parties/parties.ts'
 import type { BillKind } from '../trade/bill-kinds.ts'
 import { duePaisa, goodsOf, lineText, withDebt } from '../trade/bill-sql.ts'
@@ -105,9 +106,9 @@ function goodsShown(shop: string) {
 }
 
 /** A search looks through all days. */
-function fitsFilter(table: Table, { q, date_from, date_to }: Filter): Sql {
+function fitsFilter(table: Table, { q, ...days }: Filter): Sql {
   const bill = rawSql(table)
-  if (!q) return sql`${bill}.day between ${date_from ?? '-infinity'} and ${date_to ?? 'infinity'}`
+  if (!q) return within(days, `${table}.day`)
   const number = inNumbers(q)
   const holdsUnit = {
     sale: sql`sale.id in (select bill_id from sold)`,

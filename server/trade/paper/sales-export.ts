@@ -7,6 +7,7 @@ import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { listInParts } from '../../core/long-lists.ts'
+import { within } from '../../core/periods.ts'
 import { duePaisa, goodsOf, paidPaisa, saleProfitPaisa, saleStatus, withDebt } from '../bill-sql.ts'
 import { walkIn } from './receipt.ts'
 
@@ -37,10 +38,9 @@ const inOrder = sql`order by sale.day, sale.created_at, sale.id`
 
 async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
   const paper = await takePaper(tx, asker, query)
-  const { date_from = '-infinity', date_to = 'infinity' } = query
   const bills = await listInParts(
     tx,
-    sql`select id from sale where shop_id = ${asker.shop} and day between ${date_from} and ${date_to} ${inOrder}`,
+    sql`select id from sale where shop_id = ${asker.shop} and ${within(query)} ${inOrder}`,
     (ids) =>
       listLong<Row>(
         tx,

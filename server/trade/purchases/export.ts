@@ -8,6 +8,7 @@ import { takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { listInParts } from '../../core/long-lists.ts'
+import { within } from '../../core/periods.ts'
 import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
 
 /**
@@ -36,11 +37,10 @@ interface Row {
 const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, purchase.id`
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
-  const { date_from = '-infinity', date_to = 'infinity' } = query
   const paper = await takePaper(tx, asker, query)
   const bills = await listInParts(
     tx,
-    sql`select id from purchase where shop_id = ${asker.shop} and day between ${date_from} and ${date_to} ${newestFirst}`,
+    sql`select id from purchase where shop_id = ${asker.shop} and ${within(query)} ${newestFirst}`,
     (ids) =>
       listLong<Row>(
         tx,
