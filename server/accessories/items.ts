@@ -222,7 +222,7 @@ const withRepairUse = (shop: string, today: Day, phone: string) => {
 
 /** Also a deleted one: old bills lead to it. */
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {
-  const item = await tx.read<AccessoryItem>(sql`
+  return tx.read<AccessoryItem>(sql`
     select ${await rowColumns(tx, shop)}, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
       rupees(promo_price_paisa) as promo_price, promo_from, promo_to,
       case when markup_pct is null then 'fixed' else 'markup' end as pricing_mode, markup_pct,
@@ -234,16 +234,11 @@ export async function readItem(tx: Transaction, shop: string, id: string): Promi
         where code.shop_id = item.shop_id and item_id = item.id
       ) as supplier_skus
     from item where shop_id = ${shop} and id = ${id}`)
-  return item
 }
 
 /** An offer holds for everybody; else a dealer gets the wholesale price. */
-async function readPrice(
-  tx: Transaction,
-  asker: Asker,
-  { id, party_id }: RequestTo<'GET /accessories/:id/price'>,
-) {
-  const price = await tx.read<ItemSalePrice>(sql`
+function readPrice(tx: Transaction, asker: Asker, { id, party_id }: RequestTo<'GET /accessories/:id/price'>) {
+  return tx.read<ItemSalePrice>(sql`
     select tier, rupees(case tier when 'promo' then promo_price_paisa when 'wholesale' then wholesale_price_paisa else price_paisa end) as price,
       rupees(min_price_paisa) as min_price, qty - ${heldPieces(party_id)} as qty, warranty_days, tax_rate, tax_inclusive
     from item, lateral (
@@ -255,7 +250,6 @@ async function readPrice(
       end as tier
     ) chosen
     where shop_id = ${asker.shop} and id = ${id}`)
-  return price
 }
 
 async function readOptions(tx: Transaction, shop: string): Promise<ItemOptions> {

@@ -18,10 +18,9 @@ export interface ListedItem {
 }
 
 /** What a rule needs of an item before it changes it. A deleted one is not there. */
-export async function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
-  const item = await tx.read<ListedItem>(sql`
+export function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
+  return tx.read<ListedItem>(sql`
     select id, product_id, name, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held,
       ${fittedPieces} as fitted, avg_cost_paisa
     from item where shop_id = ${shop} and id = ${id} and ${isListed}`)
-  return item
 }

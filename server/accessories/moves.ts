@@ -167,14 +167,14 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
 }
 
 /** What stands in the way of taking back the pieces that a document brought: they are gone, or kept for somebody. */
-export async function listItemBlockers(
+export function listItemBlockers(
   tx: Transaction,
   shop: string,
   document: string,
   /** Only these of its movements: the lines of a return. */
   only?: string[],
 ): Promise<DeleteBlocker[]> {
-  const blockers = await tx.list<DeleteBlocker>(sql`
+  return tx.list<DeleteBlocker>(sql`
     with brought as (
       select movement.item_id, sum(qty_delta) as qty, sum(greatest(qty_delta - qty_left, 0)) as gone
       from item_movement movement
@@ -190,7 +190,6 @@ export async function listItemBlockers(
     cross join lateral (select ${reservedFor} as who) reserved
     left join lateral ${fittedIn} repair on true
     where gone > 0 or item.qty - brought.qty < ${heldPieces()}`)
-  return blockers
 }
 
 const movesOf = (shop: string, document: string): Sql =>

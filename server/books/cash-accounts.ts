@@ -72,11 +72,8 @@ export const readAccount = (tx: Transaction, shop: string, id: string) => readWh
 /** An account that money is to move through: no deleted one. */
 export const readOpenAccount = (tx: Transaction, shop: string, id: string) => readWhere(tx, shop, id, isHere)
 
-async function readWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
-  const account = await tx.read<CashAccount>(
-    sql`${selectAccounts} where shop_id = ${shop} and id = ${id} and ${condition}`,
-  )
-  return account
+function readWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
+  return tx.read<CashAccount>(sql`${selectAccounts} where shop_id = ${shop} and id = ${id} and ${condition}`)
 }
 
 /** The latest transfers between accounts. */

@@ -12,10 +12,9 @@ export interface Khata {
   balance_paisa: Paisa
 }
 
-export async function readKhata(tx: Transaction, shop: string, id: string): Promise<Khata> {
-  const party = await tx.read<Khata>(sql`
+export function readKhata(tx: Transaction, shop: string, id: string): Promise<Khata> {
+  return tx.read<Khata>(sql`
     select id, name, name_ur, phone, balance_paisa from party where shop_id = ${shop} and id = ${id}`)
-  return party
 }
 
 export type KhataRow = KhataEntry & ReturnType<typeof describeEntry>

@@ -79,12 +79,11 @@ interface Paid {
   voided_at: Date | null
 }
 
-async function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid> {
-  const payment = await tx.read<Paid>(sql`
+function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid> {
+  return tx.read<Paid>(sql`
     select no, party_id, day, direction, is_lending, amount_paisa, balance_after_paisa, method, details, notes, due_date,
       voided_at
     from payment where shop_id = ${shop} and id = ${id}`)
-  return payment
 }
 
 /**

@@ -95,9 +95,8 @@ function holdsWords(text: Sql, q: string, around = '', soundOf = soundAmongGoods
   return words.length ? joinSql(words.map(isHeld), ' and ') : sql`true`
 }
 
-async function readParty(tx: Transaction, which: Sql): Promise<Party> {
-  const party = await tx.read<Party>(sql`select ${columns} from party where ${which}`)
-  return party
+function readParty(tx: Transaction, which: Sql): Promise<Party> {
+  return tx.read<Party>(sql`select ${columns} from party where ${which}`)
 }
 
 export async function addParty(tx: Transaction, asker: Asker, party: RequestTo<'POST /parties'>) {

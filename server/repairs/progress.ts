@@ -31,15 +31,14 @@ export interface Job {
   at_lab: string | null
 }
 
-export async function readJob(tx: Transaction, shop: string, id: string): Promise<Job> {
-  const job = await tx.read<Job>(sql`
+export function readJob(tx: Transaction, shop: string, id: string): Promise<Job> {
+  return tx.read<Job>(sql`
     select id, no, status, party_id, device_id, device_desc, unfixed_on is not null as unfixed,
       moment(created_at) as created_at, advance_paisa, labour_paisa, total_paisa,
       ${partsToken} as parts_token, ${jobToken} as bill_token,
       ${labCharges} as lab_charges_paisa,
       (select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status = 'at_lab') as at_lab
     from repair_job where shop_id = ${shop} and id = ${id}`)
-  return job
 }
 
 export async function readOpenJob(tx: Transaction, shop: string, id: string): Promise<Job> {

@@ -93,11 +93,10 @@ async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: 
   return new JsonAnswer(await findGoods(tx, asker.shop, filter.q, list))
 }
 
-export async function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {
-  const device = await tx.read<Device>(
+export function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {
+  return tx.read<Device>(
     selectDevices(sql`select * from device where shop_id = ${shop} and id = ${id} and ${isKnown}`),
   )
-  return device
 }
 
 export async function listHistory(tx: Transaction, shop: string, id: string) {

@@ -101,9 +101,8 @@ async function markDay(
   await logActivity(tx, asker, { action: 'mark', entity: 'attendance', ref: `${name} ${day}` })
 }
 
-async function readMember(tx: Transaction, shop: string, user: string) {
-  const member = await tx.read<{ name: string }>(sql`
+function readMember(tx: Transaction, shop: string, user: string) {
+  return tx.read<{ name: string }>(sql`
     select name from shop_member join app_user on app_user.id = user_id
     where shop_id = ${shop} and user_id = ${user} and not is_superuser`)
-  return member
 }

@@ -70,8 +70,8 @@ async function listPurchases(tx: Transaction, { shop }: Asker, { before }: Reque
   )
 }
 
-export async function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
-  const purchase = await tx.read<Purchase>(sql`
+export function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
+  return tx.read<Purchase>(sql`
     select ${rowColumns}, ${billToken('purchase')} as bill_token, moment(at) as purchased_at, user_id as created_by,
       (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('purchase')} as sent_by_name,
@@ -90,5 +90,4 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
         where line.shop_id = purchase.shop_id and purchase_id = purchase.id
       ) as lines
     from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
-  return purchase
 }

@@ -125,8 +125,8 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
   )
 }
 
-export async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
-  const sale = await tx.read<Sale>(sql`
+export function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
+  return tx.read<Sale>(sql`
     select ${rowColumns}, ${billToken('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('sale')} as sent_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
@@ -146,7 +146,6 @@ export async function readSale(tx: Transaction, shop: string, id: string): Promi
         ) order by position) ${ofItsLines}
       ) as lines
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
-  return sale
 }
 
 /** What a new or edited sale answers. */
