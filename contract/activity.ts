@@ -21,7 +21,7 @@ export const activityEntities = [
   'model', 'party', 'payment', 'purchase', 'repair', 'shop', 'stock_tally', 'storage', 'user',
   'verification',
 ] as const
-export type ActivityEntity = (typeof activityEntities)[number]
+type ActivityEntity = (typeof activityEntities)[number]
 
 /** An entry of the log, as a rule leaves it. */
 export type Activity = ActivityAbout & {

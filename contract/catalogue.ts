@@ -21,23 +21,21 @@ export const CatalogueModel = CatalogueRow.extend({
   brand_id: z.string(),
 })
 export type CatalogueModel = z.output<typeof CatalogueModel>
-export const CatalogueStorage = CatalogueRow
-export type CatalogueStorage = CatalogueRow
 export const CatalogueColour = CatalogueRow.extend({
   name_ur: z.string().nullable(),
 })
 export type CatalogueColour = z.output<typeof CatalogueColour>
 
 const category = z.enum(deviceCategories).nullish()
-export const BrandFilter = z.object({ category })
-export const ModelFilter = z.object({ brand_id: id.optional(), q: optionalText(200), category })
+const BrandFilter = z.object({ category })
+const ModelFilter = z.object({ brand_id: id.optional(), q: optionalText(200), category })
 
 const name = text(80)
 export const NamedRequest = z.object({ name })
 /** Without a category the model is offered under each. */
 export const ModelRequest = z.object({ name, brand_id: id, category })
 export const StorageRequest = z.object({ name, gigabytes: z.number().int().min(1).max(1_000_000) })
-export const StorageChanges = StorageRequest.partial({ gigabytes: true })
+const StorageChanges = StorageRequest.partial({ gigabytes: true })
 
 /** What a write answers. A model names its brand. */
 const SavedRow = CatalogueRow.extend({ brand_id: z.string().optional() })
@@ -45,7 +43,7 @@ const SavedRow = CatalogueRow.extend({ brand_id: z.string().optional() })
 export const catalogueApi = {
   'GET /catalogue/brands': { query: BrandFilter, answer: z.array(CatalogueBrand) },
   'GET /catalogue/models': { query: ModelFilter, answer: z.array(CatalogueModel) },
-  'GET /catalogue/storages': { answer: z.array(CatalogueStorage) },
+  'GET /catalogue/storages': { answer: z.array(CatalogueRow) },
   'GET /catalogue/colours': { answer: z.array(CatalogueColour) },
   'POST /catalogue/brands': { body: NamedRequest, answer: SavedRow },
   'POST /catalogue/models': { body: ModelRequest, answer: SavedRow },

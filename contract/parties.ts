@@ -45,8 +45,7 @@ export const PartyRequest = z.object({
 export type PartyRequest = z.input<typeof PartyRequest>
 
 /** An edit: what is not sent keeps its value. */
-export const PartyChanges = PartyRequest.extend({ wholesale: z.boolean() }).partial()
-export type PartyChanges = z.input<typeof PartyChanges>
+const PartyChanges = PartyRequest.extend({ wholesale: z.boolean() }).partial()
 
 export const PartyFilter = z.object({
   q: optionalText(200),

@@ -235,7 +235,7 @@ export const singular = (word: string) =>
     .replace(/^(.{3,})ز$/, '$1')
 
 /** How goods are found. */
-export interface Findable {
+interface Findable {
   words: string
   /** Their numbers and barcodes in small letters, with a blank after each. */
   codes?: string

@@ -127,7 +127,7 @@ export const NewItemRequest = ItemRequest.safeExtend({
 })
 export type NewItemRequest = z.input<typeof NewItemRequest>
 
-export const ItemFilter = z.object({
+const ItemFilter = z.object({
   q: optionalText(200),
   category: optionalText(20),
   brand: optionalText(80),

@@ -29,7 +29,7 @@ export const CashAccountRequest = z.object({
 })
 export type CashAccountRequest = z.input<typeof CashAccountRequest>
 
-export const CashAccountChanges = z.object({ name: text(80), opening_balance: rupees }).partial()
+const CashAccountChanges = z.object({ name: text(80), opening_balance: rupees }).partial()
 
 export const BookRow = record({
   entry_id: z.string(),
@@ -57,7 +57,7 @@ export const TransferRequest = z.object({
 })
 export type TransferRequest = z.input<typeof TransferRequest>
 
-export const TransferFilter = z.object({ limit: z.coerce.number().int().min(1).max(200).default(20) })
+const TransferFilter = z.object({ limit: z.coerce.number().int().min(1).max(200).default(20) })
 
 /** Money moved between two accounts of the shop: neither income nor expense. */
 export const AccountTransfer = record({

@@ -75,7 +75,7 @@ export const ExpenseCorrection = ExpenseRequest.extend({
 })
 export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
-export const CategoryChanges = z.object({ name: text(80) })
+const CategoryChanges = z.object({ name: text(80) })
 
 const Drawer = record({
   opening: money,

@@ -96,7 +96,7 @@ export const PaymentCorrection = z.object({
 })
 export type PaymentCorrection = z.input<typeof PaymentCorrection>
 
-export const DueDateRequest = z.object({ due_date: day.nullable() })
+const DueDateRequest = z.object({ due_date: day.nullable() })
 
 /** A row of the payments list, newest first. */
 export const Payment = record({

@@ -12,7 +12,7 @@ export const repairStatuses = [
 export type RepairStatus = (typeof repairStatuses)[number]
 
 export const repairStages = ['take', 'fix', 'ready', 'given'] as const
-export type RepairStage = (typeof repairStages)[number]
+type RepairStage = (typeof repairStages)[number]
 
 const stages: Record<RepairStatus, RepairStage> = {
   received: 'take',

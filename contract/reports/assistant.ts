@@ -15,7 +15,7 @@ export type LookUpName = z.output<typeof LookUpName>
 
 const cutAt = (most: number) => z.string().transform((text) => text.trim().slice(0, most))
 
-export const AssistantQuestion = z.object({
+const AssistantQuestion = z.object({
   question: cutAt(1000).pipe(z.string().min(1)),
   /** The conversation before it, oldest first. Nobody else can be given a voice in it. */
   history: z

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { record } from '../answers.ts'
 import { text } from '../fields.ts'
 
-export const BarcodeQuestion = z.object({ code: text(500) })
+const BarcodeQuestion = z.object({ code: text(500) })
 
 /** What a scanned code belongs to. Only the record of its kind is filled. */
 export const BarcodeLookup = record({

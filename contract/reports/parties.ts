@@ -14,7 +14,7 @@ export type BalanceSource = z.output<typeof BalanceSource>
 /** `get`: the party owes the shop. */
 const side = z.enum(['get', 'give'])
 
-export const BalancesQuery = z.object({
+const BalancesQuery = z.object({
   view: z.enum(balanceViews).default('imei'),
   direction: side.optional(),
   q: optionalText(200),

@@ -34,7 +34,7 @@ export const ReminderRow = record({
 export type ReminderRow = z.output<typeof ReminderRow>
 
 const olderThan = z.union([z.literal(0), z.literal(7), z.literal(15), z.literal(30)])
-export const ReminderFilter = z.object({ min_days: z.coerce.number().pipe(olderThan).default(0) })
+const ReminderFilter = z.object({ min_days: z.coerce.number().pipe(olderThan).default(0) })
 export const ReminderRequest = z.object({
   /** Null: everyone whom the filter selects. */
   party_ids: z.array(id).max(1000).nullable(),
@@ -73,7 +73,7 @@ const NotificationSettingsRequest = NotificationSettings.extend({
 })
 
 /** Whether the server can really send by itself. */
-export const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z.boolean() })
+const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z.boolean() })
 
 export const messagesApi = {
   'GET /notifications': {

@@ -12,7 +12,7 @@ export const ShopRequestForm = z.object({
 })
 export type ShopRequestForm = z.input<typeof ShopRequestForm>
 
-export const PublicInfo = record({
+const PublicInfo = record({
   /** The provider's number. */
   whatsapp: z.string().nullable(),
   /** Whether `/app.apk` is there. */

@@ -44,13 +44,13 @@ export const DeviceChanges = z.object({
 export type DeviceChanges = z.input<typeof DeviceChanges>
 
 /** The events that a screen may post by itself. Every other one comes with its document. */
-export const DeviceEventRequest = z.object({
+const DeviceEventRequest = z.object({
   type: z.string().max(40),
   note: optionalText(2000),
   data: z.object({ faults: z.array(text(40)).max(60).optional() }).nullish(),
 })
 
-export const ImeiCorrection = z.object({
+const ImeiCorrection = z.object({
   imei1: optionalText(64),
   imei2: optionalText(64),
   clear_imei2: z.boolean().default(false),

@@ -55,7 +55,7 @@ export const daysInStock = (unit: { first_seen_at: string; left_at: string | nul
   )
 
 /** 8 GB before 12 GB. */
-export const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare
+const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare
 
 /** A new list. Equal rows keep their order, and those without a value come last in either direction. */
 export function sortRowsBy<Row>(

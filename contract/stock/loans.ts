@@ -26,7 +26,6 @@ export const Loan = record({
 export type Loan = z.output<typeof Loan>
 
 const LoanFilter = z.object({ status: z.enum(loanViews).optional() })
-export type LoanFilter = z.input<typeof LoanFilter>
 
 export const loansApi = {
   'GET /loans': { query: LoanFilter, answer: z.array(Loan) },

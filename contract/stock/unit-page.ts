@@ -8,7 +8,7 @@ import { deviceEventTypes } from './values.ts'
 const word = z.string().nullable()
 
 /** As much of a later payment as fell to this unit. */
-export const UnitPayment = record({
+const UnitPayment = record({
   payment_id: z.string(),
   no: z.string(),
   date,
@@ -92,7 +92,7 @@ export const UnitMoney = record({
 export type UnitMoney = z.output<typeof UnitMoney>
 
 /** The lines that this user may put on a device sheet, in the order in which they print. */
-export const DeviceSheetOptions = record({ fields: z.array(z.string()), default_fields: z.array(z.string()) })
+const DeviceSheetOptions = record({ fields: z.array(z.string()), default_fields: z.array(z.string()) })
 
 export const unitPageApi = {
   'GET /devices/:id/money': { answer: UnitMoney },

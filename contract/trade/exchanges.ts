@@ -6,7 +6,7 @@ import { PaymentDetails } from '../ledger/payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
 import { SaleDeviceLine } from './sales.ts'
 
-export const ExchangeRequest = z.object({
+const ExchangeRequest = z.object({
   party_id: id,
   /** The old phone. Its `cost` is the trade-in value. */
   trade_in: z.array(DeviceLine).length(1),

@@ -24,14 +24,13 @@ export const PurchasePaidInfo = record({
 })
 export type PurchasePaidInfo = z.output<typeof PurchasePaidInfo>
 
-export const PaidCorrection = z.object({
+const PaidCorrection = z.object({
   paid_now: rupees,
   /** How more was paid than is recorded. Absent: cash. */
   payment: PaymentDetails.nullish(),
   due_date: day.nullish(),
   reason: reasonOfFix,
 })
-export type PaidCorrection = z.input<typeof PaidCorrection>
 
 export const purchaseCorrectionsApi = {
   'POST /purchases/:id/replace': { body: PurchaseReplacement, answer: Purchase },

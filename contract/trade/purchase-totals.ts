@@ -1,6 +1,6 @@
 import { type Paisa, shareBy, spread, sumOf } from '../money.ts'
 
-export interface PurchaseTotals {
+interface PurchaseTotals {
   subtotal: Paisa
   /** Never more than the subtotal. */
   discount: Paisa

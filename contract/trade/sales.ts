@@ -36,7 +36,7 @@ export const SaleDeviceLine = z.object({
 export type SaleDeviceLine = z.input<typeof SaleDeviceLine>
 
 /** An item, or without `accessory_id` a typed line, which touches no stock. */
-export const SaleMiscLine = z.object({
+const SaleMiscLine = z.object({
   description: text(300),
   qty: pieces.min(1),
   unit_price: rupeesAboveZero,

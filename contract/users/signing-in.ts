@@ -14,9 +14,9 @@ const known = z.string().min(1).max(200)
 const token = z.string().min(1).max(200)
 const purpose = z.enum(['signup', 'reset'])
 
-export const PasswordLogin = z.object({ phone, password: known })
-export const PinLogin = z.object({ phone, pin })
-export const RefreshRequest = z.object({ refresh_token: token })
+const PasswordLogin = z.object({ phone, password: known })
+const PinLogin = z.object({ phone, pin })
+const RefreshRequest = z.object({ refresh_token: token })
 
 export const SignupRequest = z.object({
   shop_name: text(120, 2),
@@ -30,32 +30,32 @@ export const SignupRequest = z.object({
 })
 export type SignupRequest = z.input<typeof SignupRequest>
 
-export const CodeRequest = z.object({ phone, purpose, lang: z.enum(['en', 'ur']) })
+const CodeRequest = z.object({ phone, purpose, lang: z.enum(['en', 'ur']) })
 /** `none`: this server can send no codes. `unknown`, `registered`: the number has no account, or has one already. */
 const CodeDelivery = record({ delivery: z.enum(['sent', 'none', 'unknown', 'registered']) })
 export type CodeDelivery = z.output<typeof CodeDelivery>
-export const CodeCheck = z.object({ phone, purpose, code: z.string().trim().min(4).max(6) })
-export const PasswordReset = z.object({ phone, otp_token: token, password })
-export const ForgottenPassword = z.object({ phone })
+const CodeCheck = z.object({ phone, purpose, code: z.string().trim().min(4).max(6) })
+const PasswordReset = z.object({ phone, otp_token: token, password })
+const ForgottenPassword = z.object({ phone })
 /** Who was asked for a new password: the software provider, the shop's owner, or nobody, as the number is unknown. */
 const PasswordRequest = record({ to: z.enum(['admin', 'owner', 'none']) })
 export type PasswordRequest = z.output<typeof PasswordRequest>
 
-export const PinChange = z.object({ password: known, pin })
-export const PasswordChange = z.object({ current_password: known, new_password: password })
+const PinChange = z.object({ password: known, pin })
+const PasswordChange = z.object({ current_password: known, new_password: password })
 
-export const DeviceKeyRequest = z.object({ name: text(80) })
-export const DeviceKeyLogin = z.object({ key_id: id, secret: token })
+const DeviceKeyRequest = z.object({ name: text(80) })
+const DeviceKeyLogin = z.object({ key_id: id, secret: token })
 /** `credential` is what the browser's own ceremony gives, in its JSON form. */
 const credential: z.ZodType<{ id: string }, { id: string }> = z.looseObject({
   id: z.string().min(1).max(2000),
   response: z.looseObject({}),
 })
-export const PasskeyRegistration = z.object({ credential, token, name: text(80) })
-export const PasskeyLogin = z.object({ credential, token })
+const PasskeyRegistration = z.object({ credential, token, name: text(80) })
+const PasskeyLogin = z.object({ credential, token })
 
 // Long enough for the stickers of 500 phones.
-export const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(24_000) })
+const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(24_000) })
 
 /** What the browser's ceremony is started with, and the token by which the server knows it again. */
 const ceremony = <Options>() => record({ options: z.custom<Options>(), token: z.string() })

@@ -2,7 +2,7 @@ import type { Paisa } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { fittedPieces, heldPieces, isListed, itemLabel } from './item-sql.ts'
 
-export interface ListedItem {
+interface ListedItem {
   id: string
   product_id: string
   name: string

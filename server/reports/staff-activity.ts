@@ -20,11 +20,7 @@ export const staffActivity = subject((on) => {
 })
 
 /** Every user of the shop, also those who did nothing, and a provider who did something. Sales and purchases are by bill. */
-export const listStaffActivity = (
-  tx: Transaction,
-  { shop, day }: Pick<Asker, 'shop' | 'day'>,
-  period: Period,
-) =>
+const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 'day'>, period: Period) =>
   tx.list<StaffActivityRow>(sql`
     with sold as (
       select user_id, count(*) as bills, sum(${keptPaisa.sale}) as paisa, sum(paid_paisa) as paid_paisa

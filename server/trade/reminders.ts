@@ -25,7 +25,7 @@ export const reminders = subject((on) => {
 type Today = Pick<Asker, 'shop' | 'day'>
 
 /** What he may be asked for. */
-export interface Claims {
+interface Claims {
   /** With an installment that is late, or due by tomorrow. */
   plans: StandingPlan[]
   /** Len-den that should be back. */

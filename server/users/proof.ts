@@ -11,7 +11,7 @@ const patience = {
 }
 
 /** Whose password or PIN it was when it was compared. */
-export interface ProvenSecret {
+interface ProvenSecret {
   user: string
   kind: 'password' | 'pin'
   hash: string

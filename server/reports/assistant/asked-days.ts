@@ -2,7 +2,7 @@ import { addDays, type Day, utcDay } from '../../../contract/days.ts'
 import { monthNamed, readDay } from '../../../contract/typed/days.ts'
 import { lastDays, monthUpTo, oneDay, type Period, presets } from '../figures/periods.ts'
 
-export interface AskedDays {
+interface AskedDays {
   period?: Period | undefined
   /** It speaks of days, but not of one stretch that has begun: the 31st of February, next Friday, today and yesterday. */
   isUnclear: boolean

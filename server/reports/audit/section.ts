@@ -17,7 +17,7 @@ export type AuditSection = (
   form: SectionForm,
 ) => Promise<Section | false>
 
-export interface SectionForm {
+interface SectionForm {
   paper: Paper
   /** How many rows of a list are shown. */
   most: number

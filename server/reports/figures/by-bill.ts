@@ -44,7 +44,7 @@ export const billStatus = {
 export const payStatus = (bill: BillKind) =>
   sql`replace(replace(${billStatus[bill]}, 'partially_paid', 'partial'), 'open', 'unpaid')`
 
-export interface BillSums {
+interface BillSums {
   bills: number
   /** Also those that came back later. */
   phones: number
@@ -76,7 +76,7 @@ export async function listBillTotals(tx: Transaction, bill: BillKind, shop: stri
   return fillBuckets(period, rows, { total_paisa: 0 })
 }
 
-export interface ReturnSums {
+interface ReturnSums {
   count: number
   phones: number
   amount_paisa: Paisa

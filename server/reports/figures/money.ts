@@ -118,7 +118,7 @@ export async function sumHeldOn(tx: Transaction, shop: string, day: Day) {
   }
 }
 
-export interface MoneyAccount<Name extends string> {
+interface MoneyAccount<Name extends string> {
   cash_account_id: string
   name: string
   name_ur: string | null

@@ -17,7 +17,7 @@ export const lastDays = (days: number, day: Day): Period => ({
 /** An opening balance is the one at the end of this day. */
 export const dayBefore = (period: Period) => addDays(period.date_from, -1)
 
-export const startOfNextDay = (day: Day) => startOfDay(addDays(day, 1))
+const startOfNextDay = (day: Day) => startOfDay(addDays(day, 1))
 
 /** `within` for a column that holds a moment. */
 export const happenedIn = ({ date_from, date_to }: Period, column: string) =>

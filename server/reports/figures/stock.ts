@@ -46,7 +46,7 @@ export function shelfOn({ shop, day: today }: At, day: Day): Sql {
   )`
 }
 
-export interface StockSums {
+interface StockSums {
   count: number
   cost_value_paisa: Paisa
   asking_value_paisa: Paisa

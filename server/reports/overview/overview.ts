@@ -38,7 +38,7 @@ export const businessOverview = subject((on) => {
 
 const mostGoods = 10
 
-export async function readOverview(tx: Transaction, asker: Asker, period: Period): Promise<BusinessOverview> {
+async function readOverview(tx: Transaction, asker: Asker, period: Period): Promise<BusinessOverview> {
   const { shop } = asker
   const show_cost = mayManage(asker)
   const sales = await sumBills(tx, 'sale', shop, period)

@@ -90,7 +90,7 @@ function weekdayOf(day: string) {
   return { en: named('en-GB'), ur: named('ur-PK') }
 }
 
-export async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
+async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
   const guess = await readForecast(tx, asker)
   return [
     figures([

@@ -43,7 +43,7 @@ interface Person {
   since: Day
 }
 
-export async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
+async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
   const people = await listLong<Person>(
     tx,
     sql`

@@ -46,7 +46,7 @@ async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<
 }
 
 /** The statement, from sales down to the real profit. What is taken off stands below zero, so each bold line is the sum of those above. */
-export async function profitLossBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
+async function profitLossBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
   const profit = await readProfit(tx, shop, period)
   const accounts = await listAccounts(tx, shop)
   const expenseName = (key: string) =>

@@ -49,7 +49,7 @@ interface OldUnit {
   asking_paisa: Paisa | null
 }
 
-export async function oldStockBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
+async function oldStockBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
   const units = await listLong<OldUnit>(
     tx,
     sql`

@@ -90,7 +90,7 @@ export async function listTopGoods(
 
 const kinds = { device: { en: 'Device', ur: 'ڈیوائس' }, item: { en: 'Other goods', ur: 'دیگر سامان' } }
 
-export async function topSellerBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
+async function topSellerBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
   const sellers = (await listTopGoods(tx, 'sale', shop, period)).map((row, index) => ({
     ...row,
     place: index + 1,

@@ -26,7 +26,7 @@ import { type Carried, carriedGoods, carryDebt, carryLines, refuseOtherTerms } f
 import { goodsLines, purchaseEntry } from '../entries.ts'
 import { planPayings } from './money.ts'
 
-export type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
+type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
 
 export const nextPurchaseNumber = (tx: Transaction, shop: string) => nextNumber(tx, shop, 'purchase', 'PUR')
 

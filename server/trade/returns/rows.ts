@@ -94,7 +94,7 @@ interface NewReturn {
   replaces_id?: string | null
 }
 
-export interface ReturnedLine {
+interface ReturnedLine {
   line: BillLine
   /** Of an item: how its pieces came back or left. */
   movement_id: string | null

@@ -125,7 +125,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
   )
 }
 
-export function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
+function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
   return tx.read<Sale>(sql`
     select ${rowColumns}, ${billToken('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('sale')} as sent_by_name, payment,
@@ -149,7 +149,7 @@ export function readSale(tx: Transaction, shop: string, id: string): Promise<Sal
 }
 
 /** What a new or edited sale answers. */
-export async function readSavedSale(tx: Transaction, shop: string, id: string): Promise<SavedSale> {
+async function readSavedSale(tx: Transaction, shop: string, id: string): Promise<SavedSale> {
   const sale = await readSale(tx, shop, id)
   const balance = sale.party_id ? (await readKhata(tx, shop, sale.party_id)).balance_paisa : 0
   return { ...sale, party_balance_after: toRupees(balance) }

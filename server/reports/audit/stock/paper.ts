@@ -129,7 +129,7 @@ const bandWords: Record<StockAgeBand, Words> = {
   dead: { en: 'Dead', ur: 'مردہ' },
 }
 
-export const alertWords: Record<AuditAlertKind, Words> = {
+const alertWords: Record<AuditAlertKind, Words> = {
   verification_flagged: { en: 'ID check flagged', ur: 'شناخت چیک میں مسئلہ' },
   dead_stock: { en: 'Dead stock', ur: 'ڈیڈ اسٹاک' },
   high_value_slow: { en: 'High value, slow', ur: 'مہنگا، دیر سے بکنے والا' },

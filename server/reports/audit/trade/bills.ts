@@ -177,7 +177,7 @@ function listStretch(
   )
 }
 
-export interface TradeBill {
+interface TradeBill {
   id: string
   no: string
   party_name: string | null
