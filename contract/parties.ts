@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { file, moment, money, record } from './answers.ts'
 import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
-import { mostRupees, optionalText, pastDay, rupees, rupeesAboveZero, text } from './fields.ts'
+import { mostRupees, optionalText, pastDay, pieces, rupees, rupeesAboveZero, text } from './fields.ts'
 import { entryTypes, partyKinds } from './ledger/books.ts'
 import { phoneForApi } from './typed/phones.ts'
 
@@ -102,7 +102,7 @@ export type OpeningBalanceEntry = z.output<typeof OpeningBalanceEntry>
 
 const OpeningBalanceItem = z.object({
   description: text(120),
-  qty: z.number().int().min(1).max(1_000_000),
+  qty: pieces.min(1),
   rate: rupees,
 })
 export type OpeningBalanceItem = z.input<typeof OpeningBalanceItem>

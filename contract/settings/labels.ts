@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { file, record } from '../answers.ts'
 import { PageQuery } from '../documents.ts'
+import { mostRupees } from '../fields.ts'
 import { PriceCode } from './changes.ts'
 import { printerKinds, rollSizes } from './printers.ts'
 
@@ -46,7 +47,7 @@ export const labelSettingsApi = {
   'POST /labels/price-code/preview': {
     body: z.object({
       pattern: PriceCode,
-      amounts: z.array(z.number().int().min(0).max(9_999_999_999)).max(20),
+      amounts: z.array(z.number().int().min(0).max(mostRupees)).max(20),
     }),
     answer: PriceCodePreview,
   },

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { date, file, moment, money, record, secret } from '../answers.ts'
 import { ExportQuery, PageQuery } from '../documents.ts'
 import { entryTypes } from '../ledger/books.ts'
+import { PaymentMethod } from '../ledger/payments.ts'
 import { DeviceHistoryEntry } from './devices.ts'
 import { deviceEventTypes } from './values.ts'
 
@@ -13,7 +14,7 @@ const UnitPayment = record({
   no: z.string(),
   date,
   /** `other`: no payment, but the credit of a return on another bill, whose number it tells. */
-  method: z.enum(['cash', 'online', 'cheque', 'remittance', 'other']),
+  method: z.enum([...PaymentMethod.options, 'other']),
   amount: money,
 })
 
