@@ -4,6 +4,7 @@ import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
 import { mostRupees, optionalText, pastDay, pieces, rupees, rupeesAboveZero, text } from './fields.ts'
 import { entryTypes, partyKinds } from './ledger/books.ts'
+import { sumOf } from './money.ts'
 import { phoneForApi } from './typed/phones.ts'
 
 export type PartyKind = (typeof partyKinds)[number]
@@ -120,7 +121,7 @@ export const OpeningBalanceRequest = z
   .superRefine(({ amount, items }, context) => {
     if (amount === undefined && !items)
       context.addIssue({ code: 'invalid_type', expected: 'number', input: undefined, path: ['amount'] })
-    const total = (items ?? []).reduce((sum, { qty, rate }) => sum + qty * rate, 0)
+    const total = sumOf(items ?? [], ({ qty, rate }) => qty * rate)
     if (total > mostRupees)
       context.addIssue({
         code: 'too_big',

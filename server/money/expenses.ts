@@ -1,6 +1,6 @@
 import type { Day } from '../../contract/days.ts'
 import { type Expense, isNoExpense } from '../../contract/ledger/expenses.ts'
-import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { accountFor, readOpenAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
 import { type Account, type Corrected, credit, debit, post, reverse } from '../books/ledger.ts'
@@ -230,7 +230,7 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
   const [drawings, taxPaid] = [ofKind('owner_drawing'), ofKind('tax_payable')]
   const spent = live.filter(({ category_key }) => !isNoExpense(category_key))
   const paper = await takePaper(tx, asker, query)
-  const sum = (some: Expense[]) => paper.money(some.reduce((total, { amount }) => total + toPaisa(amount), 0))
+  const sum = (some: Expense[]) => paper.money(sumOf(some, ({ amount }) => toPaisa(amount)))
   const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spent }]
   const result = { en: `The shop spent ${sum(spent)}.`, ur: `دکان کا خرچہ ${sum(spent)} ہوا۔` }
   if (drawings.length) {

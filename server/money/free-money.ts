@@ -158,7 +158,7 @@ const directions = ['in', 'out'] as const
 
 const newSide = () => ({ billed: 0, charges: [] as Open[], loans: [] as Open[], advances: [] as Open[] })
 
-const total = (items: Open[]) => items.reduce((sum, { paisa }) => sum + paisa, 0)
+const total = (items: Open[]) => sumOf(items, ({ paisa }) => paisa)
 
 /** Uses up `item` on those who wait, the oldest first. Who has had all of his leaves the queue. */
 function cancel(item: Open, queue: Open[], tell?: (met: Open, paisa: Paisa) => unknown) {

@@ -1,5 +1,5 @@
 import { type Day, middayOf } from '../../contract/days.ts'
-import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import type { OpeningBalanceEntry, OpeningBalanceItem } from '../../contract/parties.ts'
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
@@ -73,8 +73,7 @@ export async function addOpeningBalance(
   return { group_id: id }
 }
 
-const worthOf = (items: OpeningBalanceItem[]) =>
-  items.reduce((sum, { qty, rate }) => sum + qty * toPaisa(Number(rate)), 0)
+const worthOf = (items: OpeningBalanceItem[]) => sumOf(items, ({ qty, rate }) => qty * toPaisa(Number(rate)))
 
 export async function voidOpeningBalance(
   tx: Transaction,

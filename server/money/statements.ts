@@ -64,9 +64,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
   )
   const toGet = ({ balance_paisa }: Debtor) => (balance_paisa > 0 ? balance_paisa : null)
   const toGive = ({ balance_paisa }: Debtor) => (balance_paisa < 0 ? -balance_paisa : null)
-  const [get, give] = [toGet, toGive].map((side) =>
-    paper.money(people.reduce((sum, person) => sum + (side(person) ?? 0), 0)),
-  )
+  const [get, give] = [toGet, toGive].map((side) => paper.money(sumOf(people, (person) => side(person) ?? 0)))
   return exportReport(paper, {
     file: 'udhaar-khata',
     title: { en: 'Udhaar khata', ur: 'ادھار کھاتہ' },

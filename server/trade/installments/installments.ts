@@ -10,6 +10,7 @@ import { isNumber } from '../../core/numbers.ts'
 import { readVoice, type Voice } from '../../money/letters.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { partyMayBeMeant } from '../../parties/parties.ts'
+import { inFigures } from '../bills.ts'
 import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
 
 /** A plan after its sale. The money stays ordinary udhaar on the bill: the plan only says when it is due. */
@@ -47,7 +48,7 @@ async function collect(
   const plan = await readRunningPlan(tx, asker, id)
   const amount_paisa = toPaisa(amount)
   if (amount_paisa > plan.remaining_paisa)
-    throw new Refusal('above_plan', { left: toRupees(plan.remaining_paisa).toLocaleString('en') })
+    throw new Refusal('above_plan', { left: inFigures(plan.remaining_paisa) })
   const { no } = await bookPayment(tx, asker, {
     party: plan.party_id,
     direction: 'in',
