@@ -192,6 +192,10 @@ export const isApple = ({
   model_name?: string | null
 }) => /apple/i.test(brand_name ?? '') || /^(iphone|ipad|apple watch)/i.test(model_name ?? '')
 
+/** A wrong check digit passes: real phones have them. */
+export const isImei = (number: string | null | undefined) => /^\d{15}$/.test(number ?? '')
+export const isSerial = (number: string) => /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/i.test(number.trim())
+
 /** The form in which serial numbers are compared: people write their dashes and blanks as they like. */
 export const serialKey = (serial: string) => serial.replace(/[\s-]/g, '').toUpperCase()
 

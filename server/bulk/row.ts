@@ -3,7 +3,7 @@ import { addDays, type Day, middayOf } from '../../contract/days.ts'
 import { earliestDay, mostRupees } from '../../contract/fields.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { foldDigits } from '../../contract/search.ts'
-import { luhnValid } from '../../contract/stock/values.ts'
+import { isImei, luhnValid } from '../../contract/stock/values.ts'
 import { readAmount } from '../../contract/typed/amounts.ts'
 import { readDay } from '../../contract/typed/days.ts'
 import { bareCode } from '../../contract/typed/imeis.ts'
@@ -227,7 +227,7 @@ export class Row {
     const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
     // A number that was saved as 3.56938E+14 comes back as 356938000000000: no maker counts from nothing.
     if (/^\d{8}0{7}$/.test(imei)) return this.cutShort(key, imei)
-    if (!/^\d{15}$/.test(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
+    if (!isImei(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
     if (imei !== typed)
       this.note(`The IMEI had lost its first 0: ${imei}.`, `IMEI کا پہلا صفر واپس لگایا گیا: ${imei}`)
     if (!luhnValid(imei))

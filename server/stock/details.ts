@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import type { DeviceDetails } from '../../contract/stock/devices.ts'
-import { lockCheckItems, takesImei } from '../../contract/stock/values.ts'
+import { isImei, isSerial, lockCheckItems, takesImei } from '../../contract/stock/values.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { nameOf } from './units.ts'
@@ -41,10 +41,7 @@ export function cleanDetails({ lock_checked, ...said }: Said): Omit<Said, 'lock_
   }
 }
 
-export const isImei = (text: string | null) => /^\d{15}$/.test(text ?? '')
-export const isSerial = (text: string) => /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/.test(text)
-
-/** A wrong check digit passes: real phones have them. Only a locked phone and a laptop may come without any number. */
+/** Only a locked phone and a laptop may come without any number. */
 export function refuseBadNumbers(unit: Said, label: string) {
   const { imei1, imei2, serial } = unit
   const named = { unit: nameOf({ label, imei1: imei1 ?? serial }) }

@@ -11,6 +11,7 @@ import {
   defaultRegionCodes,
   defaultSimTypes,
   deviceCategories,
+  isImei,
   luhnValid,
   serialKey,
 } from '../../contract/stock/values.ts'
@@ -28,7 +29,6 @@ import {
 import { JsonAnswer } from '../core/http/answers.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { isImei } from './details.ts'
 import {
   held,
   holdsNumber,

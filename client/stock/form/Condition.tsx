@@ -1,6 +1,6 @@
 import { ShieldAlert } from 'lucide-react'
 import { useState } from 'react'
-import { deviceConditions, type PtaCheckResult, ptaAnswers } from '../../../contract/stock/values.ts'
+import { deviceConditions, isImei, type PtaCheckResult, ptaAnswers } from '../../../contract/stock/values.ts'
 import {
   FieldLabel,
   Notice,
@@ -13,7 +13,7 @@ import {
 import { FormBlock } from '../units/FormBlock.tsx'
 import { LockCheckFields, lockCheckHint } from '../units/LockCheckFields.tsx'
 import { PtaCheckButton, PtaCheckSheet } from '../units/PtaCheck.tsx'
-import { isImei, type LineProps } from './line.ts'
+import type { LineProps } from './line.ts'
 import { areCyclesBad, asksCycles, isBatteryBad, lockCheckObstacle } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 

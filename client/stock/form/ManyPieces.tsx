@@ -1,14 +1,14 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
-import { serialKey, takesImei } from '../../../contract/stock/values.ts'
+import { isImei, isSerial, serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { formatNumber, typedImei, withCurrency } from '../../foundation/format/index.ts'
 import { Badge, Button, IconButton, OnOff, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { InBranchBadge, isHeld, typedSerial } from './Identity.tsx'
-import { isImei, isSerial, type LineProps } from './line.ts'
+import type { LineProps } from './line.ts'
 
 /** Further pieces of the line's kind: each needs only its number. */
 export function useManyPieces({ line, change }: LineProps, offered: boolean) {

@@ -4,6 +4,7 @@ import {
   type DeviceCategory,
   type DeviceCondition,
   isApple,
+  isImei,
   type LockCheck,
   type LockType,
   lockCheckItems,
@@ -164,11 +165,9 @@ export function deviceLineOf(unit: Device, cost = unit.cost_price): DeviceFormLi
   }
 }
 
-export const isImei = (text: string) => /^\d{15}$/.test(text)
 /** The line of a unit of which only a scanned code is known: its IMEI, or the maker's code on its box. */
 export const lineOfCode = (code: string, source: string) =>
   isImei(code) ? blankDeviceLine(code, source) : { ...blankDeviceLine('', source), manufacturer_code: code }
-export const isSerial = (text: string) => /^[A-Z0-9-]{4,24}$/i.test(text.trim())
 
 const only = <Value>(map: Record<string, Value>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(map).filter(([key]) => keys.includes(key)))

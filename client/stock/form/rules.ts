@@ -1,7 +1,7 @@
-import { type DeviceCategory, isApple, takesImei } from '../../../contract/stock/values.ts'
+import { type DeviceCategory, isApple, isImei, isSerial, takesImei } from '../../../contract/stock/values.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { lockCheckState } from '../units/LockCheckFields.tsx'
-import { type DeviceFormLine, isImei, isSerial, lockChecksOf } from './line.ts'
+import { type DeviceFormLine, lockChecksOf } from './line.ts'
 
 type Line = DeviceFormLine
 

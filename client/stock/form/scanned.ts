@@ -1,8 +1,8 @@
-import { takesImei } from '../../../contract/stock/values.ts'
+import { isImei, takesImei } from '../../../contract/stock/values.ts'
 import { findImei } from '../../foundation/format/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { typedSerial } from './Identity.tsx'
-import { type DeviceFormLine, isImei, type LineProps } from './line.ts'
+import type { DeviceFormLine, LineProps } from './line.ts'
 import type { Pieces } from './ManyPieces.tsx'
 
 /** Puts each scanned code where it belongs, wherever the cursor stands: an IMEI never ends up in the price. */

@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { Camera, ClipboardPaste, X } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { luhnValid } from '../../../contract/stock/values.ts'
+import { isImei, luhnValid } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, ChipButton, Column, Columns, Section, Text, TextArea } from '../../foundation/kit/index.ts'
 import { decodeImageFile } from '../../foundation/scan/decode.ts'
@@ -110,5 +110,5 @@ export function EntryReader() {
 
 async function readImeis(photo: File) {
   const codes = await decodeImageFile(photo).catch((): string[] => [])
-  return codes.filter((code) => /^\d{15}$/.test(code) && luhnValid(code))
+  return codes.filter((code) => isImei(code) && luhnValid(code))
 }

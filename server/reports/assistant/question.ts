@@ -1,5 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
+import { isImei } from '../../../contract/stock/values.ts'
 import { monthNamed } from '../../../contract/typed/days.ts'
 import { monthUpTo, oneDay, type Period } from '../figures/periods.ts'
 import { readAskedDays } from './asked-days.ts'
@@ -41,7 +42,7 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   // An IMEI is often read out in groups.
   const digits = words.filter((word) => /^\d{3,}$/.test(word)).join('')
   const number =
-    words.find((word) => /^\d{15}$/.test(word)) ??
+    words.find(isImei) ??
     /\d{14,15}/.exec(text.replaceAll(' ', ''))?.[0] ??
     (asked.has('imei')
       ? words.find((word) => /\p{L}/u.test(word) && /\d{4}/.test(word)) || digits

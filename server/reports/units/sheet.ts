@@ -1,6 +1,6 @@
 import { toPaisa } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { takesImei } from '../../../contract/stock/values.ts'
+import { isImei, takesImei } from '../../../contract/stock/values.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { barcode } from '../../core/documents/codes.ts'
 import { type Figure, figure } from '../../core/documents/content.ts'
@@ -10,7 +10,6 @@ import { type Paper, takePaper } from '../../core/documents/paper.ts'
 import { facts, largeAmount, person, stamp } from '../../core/documents/pieces.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { readGoods } from '../../core/shop-settings.ts'
-import { isImei } from '../../stock/details.ts'
 import { readDevice } from '../../stock/devices.ts'
 import {
   boxItemWords,

@@ -1,4 +1,5 @@
 import { shopDay } from '../../../contract/days.ts'
+import { isImei } from '../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { figure } from '../../core/documents/content.ts'
 import { html } from '../../core/documents/html.ts'
@@ -26,7 +27,7 @@ async function printDeclaration(
   const paper = await takePaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
   const { check, bought, seller } = await readPapers(tx, round)
   const colour = await tx.find<{ name: string }>(sql`select name from colour where id = ${unit.colour_id}`)
-  const hasImei = /^\d{15}$/.test(unit.imei1)
+  const hasImei = isImei(unit.imei1)
   const isLookedUp = check && check.egadget_result !== 'not_checked'
 
   const pieces = [

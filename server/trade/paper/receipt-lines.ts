@@ -1,5 +1,6 @@
 import type { Paisa } from '../../../contract/money.ts'
 import { amountText } from '../../../contract/money-text.ts'
+import { isImei } from '../../../contract/stock/values.ts'
 import { inLots } from '../../../contract/trade/lots.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
@@ -63,7 +64,7 @@ function inRows<Own>(numbers: Own[]): Own[][] {
 }
 
 const listNumbers = ({ unit }: IssuedLine) => [
-  unit && ltr(`${/^\d{15}$/.test(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
+  unit && ltr(`${isImei(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
   unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
 ]
 

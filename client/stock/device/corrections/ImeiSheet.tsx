@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { shortestOfFix } from '../../../../contract/reasons.ts'
+import { isImei } from '../../../../contract/stock/values.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import {
   BottomSheet,
@@ -11,7 +12,6 @@ import {
   TextField,
   useReason,
 } from '../../../foundation/kit/index.ts'
-import { isImei } from '../../form/line.ts'
 import type { SheetProps } from '../actions.ts'
 
 export function ImeiSheet({ d, onClose }: SheetProps) {
