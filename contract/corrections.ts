@@ -6,7 +6,7 @@ import { queryFlag, reason } from './fields.ts'
 export const VoidRequest = z.object({ reason })
 
 /** The records that are deleted with a reason and kept as deleted. */
-export type BillKind =
+export type VoidableKind =
   | 'sale'
   | 'purchase'
   | 'repair'

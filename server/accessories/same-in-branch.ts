@@ -8,7 +8,7 @@ import { isUndone } from './plan-moves.ts'
  * The same items in another branch. One that has none gets it, without any pieces. Where it has made its own, that one learns
  * the code that the pieces bear.
  */
-export async function findInBranch(
+export async function addMissingItems(
   tx: Transaction,
   from: string,
   to: string,

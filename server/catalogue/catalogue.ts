@@ -195,17 +195,17 @@ interface Names {
 }
 
 /** The same names for the shop of the asker. What another branch had added for itself is added here too. */
-export async function carryNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
-  const carry = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
+export async function addMissingNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
+  const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
     const own = await tx.find<{ name: string }>(sql`
       select ${columns} from ${rawSql(table)} where id = ${id} and shop_id is not null`)
     return own ? (await addName(tx, asker, table, { ...own, ...brand })).id : id
   }
-  const brand_id = await carry('brand', names.brand_id, sql`name`)
+  const brand_id = await findOrAdd('brand', names.brand_id, sql`name`)
   return {
     brand_id,
-    model_id: await carry('model', names.model_id, sql`name, category`, { brand_id }),
-    storage_id: names.storage_id && (await carry('storage', names.storage_id, sql`name, gigabytes`)),
-    colour_id: names.colour_id && (await carry('colour', names.colour_id, sql`name`)),
+    model_id: await findOrAdd('model', names.model_id, sql`name, category`, { brand_id }),
+    storage_id: names.storage_id && (await findOrAdd('storage', names.storage_id, sql`name, gigabytes`)),
+    colour_id: names.colour_id && (await findOrAdd('colour', names.colour_id, sql`name`)),
   }
 }

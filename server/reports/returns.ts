@@ -1,7 +1,8 @@
 import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
-import type { ReturnKind, ReturnsReport } from '../../contract/trade/returns.ts'
+import type { ReturnsReport } from '../../contract/trade/returns.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../core/http/requests.ts'
+import type { BillKind } from '../trade/bill-kinds.ts'
 import { listReturnRecords, type FullReturnRecord as Row } from '../trade/returns/records.ts'
 import { sumBills } from './figures/by-bill.ts'
 import { type Period, readAuditPeriod, readPeriod, within } from './figures/periods.ts'
@@ -26,7 +27,7 @@ async function readReport(tx: Transaction, asker: Asker, period: Period): Promis
   }
 }
 
-function sumUp(all: Row[], kind: ReturnKind, phones_sold: number): ReturnsReport[ReturnKind] {
+function sumUp(all: Row[], kind: BillKind, phones_sold: number): ReturnsReport[BillKind] {
   const ofKind = all.filter((row) => row.kind === kind)
   const rows = ofKind.filter((row) => row.status === 'posted')
   const items = rows.flatMap((row) => row.items)

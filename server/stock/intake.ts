@@ -50,9 +50,9 @@ export async function takeIn(
 ): Promise<Unit[]> {
   if (!arriving.length) return []
   const { shop } = asker
-  const isCarried = source.document.type === 'branch_transfer'
-  const entries = await checkEntries(tx, shop, arriving, isCarried)
-  const barcodes = await giveBarcodes(tx, asker, entries, isCarried)
+  const isFromBranch = source.document.type === 'branch_transfer'
+  const entries = await checkEntries(tx, shop, arriving, isFromBranch)
+  const barcodes = await giveBarcodes(tx, asker, entries, isFromBranch)
   const earlier = await listEarlierRounds(
     tx,
     shop,
@@ -89,7 +89,7 @@ export async function takeIn(
       asking_paisa: entry.asking_paisa || null,
       first_asking_paisa: kept?.first_asking_paisa ?? (entry.asking_paisa || null),
       round: last_seq + 1,
-      times_bought: (old?.times_bought ?? 0) + (isCarried ? 0 : 1),
+      times_bought: (old?.times_bought ?? 0) + (isFromBranch ? 0 : 1),
       source_type: source.document.type,
       source_id: source.document.id ?? randomUUID(),
       source_party_id: source.party ?? null,
@@ -126,7 +126,7 @@ export async function takeIn(
     asker,
     units.map(({ unit, changes, price_paisa, cost_paisa }) => ({
       unit,
-      type: isCarried ? 'transferred_in' : 'purchased',
+      type: isFromBranch ? 'transferred_in' : 'purchased',
       changes,
       document: { ...source.document, id: changes.source_id },
       party: changes.source_party_id,
@@ -183,7 +183,7 @@ async function checkEntries(
   tx: Transaction,
   shop: string,
   arriving: NewUnit[],
-  isCarried: boolean,
+  isFromBranch: boolean,
 ): Promise<Entry[]> {
   const devices = arriving.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
@@ -218,7 +218,7 @@ async function checkEntries(
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
     if (
       needsLockCheck &&
-      !isCarried &&
+      !isFromBranch &&
       !device.lock_type &&
       Object.values(device.lock_checks ?? {}).includes('not_cleared')
     )
@@ -256,12 +256,12 @@ async function giveBarcodes(
   tx: Transaction,
   asker: Asker,
   entries: Entry[],
-  isCarried: boolean,
+  isFromBranch: boolean,
 ): Promise<string[]> {
   const settings = await readBarcodeSettings(tx, asker.shop)
   const barcodes: (string | null)[] = []
   for (const { old, device } of entries) {
-    if (!old && device.barcode && !isCarried) await claimBarcode(tx, asker, device.barcode)
+    if (!old && device.barcode && !isFromBranch) await claimBarcode(tx, asker, device.barcode)
     const barcode = old?.barcode ?? device.barcode
     // A corrected IMEI stays on its unit's sticker, and another phone may really have it.
     const takesItsImei =

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { BillKind } from '../../../contract/corrections.ts'
+import type { VoidableKind } from '../../../contract/corrections.ts'
 import { useReader } from '../connection/entries.ts'
 import { queryString, refreshShop } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
@@ -8,15 +8,15 @@ import { useShopMutation } from '../connection/shopMutation.ts'
 import { BottomSheet, Button, Form, SaveButton, Text, TextField, useReason } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { voidRoutes } from './billKinds.ts'
 import { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
 import { DeleteBlockers } from './DeleteBlockers.tsx'
 import { DeleteWarning } from './DeleteWarning.tsx'
 import { useFreshAnswer } from './freshAnswer.ts'
 import { IconAction } from './IconAction.tsx'
+import { voidRoutes } from './voidRoutes.ts'
 
 interface Props {
-  kind: BillKind
+  kind: VoidableKind
   id: string
   /** The bill's number. */
   no: string

@@ -1,6 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { BillKind, DeleteBlocker } from '../../../contract/corrections.ts'
+import type { DeleteBlocker, VoidableKind } from '../../../contract/corrections.ts'
 import { ApiError } from '../connection/requests.ts'
 import { toNumber, wholeMoney } from '../format/index.ts'
 import { DirChevron, Notice, Text } from '../kit/index.ts'
@@ -9,7 +9,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFreshAnswer } from './freshAnswer.ts'
 
 interface Props {
-  kind: BillKind
+  kind: VoidableKind
   id?: string
   /** The record is to be edited: less stands in the way of that, and it is said so. */
   toEdit?: boolean

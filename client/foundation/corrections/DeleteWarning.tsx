@@ -1,12 +1,12 @@
 import { TriangleAlert } from 'lucide-react'
-import type { BillKind } from '../../../contract/corrections.ts'
+import type { VoidableKind } from '../../../contract/corrections.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { Text } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 /** Everything that is deleted, voided, undone or cancelled: each has its own words for what then happens. */
 export type DeleteKind =
-  | BillKind
+  | VoidableKind
   | 'party'
   | 'accessory'
   | 'oldStock'

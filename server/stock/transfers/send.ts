@@ -4,9 +4,9 @@ import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
-import { findInBranch, hideUnused } from '../../accessories/same-in-branch.ts'
+import { addMissingItems, hideUnused } from '../../accessories/same-in-branch.ts'
 import { credit, debit, post } from '../../books/ledger.ts'
-import { carryNames } from '../../catalogue/catalogue.ts'
+import { addMissingNames } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
@@ -123,7 +123,7 @@ async function listReturning(tx: Transaction, from: Asker, to: Asker, units: Uni
     const unit = units.find((unit) => unit.id === id)!
     const record = records.find((record) => record.id === there)!
     const { barcode, location, ...details } = detailsOf(unit)
-    const now = { ...details, ...(await carryNames(tx, to, unit)), asking_paisa: unit.asking_paisa }
+    const now = { ...details, ...(await addMissingNames(tx, to, unit)), asking_paisa: unit.asking_paisa }
     const left = { ...record, ...stood }
     const changed = Object.entries(now).filter(
       ([name, value]) => !isDeepStrictEqual(value, left[name as keyof typeof now]),
@@ -159,7 +159,7 @@ async function bringIn(tx: Transaction, { from, to, document, fromShop }: Transf
   const arriving: NewUnit[] = []
   for (const unit of units) {
     arriving.push({
-      device: { ...detailsOf(unit), ...(await carryNames(tx, to, unit)), location: null },
+      device: { ...detailsOf(unit), ...(await addMissingNames(tx, to, unit)), location: null },
       cost_paisa: unit.cost_paisa,
       asking_paisa: unit.asking_paisa,
       verification_status: unit.verification_status,
@@ -195,7 +195,7 @@ async function sendItems(
     itemCause,
     items.map(({ id, qty }) => ({ item: id, out: qty })),
   )
-  const there = await findInBranch(
+  const there = await addMissingItems(
     tx,
     from.shop,
     to.shop,

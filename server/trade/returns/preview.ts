@@ -1,13 +1,12 @@
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import type { ReturnKind } from '../../../contract/trade/returns.ts'
 import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { refuseUnseen, tokenOf } from '../../core/seen.ts'
 import { listUnits } from '../../stock/units.ts'
-import { billKinds } from '../bill-kinds.ts'
+import { type BillKind, billKinds } from '../bill-kinds.ts'
 import { billToken, withDebt } from '../bill-sql.ts'
 import { readReturnRecord } from './records.ts'
 import type { LiveReturn } from './rows.ts'
@@ -15,7 +14,7 @@ import { knowsPrices } from './to-seller.ts'
 
 /** A return that is made, undone, or both. The user is shown it first, and then confirms it. */
 export interface Change<Made extends { id: string } = { id: string }> {
-  kind: ReturnKind
+  kind: BillKind
   bill_id: string
   /** The return that is undone or replaced. */
   old?: LiveReturn
@@ -170,7 +169,7 @@ const listPosted = (tx: Transaction, shop: string, entries: string[]) =>
     order by first`,
   )
 
-function booksOf(kind: ReturnKind, posted: Posted[]) {
+function booksOf(kind: BillKind, posted: Posted[]) {
   const credited = (accounts: RegExp) =>
     toRupees(sumOf(posted, (row) => (accounts.test(row.account) ? -row.paisa : 0)))
   const { people } = billKinds[kind]

@@ -1,7 +1,7 @@
 import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
-import type { ReturnKind, SavedReturn } from '../../../contract/trade/returns.ts'
+import type { SavedReturn } from '../../../contract/trade/returns.ts'
 import { accountFor, readOpenAccount } from '../../books/cash-accounts.ts'
 import type { Corrected } from '../../books/ledger.ts'
 import { logActivity, madeBy } from '../../core/activity.ts'
@@ -11,7 +11,7 @@ import type { Asker } from '../../core/http/requests.ts'
 import { refuseGone } from '../../core/seen.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
-import { billKinds } from '../bill-kinds.ts'
+import { type BillKind, billKinds } from '../bill-kinds.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
 import type { LiveBill } from '../bills.ts'
 import { sumUpReturns } from './sums.ts'
@@ -41,7 +41,7 @@ const amounts = {
 export async function readOpenLines(
   tx: Transaction,
   shop: string,
-  kind: ReturnKind,
+  kind: BillKind,
   bill: LiveBill,
   ids: string[],
 ): Promise<BillLine[]> {
@@ -80,7 +80,7 @@ export async function accountOfRefund(tx: Transaction, asker: Asker, refund: Pai
 interface NewReturn {
   id: string
   no: string
-  kind: ReturnKind
+  kind: BillKind
   party_id: string | null
   day: Day
   at: Date
@@ -160,7 +160,7 @@ export async function saveReturn(
 export interface LiveReturn {
   id: string
   no: string
-  kind: ReturnKind
+  kind: BillKind
   bill_id: string
   at: Date
   amount_paisa: Paisa

@@ -1,8 +1,8 @@
-import type { ReturnKind } from '../../../contract/trade/returns.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import type { BillKind } from '../bill-kinds.ts'
 
 /** What a bill says of its live returns. A seller's cut is not given back, and so stays part of the purchase. */
-export function sumUpReturns(tx: Transaction, shop: string, kind: ReturnKind, bill: string) {
+export function sumUpReturns(tx: Transaction, shop: string, kind: BillKind, bill: string) {
   const live = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill} and voided_at is null`
   const sums = {
     sale: sql`returned_paisa = (select coalesce(sum(amount_paisa), 0) ${live}),

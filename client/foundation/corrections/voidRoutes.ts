@@ -1,4 +1,4 @@
-import type { BillKind } from '../../../contract/corrections.ts'
+import type { VoidableKind } from '../../../contract/corrections.ts'
 
 type VoidPath =
   | `/api/v1/${'sales' | 'purchases' | 'payments' | 'expenses' | 'exchanges' | 'returns'}/${string}/void`
@@ -11,7 +11,7 @@ interface Routes {
   edit?: (id: string) => string
 }
 
-export const voidRoutes: Record<BillKind, Routes> = {
+export const voidRoutes: Record<VoidableKind, Routes> = {
   sale: { remove: (id) => `/api/v1/sales/${id}/void`, edit: (id) => `/sales/${id}` },
   purchase: { remove: (id) => `/api/v1/purchases/${id}/void`, edit: (id) => `/purchases/${id}` },
   repair: { remove: (id) => `/api/v1/repairs/${id}/cancel`, edit: (id) => `/repairs/${id}` },
