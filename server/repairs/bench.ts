@@ -1,4 +1,5 @@
 import { type Paisa, sumOf, toPaisa, toRupees } from '../../contract/money.ts'
+import { isListed } from '../accessories/item-sql.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -84,7 +85,7 @@ async function saveParts(
   refuseUnseen(parts_token, job.parts_token)
   const items = [...new Set(parts.flatMap((part) => part.accessory_id ?? []))]
   const known = await tx.list(sql`
-    select id from item where shop_id = ${shop} and id = any(${items}::uuid[]) and hidden_at is null`)
+    select id from item where shop_id = ${shop} and id = any(${items}::uuid[]) and ${isListed}`)
   if (known.length < items.length) throw new Refusal('not_found')
 
   const rows = parts.map((part, position) => ({ ...part, position, paisa: toPaisa(part.unit_price) }))

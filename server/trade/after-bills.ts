@@ -26,32 +26,26 @@ export interface BookedBill {
 }
 
 export async function afterSale(tx: Transaction, asker: Asker, sale: BookedBill) {
-  await logBill(tx, asker, 'invoice', sale)
-  if (sale.replaces_id) await keepChangedGoods(tx, asker.shop, 'sale', sale.id)
+  await afterBill(tx, asker, 'sale', sale)
   await queueForAuthority(tx, asker.shop, sale.id)
-  await writeBillMessages(tx, asker, 'sale', sale.id)
 }
 
-export async function afterPurchase(tx: Transaction, asker: Asker, purchase: BookedBill) {
-  await logBill(tx, asker, 'purchase', purchase)
-  if (purchase.replaces_id) await keepChangedGoods(tx, asker.shop, 'purchase', purchase.id)
-  await writeBillMessages(tx, asker, 'purchase', purchase.id)
-}
+export const afterPurchase = (tx: Transaction, asker: Asker, purchase: BookedBill) =>
+  afterBill(tx, asker, 'purchase', purchase)
 
-const logBill = (
-  tx: Transaction,
-  asker: Asker,
-  entity: 'invoice' | 'purchase',
-  { id, no, total_paisa, replaces_id, day }: BookedBill,
-) =>
-  logActivity(tx, asker, {
+async function afterBill(tx: Transaction, asker: Asker, kind: BillKind, bill: BookedBill) {
+  const { id, no, total_paisa, replaces_id, day } = bill
+  await logActivity(tx, asker, {
     action: replaces_id ? 'update' : 'create',
-    entity,
+    entity: billKinds[kind].document,
     paper: id,
     ref: no,
     amount_paisa: total_paisa,
     ...(day && { day }),
   })
+  if (replaces_id) await keepChangedGoods(tx, asker.shop, kind, id)
+  await writeBillMessages(tx, asker, kind, id)
+}
 
 /**
  * An edited bill can let goods go while its total stays. What is on only one of the two bills is written down at once: lines that
