@@ -45,11 +45,7 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   if (!mayPrint) throw new Refusal(query.staff ? 'tally_not_allowed' : 'forbidden')
   // On this sheet all money is a secret, and so are the sellers.
   const paper = { ...(await takePaper(tx, asker, query)), showsSecrets: !query.staff }
-  const units = sortRowsBy(
-    await listForPaper(tx, sql`shop_id = ${asker.shop} and ${onHand}`),
-    modelText,
-    true,
-  )
+  const units = sortRowsBy(await listForPaper(tx, asker, onHand), modelText, true)
   const items = await listLong<Item>(
     tx,
     sql`

@@ -5,8 +5,10 @@ import { takesImei } from '../../../contract/stock/values.ts'
 import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column } from '../../core/documents/content.ts'
 import type { Paper } from '../../core/documents/paper.ts'
+import type { Asker } from '../../core/http/requests.ts'
 import { listInParts } from '../../core/long-lists.ts'
 import { selectDevices } from '../devices.ts'
+import { latestFirst } from '../unit-sql.ts'
 import {
   checkWords,
   conditionWords,
@@ -20,12 +22,12 @@ import {
   statusOf,
 } from '../unit-words.ts'
 
-/** They come with their cost: paper decides who sees it. */
-export const listForPaper = (tx: Transaction, which: Sql) =>
-  listInParts(tx, sql`select id from device where ${which}`, (ids) =>
+/** The newest first. They come with their cost: paper decides who sees it. */
+export const listForPaper = (tx: Transaction, { shop }: Asker, which: Sql) =>
+  listInParts(tx, sql`select id from device where shop_id = ${shop} and ${which} ${latestFirst}`, (ids) =>
     listLong<Device>(
       tx,
-      selectDevices(sql`select * from device where ${which} and id = any(${ids}::uuid[])`),
+      selectDevices(sql`select * from device where shop_id = ${shop} and id = any(${ids}::uuid[])`),
     ),
   )
 

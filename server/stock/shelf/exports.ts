@@ -14,8 +14,7 @@ import { numberText } from '../../core/documents/format.ts'
 import { type Paper, takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { listInParts } from '../../core/long-lists.ts'
-import { latestFirst, lockOn, unitsWhere } from '../unit-sql.ts'
+import { lockOn, unitsWhere } from '../unit-sql.ts'
 import { modelText } from '../unit-words.ts'
 import { askingOf, type ColumnKey, listForPaper, unitColumnsOn } from './columns.ts'
 
@@ -42,10 +41,7 @@ async function exportStock(tx: Transaction, asker: Asker, request: Request) {
     const found = whichOf(q)
     return (await tx.find(sql`select from device where ${found} limit 1`)) ? [found] : []
   })
-  const found = await listInParts(tx, sql`select id from device where ${which} ${latestFirst}`, (ids) =>
-    listForPaper(tx, sql`shop_id = ${asker.shop} and id = any(${ids}::uuid[])`),
-  )
-  const units = inOrder(paper, found, request)
+  const units = inOrder(paper, await listForPaper(tx, asker, which), request)
   const report = { list: wholeList, staff: staffCopy, customer: customerCopy }[copy ?? 'list']
   const count = numberText(units.length)
   return exportReport(paper, {

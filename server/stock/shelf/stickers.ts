@@ -21,10 +21,7 @@ export const stickers = subject((on) => {
 
 async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/devices'>) {
   const paper = await takePaper(tx, asker, query)
-  const units = await listForPaper(
-    tx,
-    sql`shop_id = ${asker.shop} and id = any(${query.ids}::uuid[]) and ${isKnown}`,
-  )
+  const units = await listForPaper(tx, asker, sql`id = any(${query.ids}::uuid[]) and ${isKnown}`)
   refuseMissing(query.ids, units)
   const showsImei = query.fields?.includes('imei') ?? true
   const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
