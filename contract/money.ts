@@ -8,6 +8,7 @@ export type Rupees = number & { readonly unit?: 'rupees' }
 // Rounding comes last and from the decimal text: 1.005 * 100 is 100.49999999999999 in binary.
 export const toPaisa = (rupees: Rupees): Paisa => Math.round(Number(`${Number(rupees).toFixed(8)}e2`))
 export const toRupees = (paisa: Paisa): Rupees => paisa / 100
+export const rupeesOrNone = (paisa: Paisa | null) => (paisa === null ? null : toRupees(paisa))
 
 /** Whatever is below zero begins in one way, on screens and on paper, with its currency or without: − 1,200, − Rs. 1,200. */
 export const withSign = (isBelowZero: boolean, text: string) => (isBelowZero ? `− ${text}` : text)

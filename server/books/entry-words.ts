@@ -26,6 +26,13 @@ export const entryWords: Record<EntryType, Words> = {
   purchase_return_void: { en: 'Return undone', ur: 'واپسی منسوخ ہوئی' },
 }
 
+/** Of a purchase that was corrected. Khatas show them to every role: they name no price. */
+export const correctionMemos = {
+  seller: 'Seller corrected',
+  paid: 'Paid amount corrected',
+  cost: 'Purchase price corrected',
+}
+
 const memos: KeptWords = [
   [/^Installment of (\S+)$/, '$1 ki qist', 'بل $1 کی قسط'],
   [/^Change of (\S+)$/, '$1 ki bachi hui raqam', 'بل $1 کی بچی ہوئی رقم'],

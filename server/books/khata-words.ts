@@ -2,7 +2,7 @@ import type { Day } from '../../contract/days.ts'
 import type { EntryType, KhataMovement } from '../../contract/ledger/books.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { Words } from '../core/documents/paper.ts'
-import { entryWords, memoWords } from './entry-words.ts'
+import { correctionMemos, entryWords, memoWords } from './entry-words.ts'
 
 export interface KhataEntry {
   entry_id: string
@@ -99,8 +99,8 @@ export function describeEntry(
 
 function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; isLast: boolean }) {
   const { type, movement, memo } = entry
-  if (memo === 'Purchase price corrected' && isFirst) return priceCorrected
-  if (memo === 'Purchase price corrected' || memo === 'Paid amount corrected') return paidCorrected
+  if (memo === correctionMemos.cost && isFirst) return priceCorrected
+  if (isCorrection(memo)) return paidCorrected
   // What undoes a row, or takes its bill to another khata, stands on the other side.
   const isBack = (entry.cause !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isBack ? 'debit' : 'credit'
@@ -116,5 +116,7 @@ function findNote({ cause, memo }: KhataEntry): KhataWords | null {
   if (cause === 'void') return say('Undone', 'Mansookh', 'منسوخ')
   if (cause && !memo?.startsWith('Edited, replaced by '))
     return say('Edited', 'Durust kiya gaya', 'درست کیا گیا')
-  return memo === 'Purchase price corrected' || memo === 'Paid amount corrected' ? null : memoWords(memo)
+  return isCorrection(memo) ? null : memoWords(memo)
 }
+
+const isCorrection = (memo: string | null) => memo === correctionMemos.cost || memo === correctionMemos.paid

@@ -1,4 +1,4 @@
-import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { rupeesOrNone, toPaisa } from '../../../contract/money.ts'
 import { type EditableDetail, editableDetails } from '../../../contract/stock/changes.ts'
 import { isOnShelf, isSerial, serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -85,8 +85,8 @@ async function changeAsking(
     approver,
   )
   const data = {
-    from: unit.asking_paisa && toRupees(unit.asking_paisa),
-    to: asking_paisa && toRupees(asking_paisa),
+    from: rupeesOrNone(unit.asking_paisa),
+    to: rupeesOrNone(asking_paisa),
     reason: asking_reason,
     approved_by: owner?.name ?? null,
   }

@@ -1,4 +1,4 @@
-import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, rupeesOrNone, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
 import { logActivity } from '../../core/activity.ts'
 import { noSql, sql, type Transaction } from '../../core/database/database.ts'
@@ -124,7 +124,7 @@ const toRow = (plan: StandingPlan): InstallmentRow => ({
   paid_count: plan.dues.filter((due) => due.status === 'paid').length,
   monthly: toRupees(plan.monthly_paisa),
   remaining: toRupees(plan.remaining_paisa),
-  next_amount: plan.next_paisa && toRupees(plan.next_paisa),
+  next_amount: rupeesOrNone(plan.next_paisa),
 })
 
 function toPlan(plan: StandingPlan): InstallmentPlan {

@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { Activity } from '../../../contract/activity.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
-import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, rupeesOrNone, toPaisa, toRupees } from '../../../contract/money.ts'
 import { isOnHand } from '../../../contract/stock/values.ts'
 import { correctItemSeller } from '../../accessories/sellers.ts'
 import { accountFor } from '../../books/cash-accounts.ts'
 import { bookingDay } from '../../books/days.ts'
+import { correctionMemos } from '../../books/entry-words.ts'
 import { readKhata } from '../../books/khata.ts'
 import { credit, debit, type Line, post } from '../../books/ledger.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -95,7 +96,6 @@ async function recordChangedUnits(tx: Transaction, asker: Asker, before: Unit[],
         data: { field: 'model', from: was.label, to: unit.label, reason },
       })),
   )
-  const rupees = (paisa: Paisa | null) => paisa && toRupees(paisa)
   await recordUnitEvents(
     tx,
     asker,
@@ -104,7 +104,7 @@ async function recordChangedUnits(tx: Transaction, asker: Asker, before: Unit[],
       .map(({ was, unit }) => ({
         unit,
         type: 'price_changed',
-        data: { from: rupees(was.asking_paisa), to: rupees(unit.asking_paisa), reason },
+        data: { from: rupeesOrNone(was.asking_paisa), to: rupeesOrNone(unit.asking_paisa), reason },
       })),
   )
 }
@@ -249,14 +249,11 @@ async function changePaid(
 }
 
 interface Correction {
-  data: { field: keyof typeof memos; from: string | number; to: string | number; reason: string }
+  data: { field: keyof typeof correctionMemos; from: string | number; to: string | number; reason: string }
   log: Pick<Activity, 'amount_paisa' | 'before_paisa' | 'renamed'>
   units: Pick<UnitEvent, 'unit' | 'changes'>[]
   lines: Line[]
 }
-
-// Khatas show them to every role: they name no price.
-const memos = { seller: 'Seller corrected', paid: 'Paid amount corrected', cost: 'Purchase price corrected' }
 
 /** Into the books, each unit's history, the messages that wait and the activity log: on the bill's day, or today once that is closed. */
 async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, units, lines }: Correction) {
@@ -265,7 +262,7 @@ async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, unit
   await post(
     tx,
     asker,
-    { type: 'purchase', document, day, party: bill.party_id, memo: memos[data.field] },
+    { type: 'purchase', document, day, party: bill.party_id, memo: correctionMemos[data.field] },
     lines,
   )
   await recordUnitEvents(

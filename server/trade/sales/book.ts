@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Paisa, toRupees } from '../../../contract/money.ts'
+import { rupeesOrNone } from '../../../contract/money.ts'
 import { makeMoves } from '../../accessories/moves.ts'
 import { type Line, post } from '../../books/ledger.ts'
 import type { Transaction } from '../../core/database/database.ts'
@@ -59,7 +59,6 @@ async function handOver(
   { units: lines, pieces, approved, request }: CheckedSale,
   cause: Cause,
 ): Promise<Line[]> {
-  const rupees = (paisa: Paisa | null) => paisa && toRupees(paisa)
   await recordUnitEvents(
     tx,
     asker,
@@ -70,8 +69,8 @@ async function handOver(
         unit,
         type: 'price_changed',
         data: {
-          from: rupees(unit.asking_paisa),
-          to: rupees(asking_paisa),
+          from: rupeesOrNone(unit.asking_paisa),
+          to: rupeesOrNone(asking_paisa),
           source: 'checkout',
           reason,
           approved_by: approved.ofRevision?.name,

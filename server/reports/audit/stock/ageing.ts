@@ -1,3 +1,4 @@
+import { rupeesOrNone } from '../../../../contract/money.ts'
 import {
   type AuditAgeing,
   type AuditAlertKind,
@@ -8,7 +9,7 @@ import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/re
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { onShelf } from '../../../stock/unit-sql.ts'
 import { stockAlerts, timesReturned } from '../../figures/stock.ts'
-import { describeUnit, listShelf, rupeesOrNone, type ShelfUnit, worthOf } from './shelf.ts'
+import { describeUnit, listShelf, type ShelfUnit, worthOf } from './shelf.ts'
 
 export const auditAgeing = subject((on) => {
   on.get('/shop-audit/inventory/ageing', { who: shopStaff }, readAgeing)

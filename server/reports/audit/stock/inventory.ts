@@ -1,5 +1,5 @@
 import type { Day } from '../../../../contract/days.ts'
-import { sumOf, toRupees } from '../../../../contract/money.ts'
+import { rupeesOrNone, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditInventory } from '../../../../contract/reports/audit-goods.ts'
 import {
   deviceCategories,
@@ -13,7 +13,7 @@ import { type Asker, shopStaff, subject } from '../../../core/http/requests.ts'
 import { isWrittenOff } from '../../../stock/unit-sql.ts'
 import { readAsOf } from '../../figures/periods.ts'
 import { marginPct } from '../../figures/shares.ts'
-import { describeUnit, listShelf, marginOf, rupeesOrNone, type ShelfUnit, worthOf } from './shelf.ts'
+import { describeUnit, listShelf, marginOf, type ShelfUnit, worthOf } from './shelf.ts'
 
 export const auditInventory = subject((on) => {
   on.get('/shop-audit/inventory', { who: shopStaff }, (tx, asker, { as_of }) =>

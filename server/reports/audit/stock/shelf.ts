@@ -1,5 +1,5 @@
 import type { Day } from '../../../../contract/days.ts'
-import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
+import { type Paisa, rupeesOrNone, sumOf, toRupees } from '../../../../contract/money.ts'
 import type {
   DeviceCategory,
   DeviceCondition,
@@ -75,8 +75,6 @@ export function describeUnit(unit: ShelfUnit) {
     margin_pct: margin === null ? null : marginPct(margin, cost_paisa),
   }
 }
-
-export const rupeesOrNone = (paisa: Paisa | null) => (paisa === null ? null : toRupees(paisa))
 
 export const worthOf = (units: ShelfUnit[]) => ({
   count: units.length,
