@@ -1,7 +1,6 @@
 import type { PasswordRequest, ShopRequest } from '../../contract/control.ts'
 import type { ShopRequestForm } from '../../contract/site/site.ts'
 import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { Refusal } from '../core/http/refusal.ts'
 import { subject } from '../core/http/requests.ts'
 import { refuseWithoutProvider } from '../users/credentials.ts'
 import { asProvider, customerRows } from './customers.ts'
@@ -33,8 +32,7 @@ export const requests = subject((on) => {
 const onlyOpen = (flag: string | undefined) => (flag === 'true' ? sql`and done_at is null` : noSql)
 
 async function markDone(tx: Transaction, table: Sql, which: Sql) {
-  const marked = await tx.run(sql`update ${table} set done_at = coalesce(done_at, now()) where ${which}`)
-  if (!marked) throw new Refusal('not_found')
+  await tx.read(sql`update ${table} set done_at = coalesce(done_at, now()) where ${which} returning id`)
 }
 
 /** Keeps a request from the website. The same one again, after a lost answer, is no second one. */

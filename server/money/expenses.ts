@@ -6,7 +6,7 @@ import { readKhata } from '../books/khata.ts'
 import { type Account, type Corrected, credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { crossOut } from '../core/cross-out.ts'
-import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { listLong, readFirst, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
 import { dayText } from '../core/documents/format.ts'
 import { bothNames, takePaper } from '../core/documents/paper.ts'
@@ -185,9 +185,7 @@ async function readLiveExpense(tx: Transaction, shop: string, id: string): Promi
 const newestFirst = sql`order by day desc, expense.created_at desc, expense.id`
 
 async function readExpense(tx: Transaction, shop: string, id: string): Promise<Expense> {
-  const [expense] = await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`)
-  if (!expense) throw new Refusal('not_found')
-  return expense
+  return readFirst(await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`))
 }
 
 const expenseToken =

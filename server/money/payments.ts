@@ -6,8 +6,7 @@ import { type Khata, readKhata } from '../books/khata.ts'
 import { type Corrected, credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
 import { logActivity, madeBy } from '../core/activity.ts'
 import { crossOut } from '../core/cross-out.ts'
-import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { Refusal } from '../core/http/refusal.ts'
+import { listLong, readFirst, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
@@ -294,9 +293,7 @@ async function listPayments(
 }
 
 async function readPayment(tx: Transaction, shop: string, id: string): Promise<Payment> {
-  const [payment] = await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`)
-  if (!payment) throw new Refusal('not_found')
-  return payment
+  return readFirst(await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`))
 }
 
 const selectPayments = (tx: Transaction, which: Sql) =>

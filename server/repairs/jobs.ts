@@ -4,7 +4,7 @@ import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
 import { stageOf } from '../../contract/repairs/values.ts'
 import { goodsText, nearnessOf } from '../../contract/search.ts'
 import { findGoods, holdsGoodsWords } from '../catalogue/goods-search.ts'
-import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { listLong, noSql, readFirst, sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
@@ -91,9 +91,7 @@ export type WholeJob = Omit<RepairJob, 'public_url'>
 type Reader = Pick<Asker, 'shop' | 'day'>
 
 export async function readWholeJob(tx: Transaction, reader: Reader, id: string): Promise<WholeJob> {
-  const [job] = await listWholeJobs(tx, reader, [id])
-  if (!job) throw new Refusal('not_found')
-  return job
+  return readFirst(await listWholeJobs(tx, reader, [id]))
 }
 
 export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids: string[]) {

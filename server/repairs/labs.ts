@@ -1,7 +1,6 @@
 import type { Day } from '../../contract/days.ts'
 import type { RepairLab, TripOfLab } from '../../contract/repairs/labs.ts'
-import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
-import { Refusal } from '../core/http/refusal.ts'
+import { listLong, noSql, readFirst, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { within } from '../core/periods.ts'
 import { isLate, ofJob, tripColumns, tripsWithLab } from './job-sql.ts'
@@ -10,8 +9,7 @@ import { isLate, ofJob, tripColumns, tripsWithLab } from './job-sql.ts'
 export const labs = subject((on) => {
   on.get('/repairs/labs', { who: shopStaff }, (tx, asker) => listLabs(tx, asker))
   on.get('/repairs/labs/:id', { who: shopStaff }, async (tx, asker, { id }) => {
-    const [lab] = await listLabs(tx, asker, { lab_id: id })
-    if (!lab) throw new Refusal('not_found')
+    const lab = readFirst(await listLabs(tx, asker, { lab_id: id }))
     return { ...lab, trips: await listTrips(tx, asker, { lab_id: id }) }
   })
 })

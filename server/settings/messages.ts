@@ -1,6 +1,5 @@
 import { logActivity } from '../core/activity.ts'
-import { noSql, sql } from '../core/database/database.ts'
-import { Refusal } from '../core/http/refusal.ts'
+import { noSql, readFirst, sql } from '../core/database/database.ts'
 import { type Asker, mayManage, owner, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
 import { hasFailed, listChannels, listMessages } from '../core/messages.ts'
@@ -17,22 +16,18 @@ export const messages = subject((on) => {
   )
 
   on.get('/notifications/:id', { who: shopStaff }, async (tx, asker, { id }) => {
-    const [message] = await listMessages(
-      tx,
-      sql`shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)}`,
+    return readFirst(
+      await listMessages(tx, sql`shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)}`),
     )
-    if (!message) throw new Refusal('not_found')
-    return message
   })
 
   on.post(
     '/notifications/:id/mark-sent',
     { who: shopStaff, once: true, quiet: true },
     async (tx, asker, { id }) => {
-      const marked = await tx.run(sql`
+      await tx.read(sql`
       update message set status = 'sent', sent_at = coalesce(sent_at, now()), error = null
-      where shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)}`)
-      if (!marked) throw new Refusal('not_found')
+      where shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)} returning id`)
     },
   )
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Loan } from '../../contract/stock/loans.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
-import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { listLong, readFirst, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { partyKnownBy } from '../parties/parties.ts'
@@ -37,9 +37,7 @@ const listLoans = (tx: Transaction, { shop, day }: Asker, which: Sql) =>
   )
 
 async function readLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan> {
-  const [loan] = await listLoans(tx, asker, sql`loan.id = ${id}`)
-  if (!loan) throw new Refusal('not_found')
-  return loan
+  return readFirst(await listLoans(tx, asker, sql`loan.id = ${id}`))
 }
 
 export async function readOpenLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan> {

@@ -33,8 +33,7 @@ export const fingerprint = (environment: Environment) =>
     )
 
     on.delete('/auth/fingerprint/keys/:id', mine, async (tx, { user }, { id }) => {
-      const removed = await tx.run(sql`delete from fingerprint_key where id = ${id} and user_id = ${user.id}`)
-      if (!removed) throw new Refusal('not_found')
+      await tx.read(sql`delete from fingerprint_key where id = ${id} and user_id = ${user.id} returning id`)
     })
 
     on.post('/auth/fingerprint/device', mine, async (tx, { user }, { name }) => {

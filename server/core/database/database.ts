@@ -167,11 +167,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     const tx: Transaction = {
       list: async <Row>(query: Sql) => (await ask(query)).rows as Row[],
       find: async <Row>(query: Sql) => (await ask(query)).rows[0] as Row | undefined,
-      read: async <Row>(query: Sql) => {
-        const [row] = (await ask(query)).rows
-        if (!row) throw new Refusal('not_found')
-        return row as Row
-      },
+      read: async <Row>(query: Sql) => readFirst((await ask(query)).rows as Row[]),
       one: async <Row>(query: Sql) => {
         const { rows } = await ask(query)
         if (rows.length !== 1) throw new Error(`Expected one row, got ${rows.length}: ${query.text}`)
@@ -259,6 +255,12 @@ export async function listTexts(tx: Transaction, query: Sql): Promise<string[]> 
     select array_to_json(rows[first : first + 249])::text as text
     from (select array_agg(row) as rows from (${query}) row) whole, generate_series(1, cardinality(rows), 250) first`)
   return lists.map(({ text }) => text)
+}
+
+/** What a request names, of a list that was asked for it alone. Without it the answer is 404. */
+export function readFirst<Row>([row]: Row[]): Row {
+  if (!row) throw new Refusal('not_found')
+  return row
 }
 
 /** Writes `name = …, city = …` for an update. The names must be those of a schema, never the request's own. */

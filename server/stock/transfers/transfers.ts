@@ -1,6 +1,6 @@
 import { rowsAtOnce } from '../../../contract/long-lists.ts'
 import type { Branch, BranchTransfer } from '../../../contract/stock/transfers.ts'
-import { listLong, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, rawSql, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { sendBack, sendGoods } from './send.ts'
@@ -48,9 +48,7 @@ async function enterBranch(
 }
 
 async function readTransfer(tx: Transaction, shop: string, id: string): Promise<BranchTransfer> {
-  const [transfer] = await listTransfers(tx, shop, sql`id = ${id}`)
-  if (!transfer) throw new Refusal('not_found')
-  return transfer
+  return readFirst(await listTransfers(tx, shop, sql`id = ${id}`))
 }
 
 /** Those sent and those received are one list of years: `before` is the last one that was read. */

@@ -1,7 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
-import { Refusal } from '../../core/http/refusal.ts'
+import { listLong, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import { duePaisa, goodsLeftOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
@@ -70,9 +69,7 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
 export const listRunningPlans = (tx: Transaction, today: Today) => listPlans(tx, today, isRunning)
 
 export async function readPlan(tx: Transaction, today: Today, id: string): Promise<StandingPlan> {
-  const [plan] = await listPlans(tx, today, sql`plan.id = ${id}`)
-  if (!plan) throw new Refusal('not_found')
-  return plan
+  return readFirst(await listPlans(tx, today, sql`plan.id = ${id}`))
 }
 
 /** For the home screen. A plan that is late is not counted again as due today. */

@@ -1,6 +1,5 @@
 import type { ReturnRecord } from '../../../contract/trade/returns.ts'
-import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
-import { Refusal } from '../../core/http/refusal.ts'
+import { listLong, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { isKept, paidLaterPaisa } from '../bill-sql.ts'
 
 /** A phone that the customer buys within so many days is one that he took instead. */
@@ -10,9 +9,7 @@ const daysToTakeAnother = 7
 export type FullReturnRecord = Required<ReturnRecord>
 
 export async function readReturnRecord(tx: Transaction, shop: string, id: string) {
-  const [found] = await listReturnRecords(tx, shop, sql`back.id = ${id}`)
-  if (!found) throw new Refusal('not_found')
-  return found
+  return readFirst(await listReturnRecords(tx, shop, sql`back.id = ${id}`))
 }
 
 const profitUndone = sql`case back.kind when 'sale' then back.amount_paisa - back.tax_paisa - back.cost_paisa else 0 end`

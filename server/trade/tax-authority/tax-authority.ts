@@ -2,7 +2,7 @@ import { taxpayerNo } from '../../../contract/settings/settings.ts'
 import { authorityReasons } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSettings, FbrSubmission, FbrTestResult } from '../../../contract/trade/tax-authority.ts'
 import { logActivity } from '../../core/activity.ts'
-import { type Database, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Database, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import {
@@ -161,9 +161,7 @@ const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
     from ${submissionsOf(shop)} and ${which}`)
 
 async function readSubmission(tx: Transaction, shop: string, id: string) {
-  const [submission] = await selectSubmissions(tx, shop, sql`submission.id = ${id}`)
-  if (!submission) throw new Refusal('not_found')
-  return submission
+  return readFirst(await selectSubmissions(tx, shop, sql`submission.id = ${id}`))
 }
 
 async function listSubmissions(
