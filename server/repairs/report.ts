@@ -13,7 +13,7 @@ import { ownDevice, repairStatusWords } from './words.ts'
 
 /** The jobs that were taken in or closed on some days. Money counts on the day a job closes, as it does in the books. */
 export const repairReport = subject((on) => {
-  on.get('/repairs/report', { who: ownerOrManager }, exportRepairs)
+  on.get('/repairs/report', { who: ownerOrManager, ofYears: true }, exportRepairs)
 })
 
 interface Row {
