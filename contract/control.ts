@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { moment, record } from './answers.ts'
-import { id, optionalText, password, phone, pin, text } from './fields.ts'
+import { id, optionalText, password, phone, pin, queryFlag, text } from './fields.ts'
 import { CredentialEvent, Role } from './users/users.ts'
 
 /** One of the provider's customers, with all his branches. He goes by the id and the name of his first shop. */
@@ -72,15 +72,14 @@ export const UsageShop = record({
 export type UsageShop = z.output<typeof UsageShop>
 
 const modules = z.array(text(40)).max(20).nullable()
-const flag = z.enum(['true', 'false']).optional()
 const q = optionalText(200)
-const OpenOnly = z.object({ open_only: flag })
+const OpenOnly = z.object({ open_only: queryFlag })
 /** Without `user_id` it is the owner's. */
 const forUser = { user_id: id.nullish() }
 const Changed = record({ phone: z.string() })
 
 export const controlApi = {
-  'GET /admin/shops': { query: z.object({ q, deleted: flag }), answer: z.array(CustomerShop) },
+  'GET /admin/shops': { query: z.object({ q, deleted: queryFlag }), answer: z.array(CustomerShop) },
   'POST /admin/shops': {
     body: z.object({
       shop_name: text(120, 2),

@@ -2,7 +2,16 @@ import { z } from 'zod'
 import { file, moment, money, record } from './answers.ts'
 import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
-import { mostRupees, optionalText, pastDay, pieces, rupees, rupeesAboveZero, text } from './fields.ts'
+import {
+  mostRupees,
+  optionalText,
+  pastDay,
+  pieces,
+  queryFlag,
+  rupees,
+  rupeesAboveZero,
+  text,
+} from './fields.ts'
 import { entryTypes, partyKinds } from './ledger/books.ts'
 import { sumOf } from './money.ts'
 import { phoneForApi } from './typed/phones.ts'
@@ -53,9 +62,9 @@ export const PartyFilter = z.object({
   kind: z.enum(partyKinds).optional(),
   /** Lists these before everybody else. */
   first: z.enum(partyKinds).optional(),
-  with_balance: z.enum(['true', 'false']).optional(),
+  with_balance: queryFlag,
   /** Nobody who only sounds so: among goods, "iphone" is no Affan. */
-  as_written: z.enum(['true', 'false']).optional(),
+  as_written: queryFlag,
 })
 export interface PartyFilter {
   q?: string

@@ -67,7 +67,7 @@ const selectCustomers = sql`
   from ${customerRows}`
 
 async function listCustomers(tx: Transaction, _: SignedIn, { q, deleted }: RequestTo<'GET /admin/shops'>) {
-  const inBin = deleted === 'true' ? sql`deleted_at is not null` : sql`deleted_at is null`
+  const inBin = deleted ? sql`deleted_at is not null` : sql`deleted_at is null`
   return new JsonAnswer(
     await listTexts(
       tx,

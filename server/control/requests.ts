@@ -29,7 +29,7 @@ export const requests = subject((on) => {
   )
 })
 
-const onlyOpen = (flag: string | undefined) => (flag === 'true' ? sql`and done_at is null` : noSql)
+const onlyOpen = (asked: boolean) => (asked ? sql`and done_at is null` : noSql)
 
 async function markDone(tx: Transaction, table: Sql, which: Sql) {
   await tx.read(sql`update ${table} set done_at = coalesce(done_at, now()) where ${which} returning id`)

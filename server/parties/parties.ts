@@ -58,9 +58,9 @@ async function listParties(
       -- A deleted payment can open the khata of a person who was hidden: then he is back.
       and (hidden_at is null or balance_paisa <> 0)
       ${kind ? sql`and ${kind} = any(kinds)` : noSql}
-      ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
-      ${q ? sql`and ${as_written === 'true' ? partyMatches(q) : partyMayBeMeant(q)}` : noSql}
-    order by ${first ? sql`(${first} = any(kinds)) desc,` : noSql} ${q ? sql`${nearness(q)} desc,` : noSql} ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
+      ${with_balance ? sql`and balance_paisa <> 0` : noSql}
+      ${q ? sql`and ${as_written ? partyMatches(q) : partyMayBeMeant(q)}` : noSql}
+    order by ${first ? sql`(${first} = any(kinds)) desc,` : noSql} ${q ? sql`${nearness(q)} desc,` : noSql} ${with_balance ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
   return new JsonAnswer(await listTexts(tx, found))
 }
 
