@@ -75,8 +75,8 @@ test("a customer's link is named after his shop and paper, and advertises nothin
   )
   const { read } = await openSite()
   const heads = {
-    [`/b/${a!.token}`]: `Hall &#60;Road&#62; · Bill ${bill.no}`,
-    [`/r/${b!.token}`]: `Hall &#60;Road&#62; · Repair ${job.no}`,
+    [`/b/${a!.token}`]: `Hall &lt;Road&gt; · Bill ${bill.no}`,
+    [`/r/${b!.token}`]: `Hall &lt;Road&gt; · Repair ${job.no}`,
     '/b/unknown': 'Veltora',
   }
   for (const [path, name] of Object.entries(heads)) {

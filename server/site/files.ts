@@ -3,10 +3,11 @@ import type { FastifyInstance } from 'fastify'
 import { guidePaths, landingPaths, topicPaths } from '../../contract/site/pages.ts'
 import { serveAndroidApp, serveClient } from '../client-files.ts'
 import type { Database } from '../core/database/database.ts'
+import { escaped } from '../core/documents/html.ts'
 import type { Environment } from '../core/environment.ts'
 import { isCustomerLink, nameCustomerLink } from './customer-links.ts'
 import { completePage, nameOnly } from './page.ts'
-import { describeSite, escaped, given, type Site } from './site.ts'
+import { describeSite, given, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** All that is asked for outside `/api`: the client with its one page, and the files that crawlers look for. */

@@ -1,4 +1,5 @@
-import { escaped, given, type Site } from './site.ts'
+import { escaped } from '../core/documents/html.ts'
+import { given, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** The app's one page, with all that search engines, link previews and readers without scripts get to see of it. */

@@ -35,7 +35,4 @@ export function describeSite(environment: Environment, port: number): Site {
   }
 }
 
-/** Text as it may stand in HTML and XML, also inside an attribute. */
-export const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
-
 export const given = <Item>(items: (Item | undefined | '')[]) => items.filter(Boolean) as Item[]
