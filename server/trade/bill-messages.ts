@@ -142,8 +142,9 @@ const mostLines = 10
 
 const inLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).join('\n')
 
-const readTold = (tx: Transaction, shop: string, kind: BillKind, id: string, table = rawSql(kind)) =>
-  tx.one<Told>(sql`
+function readTold(tx: Transaction, shop: string, kind: BillKind, id: string) {
+  const table = rawSql(kind)
+  return tx.one<Told>(sql`
     select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
@@ -159,6 +160,7 @@ const readTold = (tx: Transaction, shop: string, kind: BillKind, id: string, tab
     left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
     left join party on party.shop_id = bill.shop_id and party.id = bill.party_id
     where bill.shop_id = ${shop} and bill.id = ${id}`)
+}
 
 const en = {
   sale: {
