@@ -1,4 +1,4 @@
-import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
+import { sumRupees } from '../../contract/money.ts'
 import type { ReturnsReport } from '../../contract/trade/returns.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../core/http/requests.ts'
@@ -59,7 +59,7 @@ function sumUp(all: Row[], kind: BillKind, phones_sold: number): ReturnsReport[B
 }
 
 const total = (rows: Row[], field: 'amount' | 'refund' | 'kept' | 'to_khata' | 'profit_undone' | 'net') =>
-  toRupees(sumOf(rows, (row) => toPaisa(row[field])))
+  sumRupees(rows.map((row) => row[field]))
 
 /** The most frequent first. */
 const countBy = <Key>(rows: Row[], keyOf: (row: Row) => Key) =>

@@ -1,4 +1,4 @@
-import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
+import { sumOf, sumRupees, toRupees } from '../../../../contract/money.ts'
 import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
 import { wayWords } from '../../../books/entry-words.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
@@ -75,8 +75,8 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
 export const cashSection: AuditSection = async (tx, asker, period, { most }) => {
   const cash = await readAuditCash(tx, asker, period)
   const moved = (field: 'transfers_in' | 'transfers_out') =>
-    toRupees(sumOf(cash.accounts, (account) => toPaisa(account[field])))
-  const less = (all: number, part: number) => toRupees(toPaisa(all) - toPaisa(part))
+    sumRupees(cash.accounts.map((account) => account[field]))
+  const less = (all: number, part: number) => sumRupees([all, -part])
   const reasons = (side: 'in' | 'out', en: string, ur: string) =>
     table(
       Object.entries(cash[side]),

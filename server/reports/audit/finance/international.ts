@@ -1,4 +1,4 @@
-import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
+import { sumRupees } from '../../../../contract/money.ts'
 import type { AuditInternational } from '../../../../contract/reports/audit-finance.ts'
 import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, table } from '../../../core/documents/content.ts'
@@ -47,8 +47,7 @@ export async function readAuditInternational(
     rows,
     by_currency: [...new Set(rows.map(({ currency }) => currency))].sort().map((currency) => {
       const own = rows.filter((row) => row.currency === currency)
-      const sum = (amountOf: (row: Remittance) => number) =>
-        toRupees(sumOf(own, (row) => toPaisa(amountOf(row))))
+      const sum = (amountOf: (row: Remittance) => number) => sumRupees(own.map(amountOf))
       return {
         currency,
         foreign_amount: sum((row) => signOf(row) * row.foreign_amount),

@@ -1,4 +1,4 @@
-import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
+import { sumRupees, toRupees } from '../../../../contract/money.ts'
 import type { AuditTax } from '../../../../contract/reports/audit-finance.ts'
 import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
@@ -36,7 +36,7 @@ export async function readAuditTax(tx: Transaction, { shop }: Asker, period: Per
   return {
     invoices: (await sumBills(tx, 'sale', shop, period)).bills,
     taxed_invoices: rows.length,
-    taxable_sales: toRupees(sumOf(rows, (row) => toPaisa(row.taxable))),
+    taxable_sales: sumRupees(rows.map((row) => row.taxable)),
     tax_on_invoices: toRupees(tax_collected_paisa),
     tax_net_of_returns: toRupees(tax_collected_paisa - tax_returned_paisa),
     rows,

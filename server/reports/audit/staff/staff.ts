@@ -1,4 +1,4 @@
-import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
+import { sumRupees } from '../../../../contract/money.ts'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
@@ -70,8 +70,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
       }),
     )
     .sort((a, b) => (b.sales?.billed ?? 0) - (a.sales?.billed ?? 0))
-  const total = (figure: 'billed' | 'discount') =>
-    toRupees(sumOf(rows, (row) => toPaisa(row.sales?.[figure] ?? 0)))
+  const total = (figure: 'billed' | 'discount') => sumRupees(rows.map((row) => row.sales?.[figure] ?? 0))
   return {
     totals: { sales_billed: total('billed'), people: rows.length, discount: total('discount') },
     security_shown: isOwner,

@@ -1,4 +1,4 @@
-import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
+import { sumRupees, toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { AuditPurchases, AuditSales, TradeFilters } from '../../../../contract/reports/audit-trade.ts'
 import type { Transaction } from '../../../core/database/database.ts'
 import { type Asker, ownerOrManager, shopStaff, subject } from '../../../core/http/requests.ts'
@@ -44,7 +44,7 @@ export async function readAuditSales(
       due: all.due,
       discount: all.discount,
       tax: all.tax,
-      returned: toRupees(sumOf(chosen, (one) => toPaisa(one.returned))),
+      returned: sumRupees(chosen.map((one) => one.returned)),
       avg_bill: all.bills && toRupees(Math.round(toPaisa(all.amount) / all.bills)),
     },
     by_status,
@@ -75,7 +75,7 @@ export async function readAuditSales(
   }
 }
 
-const less = (rupees: number, ...taken: number[]) => toRupees(toPaisa(rupees) - sumOf(taken, toPaisa))
+const less = (rupees: number, ...taken: number[]) => sumRupees([rupees, ...taken.map((part) => -part)])
 
 export async function readAuditPurchases(
   tx: Transaction,
