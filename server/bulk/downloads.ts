@@ -3,6 +3,7 @@ import type { DocumentLanguage } from '../../contract/documents.ts'
 import { nameDevices } from '../../contract/words/other-goods.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
+import { numberText } from '../core/documents/format.ts'
 import {
   columnName,
   dateValue,
@@ -77,8 +78,8 @@ const howTo = (hasSamples: boolean) => [
   ),
   ...(hasSamples ? [ofSamples] : []),
   words(
-    'Up to 2,000 rows in one file. You see a check first; nothing is saved until you press Import.',
-    'ایک فائل میں 2,000 قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "امپورٹ کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔',
+    `Up to ${numberText(mostRows)} rows in one file. You see a check first; nothing is saved until you press Import.`,
+    `ایک فائل میں ${numberText(mostRows)} قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "امپورٹ کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔`,
   ),
 ]
 

@@ -1,4 +1,5 @@
 import { RanOut, runAside } from '../core/aside.ts'
+import { numberText } from '../core/documents/format.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { mapInTurns } from '../core/turns.ts'
@@ -82,7 +83,7 @@ export async function toRows(sheet: Sheet, tables: Table[], lists: Lists): Promi
       })),
     )
   if (rows.filter((row) => row.isSound).length > mostRows)
-    throw new Refusal('bulk_too_many_rows', { most: mostRows.toLocaleString('en') })
+    throw new Refusal('bulk_too_many_rows', { most: numberText(mostRows) })
   askAboutCopies(rows)
   return rows
 }

@@ -6,6 +6,7 @@ import { isDayOpen } from '../../books/days.ts'
 import { wayWords } from '../../books/entry-words.ts'
 import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
+import { dayText } from '../../core/documents/format.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { listInParts } from '../../core/long-lists.ts'
 import { mapInTurns } from '../../core/turns.ts'
@@ -225,7 +226,7 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
         '"وصول رقم" خالی ہے، اس لیے پوری رقم وصول گنی جائے گی۔',
       )
     if (day !== written) {
-      const date = day.split('-').reverse().join('-')
+      const date = dayText(day)
       row.note(
         `It counts on ${date}: the phone came into stock later.`,
         `یہ ${date} میں گنی جائے گی: موبائل بعد میں اسٹاک میں آیا۔`,

@@ -10,7 +10,7 @@ import { mapInTurns } from '../../core/turns.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { bookOpeningStock } from '../../stock/opening-stock.ts'
 import { onHand } from '../../stock/unit-sql.ts'
-import { conditionWords, ptaWords } from '../../stock/unit-words.ts'
+import { categoryWords, conditionWords, ptaWords } from '../../stock/unit-words.ts'
 import { wordsFor } from '../../stock/units.ts'
 import { bookPurchase } from '../../trade/purchases/book.ts'
 import {
@@ -30,13 +30,6 @@ import type { Planning, Sheet } from '../sheet.ts'
 import { nameUnits } from './catalogue-names.ts'
 import { findOrAddPerson } from './people.ts'
 import { findUnits } from './units.ts'
-
-const categories = {
-  phone: words('Phone', 'موبائل'),
-  tablet: words('Tablet', 'ٹیبلٹ'),
-  watch: words('Watch', 'گھڑی'),
-  laptop: words('Laptop', 'لیپ ٹاپ'),
-} satisfies Record<DeviceCategory, unknown>
 
 const { used, box_pack } = conditionWords
 const { pta_approved, non_pta } = ptaWords
@@ -135,7 +128,7 @@ export const stock: Sheet = {
       ),
       storage: byName(await listStorages(tx, shop)),
       colour: byName(await listColours(tx, shop)),
-      category: choicesOf(categories),
+      category: choicesOf(categoryWords),
     }
   },
 
