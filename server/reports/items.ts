@@ -1,4 +1,4 @@
-import { addDays, type Day } from '../../contract/days.ts'
+import { addDays } from '../../contract/days.ts'
 import type {
   DeadItem,
   ItemMovers,
@@ -10,6 +10,8 @@ import type {
 import { isListed, isLow, itemLabel, shelfPieces } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Period, within } from '../core/periods.ts'
+import { isKept } from '../trade/bill-sql.ts'
 
 /* Six reports on accessories, open to every role. An order by cost would tell the cost: only those who see it get one. */
 
@@ -22,26 +24,19 @@ export const itemReports = subject((on) => {
   on.get('/accessories/reports/suppliers', { who: shopStaff }, listSuppliers)
 })
 
-interface Dates {
-  date_from: Day
-  date_to: Day
-}
-
-/** Of a bill's `line`: neither deleted nor returned. */
-const stands = sql`not line.is_void and line.return_id is null`
 const named = sql`item.id, ${itemLabel} as name, item.sku, item.qty`
 
 /** What was sold of each item in these days. Tax is no income. */
-const sold = (shop: string, { date_from, date_to }: Dates) => sql`(
+const sold = (shop: string, dates: Period) => sql`(
   select item_id, sum(qty) as pieces, sum(net_total_paisa - tax_paisa)::bigint as revenue,
     sum(net_total_paisa - tax_paisa - cost_paisa)::bigint as profit
   from sale_line line
-  where shop_id = ${shop} and day between ${date_from} and ${date_to} and item_id is not null and ${stands}
+  where shop_id = ${shop} and ${within(dates)} and item_id is not null and ${isKept}
   group by item_id
 )`
 
 /** The few items that were sold are looked up one by one (`offset 0`), however many the shop has. */
-const soldItems = (shop: string, dates: Dates) => sql`${sold(shop, dates)} sold
+const soldItems = (shop: string, dates: Period) => sql`${sold(shop, dates)} sold
   cross join lateral (select * from item where shop_id = ${shop} and id = item_id offset 0) item`
 
 async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
@@ -52,7 +47,7 @@ async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
       from item left join lateral (
         select party_id, round(landed_cost_paisa::numeric / pieces)::bigint as cost_paisa
         from purchase_line line join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
-        where line.shop_id = item.shop_id and item_id = item.id and ${stands}
+        where line.shop_id = item.shop_id and item_id = item.id and ${isKept}
         order by line.day desc, purchase.created_at desc limit 1
       ) last on true
       where item.shop_id = ${shop} and ${isListed} and ${isLow(shop)}
@@ -82,7 +77,7 @@ async function readValue(tx: Transaction, shop: string): Promise<ItemsValue> {
   }
 }
 
-async function readMovers(tx: Transaction, { shop }: Asker, dates: Dates): Promise<ItemMovers> {
+async function readMovers(tx: Transaction, { shop }: Asker, dates: Period): Promise<ItemMovers> {
   const days = sql`(${dates.date_to}::date - ${dates.date_from}::date + 1)`
   return {
     fast: await tx.list(sql`
@@ -116,21 +111,21 @@ function listDeadStock(
   return tx.list<DeadItem>(sql`
     select ${named}, last.day as last_sold, rupees(value_paisa) as value
     from item left join lateral (
-      select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${stands}
+      select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${isKept}
       order by day desc limit 1
     ) last on true
     where shop_id = ${asker.shop} and qty > 0 and (last.day is null or last.day < ${addDays(asker.day, -days)})
     order by ${mayManage(asker) ? sql`value_paisa` : sql`qty * price_paisa`} desc, sku`)
 }
 
-function listSuppliers(tx: Transaction, asker: Asker, { date_from, date_to }: Dates) {
+function listSuppliers(tx: Transaction, asker: Asker, dates: Period) {
   return tx.list<ItemSupplier>(sql`
     select party_id, party.name as party_name, count(distinct purchase_id) as bills, sum(pieces) as units,
       rupees(sum(net_cost_paisa)::bigint) as amount
     from purchase_line line
     join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
     join party on party.shop_id = line.shop_id and party.id = party_id
-    where line.shop_id = ${asker.shop} and line.day between ${date_from} and ${date_to} and item_id is not null and ${stands}
+    where line.shop_id = ${asker.shop} and ${within(dates, 'line.day')} and item_id is not null and ${isKept}
     group by party_id, party.name
     order by ${mayManage(asker) ? sql`sum(net_cost_paisa)` : sql`sum(pieces)`} desc, party.name`)
 }

@@ -4,6 +4,7 @@ import type { PriceHint } from '../../contract/stock/checks.ts'
 import { joinSql, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { onShelf } from '../stock/unit-sql.ts'
+import { isKept } from '../trade/bill-sql.ts'
 
 export const priceHint = subject((on) => {
   on.get('/devices/price-hint', { who: shopStaff }, readPriceHint)
@@ -35,7 +36,7 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
     left join purchase_line bought
       on bought.shop_id = line.shop_id and bought.device_id = line.device_id and bought.round = line.round
-    where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and not line.is_void and line.return_id is null
+    where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isKept}
     order by line.day desc, sale.created_at desc, line.position desc`)
   const { basis, sales } = mostAlike(sold, question)
   // They stand under one heading with the sales.

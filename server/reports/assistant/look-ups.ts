@@ -11,6 +11,7 @@ import { partyIsCalled, partyKnownBy, partyMayBeMeant } from '../../parties/part
 import { countStock } from '../../stock/devices.ts'
 import { cameInOn, isKnown, onShelf, partyName, toldStatus, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
+import { isKept } from '../../trade/bill-sql.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { keptPaisa, liveBills, sumBills } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
@@ -192,7 +193,7 @@ async function rate(tx: Transaction, asker: Asker, about: About) {
   const { text } = about
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
-    where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and not is_void and return_id is null and device_id is not null
+    where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isKept} and device_id is not null
       ${text ? sql`and ${isOf('device', text)}` : noSql}
     order by day desc, id limit 1`)
   const { on_shelf } = await listOnShelf(tx, asker, about)
@@ -219,7 +220,7 @@ async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofU
       select label, sum(qty) as sold, sum(sum(qty)) over () as in_all, rupees(sum(net_total_paisa)) as amount,
         rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
       from sale_line line
-      where shop_id = ${shop} and ${within(period)} and not is_void and return_id is null and ${rawSql(goods)}_id is not null
+      where shop_id = ${shop} and ${within(period)} and ${isKept} and ${rawSql(goods)}_id is not null
         ${text ? sql`and ${isOf(goods, text)}` : noSql} ${staff ? byStaff : noSql}
       group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
   const devices = await best('device')

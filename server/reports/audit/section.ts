@@ -29,8 +29,6 @@ export const listTitle = (en: string, ur: string, most: number, all: number): Wo
 
 export const summed = { total: 'sum' } as const
 
-export const walkIn: Words = { en: 'Walk-in customer', ur: 'عام گاہک' }
-
 /** The first column of a series. */
 export const bucketColumn = (granularity: Granularity): Column<{ bucket: Day }> => bucketColumns[granularity]
 

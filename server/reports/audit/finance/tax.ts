@@ -3,10 +3,11 @@ import type { AuditTax } from '../../../../contract/reports/audit-finance.ts'
 import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import type { Asker } from '../../../core/http/requests.ts'
+import { walkIn } from '../../../trade/paper/receipt.ts'
 import { liveBills, sumBills } from '../../figures/by-bill.ts'
 import { readProfit } from '../../figures/by-book.ts'
 import type { Period } from '../../figures/periods.ts'
-import { type AuditSection, inEnglish, listTitle, summed, walkIn } from '../section.ts'
+import { type AuditSection, inEnglish, listTitle, summed } from '../section.ts'
 
 const howToRead = [
   {

@@ -10,7 +10,8 @@ import {
 } from '../../../core/documents/content.ts'
 import type { Words } from '../../../core/documents/paper.ts'
 import { mayManage } from '../../../core/http/requests.ts'
-import { type AuditSection, listTitle, summed, walkIn } from '../section.ts'
+import { walkIn } from '../../../trade/paper/receipt.ts'
+import { type AuditSection, listTitle, summed } from '../section.ts'
 import { readAuditPurchases, readAuditSales } from './trade.ts'
 
 const inExchange = ({ exchanged }: { exchanged: number }) =>
