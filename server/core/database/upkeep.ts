@@ -23,10 +23,14 @@ export function startUpkeep(pool: pg.Pool): () => Promise<void> {
 }
 
 export async function tidy(pool: pg.Pool) {
+  const inTurn = async (statement: string) => {
+    await waitForQuiet(pool)
+    await pool.query(statement)
+  }
   // What a start after a power cut has to repeat: 32 MB take it less than a second.
   const { rows: grown } = await pool.query(`
     select from pg_control_checkpoint() where pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn) > 32 * 1024 * 1024`)
-  if (grown.length) await pool.query('checkpoint')
+  if (grown.length) await inTurn('checkpoint')
 
   // Otherwise the latest writes are counted only a second later.
   await pool.query('select pg_stat_force_next_flush()')
@@ -49,10 +53,6 @@ export async function tidy(pool: pg.Pool) {
   // All of a large table at once would hold up the tills for a second. They come in between its parts, each of which looks at
   // few enough rows to be done in 150 ms.
   await pool.query('set default_statistics_target = 50')
-  const inTurn = async (statement: string) => {
-    await waitForQuiet(pool)
-    await pool.query(statement)
-  }
   for (const { id, name, columns, waits } of changed) {
     await inTurn(`vacuum ${waits ? '(index_cleanup off) ' : ''}${name}`)
     // By itself the database sets its count of changes back only after a look at all columns at once.
