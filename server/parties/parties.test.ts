@@ -189,6 +189,38 @@ test('a person who was dealt with is hidden, one who was not is gone, and open k
   expect((await owner.get('/parties?with_balance=true')).body).toMatchObject([
     { name: 'Dealt with', balance: -500 },
   ])
+  expect((await owner.get('/exports/parties?format=csv')).body).toMatch(/Dealt with.*Next/s)
+})
+
+test('whose khata opens again after he was deleted is back for good, and so is his number', async () => {
+  const { id: shopId, owner } = await startShop('Hall Road Mobiles')
+  const him = { name: 'Kashif', phone: '03111111112', kinds: ['customer'] }
+  const { id } = (await owner.post('/parties', him)).body
+  const pay = async (direction: string) =>
+    (await owner.post('/payments', { party_id: id, direction, amount: 500 })).body
+  const given = await pay('out')
+  await pay('in')
+  expect((await owner.delete(`/parties/${id}`)).status).toBe(204)
+  await owner.post(`/payments/${given.id}/void`, { reason: 'never paid' })
+  const expectHimListed = async () => {
+    expect((await owner.post('/parties', { ...him, name: 'Again' })).code).toBe('party_phone_exists')
+    expect((await owner.get('/parties')).body).toMatchObject([{ name: 'Kashif' }])
+    expect((await owner.get(`/parties/by-phone/${him.phone}`)).body.id).toBe(id)
+    expect((await owner.get('/exports/parties?format=csv')).body).toContain('Kashif')
+  }
+  await expectHimListed()
+
+  const { database } = await testApp()
+  const update = new URL('../migrations/190_open_khatas_are_listed.sql', import.meta.url)
+  await database.transaction(async (tx) => {
+    // As the last release left him.
+    await tx.run(sql`update party set hidden_at = now() where shop_id = ${shopId} and id = ${id}`)
+    await tx.script(await readFile(update, 'utf8'))
+  })
+  await expectHimListed()
+  await pay('out')
+  expect((await owner.get(`/parties/${id}`)).body.balance).toBe(0)
+  await expectHimListed()
 })
 
 test('reminders go to whoever owes, once a day, and tell how long the khata was quiet', async () => {

@@ -34,6 +34,9 @@ export const parties = subject((on) => {
 const columns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
 
+/** The books bring a deleted one back once his khata opens again. Where his number is another's by then he is here until it is clear. */
+export const partyIsListed = sql`(party.hidden_at is null or party.balance_paisa <> 0)`
+
 /** What tells him from his namesakes wherever a list names him: his number, else his place, else his identity card. */
 export const partyKnownBy = sql`
   coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
@@ -55,8 +58,7 @@ async function listParties(
   const found = sql`
     select ${columns} from party
     where shop_id = ${shop}
-      -- A deleted payment can open the khata of a person who was hidden: then he is back.
-      and (hidden_at is null or balance_paisa <> 0)
+      and ${partyIsListed}
       ${kind ? sql`and ${kind} = any(kinds)` : noSql}
       ${with_balance ? sql`and balance_paisa <> 0` : noSql}
       ${q ? sql`and ${as_written ? partyMatches(q) : partyMayBeMeant(q)}` : noSql}
@@ -146,7 +148,7 @@ async function refuseTakenPhone(
   if (!phone) return
   const owner = await tx.find<{ name: string }>(sql`
     select name from party
-    where shop_id = ${shop} and phone = ${phone} and hidden_at is null and id is distinct from ${but ?? null}::uuid`)
+    where shop_id = ${shop} and phone = ${phone} and ${partyIsListed} and id is distinct from ${but ?? null}::uuid`)
   if (owner) throw new Refusal('party_phone_exists', { name: owner.name })
 }
 

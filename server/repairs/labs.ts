@@ -3,6 +3,7 @@ import type { RepairLab, TripOfLab } from '../../contract/repairs/labs.ts'
 import { listLong, noSql, readFirst, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { within } from '../core/periods.ts'
+import { partyIsListed } from '../parties/parties.ts'
 import { isLate, ofJob, tripColumns, tripsWithLab } from './job-sql.ts'
 
 /** The labs of the market and their record. What the shop owes one is that party's khata. */
@@ -45,7 +46,7 @@ export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {
             select lab_party_id from record
             union
             select id from party
-            where shop_id = ${shop} and 'technician' = any(kinds) and (hidden_at is null or balance_paisa <> 0)
+            where shop_id = ${shop} and 'technician' = any(kinds) and ${partyIsListed}
           ))`
     }
     order by at_lab desc, sent desc, name, id`)

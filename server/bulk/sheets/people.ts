@@ -5,7 +5,7 @@ import { listLong, sql } from '../../core/database/database.ts'
 import type { RequestTo } from '../../core/http/requests.ts'
 import { mapInTurns } from '../../core/turns.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
-import { addParty, changeParty } from '../../parties/parties.ts'
+import { addParty, changeParty, partyIsListed } from '../../parties/parties.ts'
 import { choicesOf, freeText, notesColumn, optional, required, sample, words } from '../columns.ts'
 import { oneByOne, type Piece } from '../pieces.ts'
 import type { Row } from '../row.ts'
@@ -182,7 +182,7 @@ export const people: Sheet = {
     select name, phone, kinds as type, rupees(nullif(abs(balance_paisa), 0)) as opening, name_ur, cnic, city, address, notes,
       case when wholesale then 'yes' end as wholesale,
       case when balance_paisa > 0 then 'receivable' when balance_paisa < 0 then 'payable' end as direction
-    from party where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) order by lower(name), id`,
+    from party where shop_id = ${shop} and ${partyIsListed} order by lower(name), id`,
     ),
 }
 

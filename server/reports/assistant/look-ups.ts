@@ -7,7 +7,7 @@ import { sumKhatas } from '../../books/khata.ts'
 import { holdsGoodsWords } from '../../catalogue/goods-search.ts'
 import { noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
-import { partyIsCalled, partyKnownBy, partyMayBeMeant } from '../../parties/parties.ts'
+import { partyIsCalled, partyIsListed, partyKnownBy, partyMayBeMeant } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
 import { cameInOn, isKnown, onShelf, partyName, toldStatus, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
@@ -98,7 +98,7 @@ async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
   const people = (which: Sql, order: Sql) =>
     tx.list<{ name: string; known_by: string | null; balance: Rupees; in_all: number }>(sql`
       select name, ${partyKnownBy} as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
-      where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) and ${which} order by ${order}, name, id limit 5`)
+      where shop_id = ${shop} and ${partyIsListed} and ${which} order by ${order}, name, id limit 5`)
   const largest = sql`abs(balance_paisa) desc`
   // Who asks for Ali means neither Khalid nor Malik, unless there is no Ali.
   const wholly = text ? await people(partyIsCalled(text, true), largest) : []

@@ -3,6 +3,7 @@ import { deviceConditions, ptaStatuses } from '../../../contract/stock/values.ts
 import { monthNamed } from '../../../contract/typed/days.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { partyIsListed } from '../../parties/parties.ts'
 import { isAdmitted } from '../../users/me.ts'
 import { staffOf } from '../../users/staff.ts'
 import { cueOf, knownWords } from './words.ts'
@@ -53,7 +54,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       select word, sound, ' ' || word || repeat(' ', (length(word) < 4)::int) as begun
       from unnest(${words}::text[], ${words.map(soundOfName)}::text[]) asked (word, sound)
     ), khata as (
-      select names, places, digits, sounds from party where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0)
+      select names, places, digits, sounds from party where shop_id = ${shop} and ${partyIsListed}
     )
     select word, not is_name as lives_there from asked
     cross join lateral (select exists (select from khata where strpos(${text}, begun) > 0 or strpos(sounds, sound) > 0) as is_name) named

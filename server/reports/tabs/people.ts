@@ -8,6 +8,7 @@ import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { ownerOrManager, subject } from '../../core/http/requests.ts'
 import { dayOf } from '../../core/periods.ts'
+import { partyIsListed } from '../../parties/parties.ts'
 
 /** Everybody with whom the shop deals, also those whose khata is clear. */
 export const peopleList = subject((on) => {
@@ -48,7 +49,7 @@ async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
     tx,
     sql`
     select name, name_ur, phone, kinds, city, balance_paisa, ${addedOn} as since
-    from party where shop_id = ${shop} and hidden_at is null order by lower(name), id`,
+    from party where shop_id = ${shop} and ${partyIsListed} order by lower(name), id`,
   )
   const kindsOf = ({ kinds }: Person) => ({
     en: kinds.map((kind) => kindWords[kind].en).join(', '),
