@@ -7,6 +7,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { cleanDetails, learnWords, readLabels } from '../details.ts'
 import { readDevice } from '../devices.ts'
+import { askForCheck } from '../id-check/checks.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
 import { nameOf, readUnit, refuseTakenNumbers, type Unit, wordsFor } from '../units.ts'
@@ -63,6 +64,7 @@ async function editDetails(
       select ${columns} from jsonb_populate_record(device, ${JSON.stringify({ ...details, serial })}::jsonb - 'imei1')
     )
     where shop_id = ${shop} and id = ${unit.id}`)
+  if (details.condition !== unit.condition) await askForCheck(tx, unit)
   await learnWords(tx, shop, [details])
   return label
 }

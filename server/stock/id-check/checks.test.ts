@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
 import { formWith, startShop, type TestUser } from '../../testing/shop.ts'
 
 const complete = {
@@ -87,6 +87,53 @@ test('only the owner gets past a flag, by an override or by another save', async
   await owner.put(check, complete)
   expect(await status()).toBe('clear')
 })
+
+test('two who begin the same check leave each other’s photos alone, and the same sent twice is one', async () => {
+  const salesman = await (await startShop()).hire('salesman')
+  const { check } = await buyUsed(salesman)
+  const nothingSeen = { check_token: null }
+  const first = { cnic_no: complete.cnic_no, cnic_front_path: 'front.jpg', device_photos: ['a.jpg'] }
+  for (const _ of ['saved', 'and sent again, as its answer was lost'])
+    await saved(salesman.put(check, { ...first, ...nothingSeen }))
+
+  const second = { seller_photo_path: 'face.jpg' }
+  expect((await salesman.put(check, { ...second, ...nothingSeen })).code).toBe('preview_stale')
+  const { check_token, ...seen } = (await salesman.get(check)).body
+  expect(seen).toMatchObject(first)
+  await saved(salesman.put(check, { ...first, ...second, check_token }))
+  expect((await salesman.get(check)).body).toMatchObject({ ...first, ...second })
+})
+
+test.each([
+  {
+    way: 'is called box-packed while half its check is saved',
+    boughtAs: 'used',
+    later: ['box_pack', 'used'],
+  },
+  { way: 'keeps that name for its sale', boughtAs: 'used', later: ['box_pack'] },
+  { way: 'was bought under that name', boughtAs: 'box_pack', later: ['used'] },
+] as const)(
+  'a dealer’s used phone waits for its ID check, also when it $way',
+  async ({ boughtAs, later }) => {
+    const { owner, hire } = await startShop()
+    const salesman = await hire('salesman')
+    const devices = [await phoneLine(30_000, { condition: boughtAs })]
+    const id = (await buy(owner, { devices })).lines[0]!.device_id!
+    const [unit, check] = [`/devices/${id}`, `/devices/${id}/verification`]
+    for (const condition of later) {
+      await saved(salesman.patch(unit, { condition }))
+      await saved(salesman.put(check, { physical_notes: 'Fine' }))
+    }
+    const sale = aSale({ devices: [unitAt({ id }, 36_000)] })
+    expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
+
+    // Nor is it enough that its check was whole for a moment.
+    await saved(salesman.put(check, complete))
+    await saved(salesman.patch(unit, { condition: 'box_pack' }))
+    await saved(salesman.put(check, {}))
+    expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
+  },
+)
 
 test('what needs no ID check needs none again once its flag turns out to be a mistake', async () => {
   const { owner } = await startShop()

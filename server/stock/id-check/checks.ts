@@ -33,7 +33,7 @@ export const idChecks = subject((on) => {
       check_token: tokenOf(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
       bought_in: isHere ? null : await readShopName(tx, round.shop_id),
-      is_past: !isDeepStrictEqual(round, await readRound(tx, unit)),
+      is_past: await isPast(tx, unit, round),
     }
   })
   on.put('/devices/:id/verification', { who: shopStaff }, saveCheck)
@@ -62,12 +62,14 @@ async function saveCheck(
   { id, check_token, ...check }: RequestTo<'PUT /devices/:id/verification'>,
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
-  const home = await readRound(tx, unit)
+  const home = await readPresentRound(tx, unit)
   const before = await findCheck(tx, home)
-  refuseUnseen(check_token, tokenOf(before))
   // In a branch he is nobody's customer: there he stays who he is.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
+  // Null: he has seen that there was none. Who sends what stands there, as after a lost answer, undoes nobody's work.
+  if (!before || !isDeepStrictEqual(check, VerificationRequest.parse(before)))
+    refuseUnseen(check_token === null ? tokenOf(undefined) : check_token, tokenOf(before))
   const { result, missing } = weigh(check)
   // Else anybody could pass a flagged phone by saving its check anew.
   if (result !== 'flagged') refuseFlagged(asker, unit)
@@ -95,16 +97,36 @@ async function saveCheck(
   return { result, missing, override_reason: before?.override_reason ?? null }
 }
 
-/** What a unit without a flag stands at. Half a check holds back none that was let pass, or that needs none. */
+/**
+ * What a unit without a flag stands at. Half a check holds back none that was let pass, or that needs none. One that has waited
+ * for its check needs it under every name: for a moment anybody can call it box-packed.
+ */
 async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
   const check = await findAnswers(tx, home)
   if (check?.result === 'clear' || check?.override_reason) return 'clear'
-  const bought = await tx.find<{ kind: Purchase['kind']; condition: Unit['condition'] }>(sql`
-    select kind, condition from device_event event
-    join purchase on purchase.shop_id = event.shop_id and purchase.id = document_id
-    join device on device.shop_id = event.shop_id and device.id = device_id
-    where event.shop_id = ${home.shop_id} and device_id = ${home.device_id} and seq = ${home.round}`)
-  return bought && needsCheck(bought.kind, bought.condition) ? 'pending' : 'not_required'
+  const records = await tx.list<
+    Pick<Unit, 'condition'> & Pick<Purchase, 'kind'> & { has_waited: boolean }
+  >(sql`
+    select condition, kind, verification_status = 'pending' or exists (
+      select from device_event checked
+      where (checked.shop_id, checked.device_id, checked.round) = (device.shop_id, device.id, device.round)
+        and type = 'verified' and before ->> 'verification_status' = 'pending'
+    ) as has_waited
+    from ${roundsOf(home)} its join device on (device.shop_id, device.id, device.round) = (its.shop_id, its.device_id, its.round)
+    join device_event bought on (bought.shop_id, bought.device_id, bought.seq) = (${home.shop_id}, ${home.device_id}, ${home.round})
+    join purchase on purchase.shop_id = bought.shop_id and purchase.id = bought.document_id`)
+  return records.some(({ condition, kind, has_waited }) => has_waited || needsCheck(kind, condition))
+    ? 'pending'
+    : 'not_required'
+}
+
+/** Who bought it as sealed may find out that it isn't: then it needs its check after all. */
+export async function askForCheck(tx: Transaction, unit: Unit) {
+  const home = await readRound(tx, unit)
+  if (unit.verification_status !== 'not_required' || (await weighRound(tx, home)) !== 'pending') return
+  await tx.run(sql`
+    update device set verification_status = 'pending'
+    where (shop_id, id, round) in (select * from ${roundsOf(home)} its) and verification_status = 'not_required'`)
 }
 
 /** Lets a unit pass without its papers. A flagged one stays flagged: its sale asks the owner once more. */
@@ -115,7 +137,7 @@ async function overrideCheck(
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
   refuseFlagged(asker, unit)
-  const home = await readRound(tx, unit)
+  const home = await readPresentRound(tx, unit)
   const previous = unit.verification_status
   // Of a unit that has passed already there is nothing to skip, and nothing for the audit to count.
   if (previous === 'pending' || previous === 'flagged') {
@@ -213,6 +235,20 @@ export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, a
     ) then seq else round end as round
     from device_event event where shop_id = ${shop_id} and device_id = ${id} and seq = ${at}`)
   return findHome(tx, { shop_id, device_id: id, round: entry.round })
+}
+
+/** Its home has bought the unit from somebody else since: unless the asker's shop has it on hand, this is no longer its check. */
+async function isPast(tx: Transaction, unit: Unit, round: Round) {
+  if (!isDeepStrictEqual(round, await readRound(tx, unit))) return true
+  const home = await tx.one<{ round: number }>(sql`
+    select round from device where shop_id = ${round.shop_id} and id = ${round.device_id}`)
+  return home.round !== round.round && !isOnHand(unit.status)
+}
+
+async function readPresentRound(tx: Transaction, unit: Unit) {
+  const home = await readRound(tx, unit)
+  if (await isPast(tx, unit, home)) throw new Refusal('papers_of_before', { unit: nameOf(unit) })
+  return home
 }
 
 interface Seller {

@@ -143,6 +143,46 @@ test('a branch brings back only what it has changed', async () => {
   expect((await branch.owner.get(there.phone)).body).toMatchObject(isPutRight)
 })
 
+test('a branch completes the papers of the man on the card, and leaves them alone once its home has bought from another', async () => {
+  const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif()
+  // His brother came with the phone, and the bill is on Kashif.
+  const brother = await addParty(owner, 'Asif', { cnic: '35202-3333333-3' })
+  const his = { ...papers, seller_party_id: brother.id, cnic_no: brother.cnic }
+  await saved(owner.put(`${phone}/verification`, his))
+  const there = await send()
+  const { check_token, seller } = (await branch.owner.get(`${there.phone}/verification`)).body
+  expect(seller.name).toBe('Asif')
+  const completed = { ...his, seller_party_id: null, physical_notes: 'Scratched' }
+  await saved(branch.owner.put(`${there.phone}/verification`, { ...completed, check_token }))
+  const whole = { ...his, physical_notes: 'Scratched', seller: { name: 'Asif' } }
+  expect((await owner.get(`${phone}/verification`)).body).toMatchObject(whole)
+
+  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
+  expect((await branch.owner.get(`${there.phone}/verification`)).body.is_past).toBe(false)
+  await sell(owner, { devices: [unitAt({ id: bill.lines[0]!.device_id! }, 36_000)] })
+  const nasir = await addParty(owner, 'Nasir')
+  await buy(owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
+
+  const old = (await branch.owner.get(`${there.phone}/verification`)).body
+  expect(old).toMatchObject({ is_past: true, seller: { name: 'Asif' } })
+  const written = { ...completed, cnic_front_path: 'nasir.jpg', check_token: old.check_token }
+  for (const write of [
+    branch.owner.put(`${there.phone}/verification`, written),
+    branch.owner.post(`${there.phone}/verification/override`, { reason: 'I know him' }),
+  ])
+    expect((await write).code).toBe('papers_of_before')
+
+  // With the phone comes the check of whom it was bought from last.
+  const again = await send()
+  expect((await branch.owner.get(`${again.phone}/verification`)).body).toMatchObject({
+    is_past: false,
+    seller: { name: 'Nasir' },
+  })
+  await saved(branch.owner.put(`${again.phone}/verification`, { cnic_front_path: 'nasir.jpg' }))
+  const firstPurchase = 2
+  expect((await owner.get(`${phone}/verification?at=${firstPurchase}`)).body).toMatchObject(whole)
+})
+
 /** Whose papers the entries of a phone's history lead to, oldest first. */
 async function papersInHistory(user: TestUser, phone: string) {
   const { timeline } = (await user.get(`${phone}/money`)).body as { timeline: UnitTimelineEntry[] }

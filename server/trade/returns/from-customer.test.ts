@@ -279,9 +279,14 @@ test('a return is not undone once its goods have moved on, and a phone that was 
     { code: 'moved_after_return', phone: 'Cable' },
   ]
   expect(await get(`/delete-check/saleReturn/${made.id}`)).toMatchObject({ ok: false, blockers })
-  expect(await get(`/returns/${made.id}/void-preview`)).toMatchObject({ ok: false, blockers })
+  const shown: ChangePreview = await get(`/returns/${made.id}/void-preview`)
+  expect(shown).toMatchObject({ ok: false, blockers })
   expect((await owner.post(`/returns/${made.id}/void`, why)).code).toBe('blocked')
   await saved(owner.post(`/sales/${again.id}/void`, why))
+  expect(
+    (await owner.post(`/returns/${made.id}/void?preview_token=${shown.token ?? ''}`, why)).code,
+    'now it can be done, and he has seen that it can’t',
+  ).toBe('preview_stale')
   await saved(owner.post(`/returns/${made.id}/void`, why))
 
   await buy(owner, { devices: [await phoneLine(30_000, { imei1: phone.imei1 })] })

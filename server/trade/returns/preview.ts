@@ -46,7 +46,7 @@ export async function preview(tx: Transaction, asker: Asker, change: Change): Pr
   const earlier = old ? await listEntries(tx, shop, [old.id]) : []
 
   const made = await change.make().catch(blockersOf)
-  if (Array.isArray(made)) return { ...about, ok: false, blockers: made }
+  if (Array.isArray(made)) return { ...about, ok: false, blockers: made, token }
 
   const back = await readReturnRecord(tx, shop, made.id)
   const devices = (await listUnits(tx, shop, unitsOfBills))
