@@ -9,6 +9,7 @@ import { heedNewRelease, useIsOutdated } from './foundation/connection/newReleas
 import { refreshShop } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { pause, quietMoment } from './foundation/connection/quietMoment.ts'
+import { countHeldEnterOnce } from './foundation/kit/enter.ts'
 import { heedBrowserBack } from './foundation/kit/sheetStack.ts'
 import { heedLostFocus } from './foundation/kit/standIn.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
@@ -23,6 +24,7 @@ applyAppearance()
 translator.announce()
 const browserHistory = openBrowserHistory()
 heedBrowserBack(browserHistory.isUnderWay)
+countHeldEnterOnce()
 openRegion()
 heedNewRelease()
 document.addEventListener('copy', copyWithoutMarks)

@@ -67,7 +67,7 @@ function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSendin
 export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
   const navigate = useNavigate()
   const reader = useReader()
-  const create = useShopMutation('POST', () => '/api/v1/repairs')
+  const create = useShopMutation('POST', () => '/api/v1/repairs', { hasReceipt: true })
   const send = useShopMutation(
     'POST',
     ({ id }: { id: string; trip: LabSending }) => `/api/v1/repairs/${id}/lab`,

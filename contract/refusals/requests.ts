@@ -43,6 +43,11 @@ export const requestRefusals = {
     en: 'This was saved already, before you changed it. Look at what was saved, and correct it there.',
     ur: 'یہ آپ کی تبدیلی سے پہلے محفوظ ہو چکا ہے۔ جو محفوظ ہوا وہ دیکھیں، اور وہیں درست کریں۔',
   },
+  saved_before: {
+    status: 409,
+    en: 'One like this was saved a moment ago. If it is the same entry, there is nothing left to do.',
+    ur: 'ایسا ہی ایک اندراج ابھی محفوظ ہوا ہے۔ اگر یہ وہی ہے تو اب کچھ کرنے کی ضرورت نہیں۔',
+  },
 
   conflict: {
     status: 409,

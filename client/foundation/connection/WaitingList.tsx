@@ -37,11 +37,12 @@ function WaitingCard({ item }: { item: OutboxItem }) {
   const { cls } = useUiLanguage()
   const cache = useQueryClient()
   const online = useOnline()
-  const { sending, remove } = useOutbox()
+  const { sending, remove, keepAsAnother } = useOutbox()
   const [asking, setAsking] = useState(false)
   const { inShop, isOwn, maySend, mayDelete } = rightsTo(item)
   const wantsPin = maySend && awaitsPin(item)
   const isRefused = item.error !== null
+  const wasSavedBefore = item.refusal === 'saved_before'
 
   return (
     <li className="rounded-card border border-line p-4">
@@ -53,7 +54,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
       {isRefused && (
         <>
           <Text text={{ en: item.error, ur: item.errorUr }} size="sm" tone="payable" className="mt-1" />
-          {!wantsPin && <Text text={wayOut(item)} size="sm" className="mt-1" />}
+          {!wantsPin && !wasSavedBefore && <Text text={wayOut(item)} size="sm" className="mt-1" />}
         </>
       )}
       {!isRefused && (isOwn || !inShop) && (
@@ -70,9 +71,9 @@ function WaitingCard({ item }: { item: OutboxItem }) {
           <Button
             type="button"
             size="sm"
-            text={isRefused ? 'offline.retry' : 'offline.sendNow'}
+            text={wasSavedBefore ? 'offline.isAnother' : isRefused ? 'offline.retry' : 'offline.sendNow'}
             loading={sending}
-            onClick={() => sendOutboxItem(cache, { id: item.id })}
+            onClick={() => sendOutboxItem(cache, { id: wasSavedBefore ? keepAsAnother(item.id) : item.id })}
           />
         )}
         {mayDelete && (
@@ -89,7 +90,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         open={asking}
         onClose={() => setAsking(false)}
         name={item.label}
-        hint={isRefused ? 'offline.deleteRefused' : 'offline.deleteUnanswered'}
+        hint={isRefused && !wasSavedBefore ? 'offline.deleteRefused' : 'offline.deleteUnanswered'}
         onConfirm={async () => {
           remove(item.id)
           speak('del.done')

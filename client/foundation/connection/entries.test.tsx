@@ -9,8 +9,12 @@ import { emptyOutbox } from '../../testing/outbox.ts'
 import { Address } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
+import type { SavedBefore } from './entries.ts'
 import { LateNewsBar } from './LateNewsBar.tsx'
-import { forgetLateNews, tellLate } from './lateNews.ts'
+import { forgetLateNews, tellLate, useLateNews } from './lateNews.ts'
+import { useShopQuery } from './queries.ts'
+import { queryCache } from './queryCache.ts'
+import { ApiError } from './requests.ts'
 import { useShopMutation } from './shopMutation.ts'
 
 const cache = new QueryClient()
@@ -106,6 +110,81 @@ test.each([
   vi.setSystemTime(Date.now() + again.minutes * 60_000)
   await openForm().save(tea(again.amount))
   expect(keyOf(requests[1]!) === keyOf(requests[0]!)).toBe(again.isSame)
+})
+
+test('typed anew after a lost answer it may be another entry: the server is told, until the user has said so', async () => {
+  const answers = [refusal(502), refusal(409, 'saved_before', { id: 'a', no: 'EXP-7' })]
+  const requests = serve({}, () => answers.shift())
+  const lost = openForm({ queue })
+  await lost.save(tea(500))
+  lost.close()
+  const anew = openForm({ queue })
+  const error = (await anew.save(tea(500))) as SavedBefore
+  expect(error.saved.no).toBe('EXP-7')
+  error.isAnother()
+  await anew.save(tea(500))
+  const [first, second, another] = requests.map(keyOf)
+  expect(second).toBe(first)
+  expect(another).not.toBe(first)
+  expect(requests.map(({ headers }) => headers['X-Typed-Anew'])).toEqual([undefined, 'yes', undefined])
+})
+
+test('another change of a record is no second try of the last one, and doesn’t overtake it', async () => {
+  const { requests, answer } = serveSlowly()
+  const { result } = renderHook(() => useShopMutation('PATCH', () => `/api/v1/staff/${String('zain')}`), {
+    wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+  })
+  await act(async () => {
+    const changes = (['manager', 'manager', 'technician'] as const).map((role) =>
+      result.current.mutateAsync({ role }),
+    )
+    await answer(0)
+    await answer(1)
+    await Promise.all(changes)
+  })
+  expect(requests.map(({ body }) => body.role)).toEqual(['manager', 'technician'])
+  expect(new Set(requests.map(keyOf)).size).toBe(2)
+})
+
+test('who closes his form while its lists are still read is told that it was saved, and until then it is the same entry', async () => {
+  const list: (() => void)[] = []
+  const requests = serve({ 'GET /expenses': () => new Promise((given) => list.push(() => given([]))) })
+  const shown = renderHook(() => useShopQuery('/api/v1/expenses').data, {
+    wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,
+  })
+  await vi.waitFor(() => expect(list).toHaveLength(1))
+  list[0]!()
+  await vi.waitFor(() => expect(shown.result.current).toEqual([]))
+  const sent = () => requests.filter(({ method }) => method === 'POST')
+  const form = openForm()
+  const saving = form.send(tea(500))
+  await vi.waitFor(() => expect(list).toHaveLength(2))
+  form.close()
+  const again = openForm().send(tea(500))
+  await act(async () => {
+    list[1]!()
+    await Promise.all([saving, again])
+  })
+  expect(sent()).toHaveLength(1)
+
+  const receipt = openForm({ queue, hasReceipt: true })
+  // Its list never comes.
+  await act(() => receipt.send(tea(500)))
+  expect(sent()).toHaveLength(2)
+})
+
+test('that something was not saved stays until it is read, whatever is saved meanwhile', async () => {
+  serve({})
+  tellLate({ key: 'a', label: 'Petrol', path: '/api/v1/expenses', shopId: 'shop', saved: {} })
+  tellLate({
+    key: 'b',
+    label: 'Rent',
+    path: '/api/v1/expenses',
+    shopId: 'shop',
+    error: new ApiError(422, 'x', 'No', 'No'),
+  })
+  await openForm().save(tea(500))
+  expect(useLateNews.getState().news.map(({ label }) => label)).toEqual(['Rent'])
 })
 
 test('what was saved before it was changed is named, and only the user says that the form holds another entry', async () => {

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import { forgetLateNews, type LateNews, nameOfNew, type SavedRecord, tellLate } from './lateNews.ts'
+import { forgetGoodNews, type LateNews, nameOfNew, type SavedRecord, tellLate } from './lateNews.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 import { findUnanswered, forgetUnanswered, keepUnanswered } from './unanswered.ts'
@@ -19,6 +19,8 @@ export interface Entry {
   end: () => void
   /** Its draft keeps the key, and finds it again after a reload. */
   isDraft?: true
+  /** The key is that of an earlier form whose answer nobody read: only the user knows whether this one holds the same entry. */
+  isTypedAnew?: boolean
 }
 
 function newEntry(): Entry {
@@ -26,6 +28,7 @@ function newEntry(): Entry {
     key: newUuid(),
     end() {
       this.key = newUuid()
+      this.isTypedAnew = false
     },
   }
 }
@@ -33,12 +36,14 @@ function newEntry(): Entry {
 /** Of a form that can save at several addresses. */
 export const useEntry = () => useState(newEntry)[0]
 
-/** Where one screen saves different things: an entry for each, by whatever tells them apart. */
+/** Where one screen saves different things: an entry for each, by whatever tells them apart. Of a change, also what it says. */
 export function useEntries() {
-  const entries = useRef(new Map<string, Entry>())
-  return (name: string) => {
-    const entry = entries.current.get(name) ?? newEntry()
-    entries.current.set(name, entry)
+  const entries = useRef(new Map<string, { entry: Entry; change: string | undefined }>())
+  return (name: string, change?: string) => {
+    const last = entries.current.get(name)
+    if (last && last.change === change) return last.entry
+    const entry = newEntry()
+    entries.current.set(name, { entry, change })
     return entry
   }
 }
@@ -50,6 +55,10 @@ interface Write {
   shopId: string | null
   patience?: number | undefined
 }
+
+/** It says how a record is to be, and adds nothing: with other content it is another write, no second try of the last one. */
+const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
+export const changeIn = (write: Write) => (isChange(write) ? contentOf(write) : undefined)
 
 /** Who waits for an answer. */
 export interface Reader {
@@ -69,6 +78,8 @@ export function useReader(): Reader {
 
 interface Ways<Answer> {
   reader?: Reader
+  /** What its form still waits for before it tells that the entry is saved. Who leaves it meanwhile was told nothing. */
+  until?: (() => Promise<unknown>) | undefined
   /** Names it to the user where all its forms are closed by the time of the answer. A new entry has a name anyway. */
   label?: string
   /** What else can become of a write that failed, such as a place in the waiting list. */
@@ -76,6 +87,10 @@ interface Ways<Answer> {
 }
 
 interface UnderWay {
+  path: string
+  /** The server's own answer. */
+  asked: Promise<unknown>
+  /** What its readers wait for. */
   answer: Promise<unknown>
   readers: Set<Reader>
 }
@@ -97,12 +112,18 @@ export function useRejoined(entry: Entry, send: () => void) {
 export async function sendEntry<Answer>(
   entry: Entry,
   write: Write,
-  { reader = { isOpen: true }, label = nameOfNew(write.method, write.path), orElse }: Ways<Answer> = {},
+  {
+    reader = { isOpen: true },
+    until,
+    label = nameOfNew(write.method, write.path),
+    orElse,
+  }: Ways<Answer> = {},
 ): Promise<Answer> {
   // Two drafts are two entries, whatever they hold: the next customer may buy the same cable. And a change of a record may be
   // made again within minutes. So only a new entry without a draft is known by what it holds.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
   const key = (content && findUnanswered(content)) ?? entry.key
+  if (key !== entry.key) entry.isTypedAnew = true
   // Also where it is the same: a draft that is being sent is no old one.
   entry.key = key
 
@@ -114,10 +135,20 @@ export async function sendEntry<Answer>(
       // What was saved without a name, such as a price, stands on its page. A refusal would be known to nobody.
       if (!isRead && (label || news.error)) tellLate({ key, label, path, shopId: write.shopId, ...news })
     }
+    if (content) keepUnanswered(content, key)
+    const ask = () =>
+      sendRequest<Answer>(method, path, body, {
+        ...options,
+        idempotencyKey: key,
+        isTypedAnew: entry.isTypedAnew,
+      })
+    // Of two changes of a record the later one counts, so it must not arrive first.
+    const before = [...underWay.values()].filter((other) => isChange(write) && other.path === path)
+    const asked = before.length ? Promise.allSettled(before.map(({ asked }) => asked)).then(ask) : ask()
     async function send() {
-      if (content) keepUnanswered(content, key)
       try {
-        const saved = await sendRequest<Answer>(method, path, body, { ...options, idempotencyKey: key })
+        const saved = await asked
+        await until?.()
         tellUnread({ saved: saved as SavedRecord })
         return saved
       } catch (error) {
@@ -129,7 +160,7 @@ export async function sendEntry<Answer>(
       (answer) => {
         forgetUnanswered(key)
         // Who goes on to the next entry has read what became of the last one.
-        if ([...readers].some(({ isOpen }) => isOpen)) forgetLateNews()
+        if ([...readers].some(({ isOpen }) => isOpen)) forgetGoodNews()
         return answer
       },
       (error) => {
@@ -138,7 +169,7 @@ export async function sendEntry<Answer>(
         throw error
       },
     )
-    const sent = { readers, answer: answer.finally(() => underWay.delete(key)) }
+    const sent = { path, asked, readers, answer: answer.finally(() => underWay.delete(key)) }
     underWay.set(key, sent)
     return sent
   }
@@ -149,7 +180,7 @@ export async function sendEntry<Answer>(
     entry.end()
     return answer
   } catch (error) {
-    throw isKeyReused(error) ? new SavedBefore(error, write.path, entry) : error
+    throw isSavedBefore(error) ? new SavedBefore(error, write.path, entry) : error
   }
 }
 
@@ -171,10 +202,10 @@ export const isUndecided = (error: unknown) =>
   error instanceof ApiError &&
   ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
 
-const isKeyReused = (error: unknown): error is ApiError =>
-  error instanceof ApiError && error.code === 'key_reused'
+const isSavedBefore = (error: unknown): error is ApiError =>
+  error instanceof ApiError && ['key_reused', 'saved_before'].includes(error.code)
 
-/** An earlier try was saved after all, and the form has been changed since. */
+/** An earlier try was saved after all, and the form has been changed or filled in anew since. */
 export class SavedBefore extends ApiError {
   readonly saved: SavedRecord
   readonly path: string
@@ -186,6 +217,7 @@ export class SavedBefore extends ApiError {
     this.path = path
     this.isAnother = () => {
       entry.key = newUuid()
+      entry.isTypedAnew = false
     }
   }
 }

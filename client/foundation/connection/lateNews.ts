@@ -29,11 +29,18 @@ export const tellLate = (one: LateNews) =>
   useLateNews.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== one.key), one] }))
 /** They were read: the same entered again is another entry. */
 export function forgetLateNews() {
-  const { news } = useLateNews.getState()
-  if (!news.length) return
+  forgetGoodNews()
   // What had no answer is still the same entry when it is entered again.
-  forgetUnanswered(...news.filter(({ saved }) => saved).map(({ key }) => key))
-  useLateNews.setState({ news: [] })
+  if (useLateNews.getState().news.length) useLateNews.setState({ news: [] })
+}
+
+/** Who goes on to his next entry has read what was saved. That something was not, he may not have seen. */
+export function forgetGoodNews() {
+  const { news } = useLateNews.getState()
+  const saved = news.filter(({ saved }) => saved)
+  if (!saved.length) return
+  forgetUnanswered(...saved.map(({ key }) => key))
+  useLateNews.setState({ news: news.filter(({ saved }) => !saved) })
 }
 
 // It names people and amounts.

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { orAfter } from './disk.ts'
 import { type Entry, openList } from './keptList.ts'
+import { newUuid } from './keys.ts'
 
 export type OutboxKind = 'sale' | 'purchase' | 'payment' | 'expense'
 
@@ -19,6 +20,8 @@ export interface OutboxItem {
   /** An owner's entry only an owner sends. */
   byOwner: boolean
   label: string
+  /** Its key is that of an earlier form (`Entry.isTypedAnew`). */
+  isTypedAnew?: boolean | undefined
   createdAt: string
   /** Why the server refused it, in words and as a code. */
   error: string | null
@@ -39,6 +42,8 @@ interface Outbox {
   /** False when this device had no room to keep it. */
   enqueue: (item: NewOutboxItem) => boolean
   remove: (id: string) => void
+  /** Its user says that it is no repetition of what was saved: it gets a key of its own, which is answered. */
+  keepAsAnother: (id: string) => string
   setError: (id: string, error: string | null, refused?: Refused) => void
   setSending: (sending: boolean) => void
 }
@@ -116,6 +121,13 @@ export const useOutbox = create<Outbox>()((set) => ({
     list.change(id, () => null)
     // It does not wait any more, and nothing may say so.
     if (id === lastQueuedId) set({ lastQueuedAt: null })
+  },
+  keepAsAnother(id) {
+    const other = newUuid()
+    const item = list.values().find((waiting) => waiting.id === id)
+    if (item) list.change(other, () => ({ ...item, id: other, isTypedAnew: false, error: null }))
+    list.change(id, () => null)
+    return other
   },
   setError: (id, error, { errorUr, refusal } = {}) =>
     void list.change(id, (item) => item && { ...item, error, errorUr, refusal }),

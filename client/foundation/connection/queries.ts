@@ -3,7 +3,8 @@ import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { writes } from '../../../contract/writes.ts'
 import { withoutMarks } from '../text/marks.ts'
 import { hush, speak } from '../text/spoken.ts'
-import { isOnline, useOnline } from './online.ts'
+import { isUndecided } from './entries.ts'
+import { isOnline, useOnline, whenOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
 import { ApiError, onSent, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -147,7 +148,8 @@ onSent(({ method, path, shopId, answer }) => {
     const isGone = method === 'DELETE' || deletes.test(write)
     if (isTold) speak(isGone ? 'del.done' : 'settings.saved', refreshing)
   }
-  answer.then(follow, () => {})
+  // It may have been saved, and who finds the old figures on the screen enters it once more.
+  answer.then(follow, (error) => isUndecided(error) && whenOnline(() => refreshShop(shopId ?? 'none')))
 })
 
 /** Ends when the answers on screen know of the last write. */

@@ -38,6 +38,8 @@ interface RequestOptions {
   shopId?: string | null
   /** The same key with the same content has one effect, however often it is sent. */
   idempotencyKey?: string
+  /** The key is that of an earlier form. If its entry was saved, the server says so instead of answering it again. */
+  isTypedAnew?: boolean | undefined
   /** When a write was made that waited on this device. */
   madeAt?: string
   /** The user who made it. */
@@ -76,6 +78,7 @@ export async function rawRequest<Answer>(
   if (body !== undefined) headers['Content-Type'] = 'application/json'
   if (auth) Object.assign(headers, authHeaders(options.shopId))
   if (options.idempotencyKey) headers['Idempotency-Key'] = options.idempotencyKey
+  if (options.isTypedAnew) headers['X-Typed-Anew'] = 'yes'
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
   if (options.madeBy) headers['X-Made-By'] = options.madeBy
 

@@ -83,6 +83,7 @@ async function sendAll(ids: string[], chosen?: Chosen) {
         {
           shopId: item.shopId,
           idempotencyKey: item.id,
+          isTypedAnew: item.isTypedAnew,
           madeAt: item.createdAt,
           madeBy: item.userId ?? undefined,
           patience,

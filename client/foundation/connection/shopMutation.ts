@@ -1,7 +1,7 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import { untilOnDisk } from './disk.ts'
-import { type Entry, sendEntry, useEntries, useReader } from './entries.ts'
+import { changeIn, type Entry, sendEntry, useEntries, useReader } from './entries.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { refreshed } from './queries.ts'
 import { ApiError, patience } from './requests.ts'
@@ -10,6 +10,8 @@ import { useSession } from './session.ts'
 interface Options {
   /** Of a form that keeps a draft, or saves at several addresses. Every other one has its own. */
   entry?: Entry | undefined
+  /** The form itself shows what was saved, and does so at once: on a slow line the lists follow seconds later. */
+  hasReceipt?: true
 }
 
 /** The request's body, where it isn't the variables themselves. */
@@ -29,8 +31,8 @@ interface Queue<Variables> {
 type WriteMethod = Exclude<Method, 'GET'>
 
 /**
- * A screen's write. Afterwards the shop's answers are read again, and only then is it done: the list to which the screen
- * goes on already knows the new entry.
+ * A screen's write. Afterwards the shop's answers are read again, and unless its form has a receipt to show, only then is it
+ * done: the list to which the screen goes on already knows the new entry.
  *
  * What it takes and answers follows from the path. Where the variables are not the body, give their type at the path's
  * function: `({ id }: Party) => …`.
@@ -56,6 +58,7 @@ export function useShopMutation<Variables, Answer>(
   options: Options & Partial<OwnBody<Variables, unknown>> & { queue?: Queue<Variables> } = {},
 ): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
   const { queue } = options
+  const until = options.hasReceipt ? undefined : refreshed
   const entryAt = useEntries()
   const reader = useReader()
 
@@ -64,9 +67,9 @@ export function useShopMutation<Variables, Answer>(
       const { activeShopId: shopId, me } = useSession.getState()
       const path = pathOf(variables)
       const body = options.body ? options.body(variables) : variables
-      const entry = options.entry ?? entryAt(path)
       const write = { method, path, body, shopId }
-      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { reader })
+      const entry = options.entry ?? entryAt(path, changeIn(write))
+      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { reader, until })
 
       const label = queue.label(variables)
       async function orWait(error: unknown, id: string) {
@@ -83,11 +86,15 @@ export function useShopMutation<Variables, Answer>(
           userName: me?.user.name,
           byOwner: me?.user.role === 'owner',
           label,
+          isTypedAnew: entry.isTypedAnew,
         })
       }
-      return sendEntry<Answer | QueuedWrite>(entry, { ...write, patience }, { reader, label, orElse: orWait })
+      return sendEntry<Answer | QueuedWrite>(
+        entry,
+        { ...write, patience },
+        { reader, until, label, orElse: orWait },
+      )
     },
-    onSuccess: refreshed,
   })
 }
 

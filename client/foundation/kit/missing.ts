@@ -26,7 +26,7 @@ export function leadTo(part: string) {
 }
 
 // What lies under a sheet can't be reached.
-const inReach = () => [...document.querySelectorAll('[data-sheet]')].at(-1) ?? document
+export const inReach = () => [...document.querySelectorAll('[data-sheet]')].at(-1) ?? document
 
 /** The `pattern` of a field that holds what could not be understood: nothing fits it, so the browser doesn't send its form. */
 export const neverFits = '(?!)'

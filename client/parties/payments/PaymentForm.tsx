@@ -87,6 +87,7 @@ export function PaymentForm({
   const texts = (lending ? lendingTexts : khataTexts)[direction]
 
   const payment = useShopMutation('POST', () => '/api/v1/payments', {
+    hasReceipt: true,
     queue: {
       kind: 'payment',
       label: (request) => `${pick(texts.action)} · ${party.name} · ${formatMoney(Number(request.amount))}`,

@@ -8,6 +8,7 @@ import {
   AmountField,
   BottomSheet,
   Form,
+  JustOpened,
   Notice,
   NumberField,
   SaveButton,
@@ -51,36 +52,38 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
     )
   return (
     <BottomSheet open onClose={onClose} title={handOverText(job)}>
-      <Form onSubmit={giveBack}>
-        <div className="card px-4 py-2">
-          <TotalAndAdvance job={job} total={job.total} />
-          {!isOwn && <LeftToTake amount={left} />}
-        </div>
-        {!isOwn && (
-          <AmountField label="counter.takeNow" help="common.paid" value={taken} onChange={setTyped} />
-        )}
-        {!isOwn && paid < left && <Text text="counter.restToKhata" size="sm" tone="receivable" bold />}
-        {tooMuch > 0 && <Notice title={owedToCustomer(tooMuch)} />}
-        {isOwn && !job.trips.some(({ status }) => status === 'back') && (
-          <AmountField
-            label="counter.outsideCostOpt"
-            help="repair.outsideCost"
-            value={outside}
-            onChange={setOutside}
+      <JustOpened>
+        <Form onSubmit={giveBack}>
+          <div className="card px-4 py-2">
+            <TotalAndAdvance job={job} total={job.total} />
+            {!isOwn && <LeftToTake amount={left} />}
+          </div>
+          {!isOwn && (
+            <AmountField label="counter.takeNow" help="common.paid" value={taken} onChange={setTyped} />
+          )}
+          {!isOwn && paid < left && <Text text="counter.restToKhata" size="sm" tone="receivable" bold />}
+          {tooMuch > 0 && <Notice title={owedToCustomer(tooMuch)} />}
+          {isOwn && !job.trips.some(({ status }) => status === 'back') && (
+            <AmountField
+              label="counter.outsideCostOpt"
+              help="repair.outsideCost"
+              value={outside}
+              onChange={setOutside}
+            />
+          )}
+          <NumberField
+            label="counter.warrantyOpt"
+            help="warranty"
+            decimals={0}
+            maxLength={4}
+            value={warranty}
+            onChange={setWarranty}
           />
-        )}
-        <NumberField
-          label="counter.warrantyOpt"
-          help="warranty"
-          decimals={0}
-          maxLength={4}
-          value={warranty}
-          onChange={setWarranty}
-        />
-        {pinField}
-        {!isOwn && job.total === 0 && <Text text="repair.nothingBilled" tone="payable" bold />}
-        <SaveButton write={write} text={handOverText(job)} />
-      </Form>
+          {pinField}
+          {!isOwn && job.total === 0 && <Text text="repair.nothingBilled" tone="payable" bold />}
+          <SaveButton write={write} text={handOverText(job)} />
+        </Form>
+      </JustOpened>
     </BottomSheet>
   )
 }

@@ -10,7 +10,7 @@ import {
   BottomBar,
   Button,
   DonePanel,
-  leadTo,
+  JustOpened,
   PageHeader,
   StepsBar,
   Text,
@@ -68,7 +68,6 @@ function Wizard({ onNext }: { onNext: () => void }) {
   // The browser's forward button may lead past a step that was emptied since.
   const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))
   const missing = wanted[shown] || undefined
-  const next = () => (missing ? leadTo(missing) : go(shown + 1))
   const pickPhone = (phone: Device) =>
     set({ phone, price: phone.asking_price ? String(Math.round(phone.asking_price)) : '' })
   function showSaved(exchange: SavedExchange) {
@@ -106,23 +105,24 @@ function Wizard({ onNext }: { onNext: () => void }) {
               onPick={pickPhone}
               price={price}
               onPrice={(price) => set({ price })}
-              onEnter={next}
             />
           )}
           {shown === 3 ? (
-            <SettleStep
-              party={party!}
-              old={old!}
-              phone={phone!}
-              price={toNumber(price)}
-              money={money}
-              onMoney={(money) => set({ money })}
-              entry={entry}
-              onSaved={showSaved}
-            />
+            <JustOpened>
+              <SettleStep
+                party={party!}
+                old={old!}
+                phone={phone!}
+                price={toNumber(price)}
+                money={money}
+                onMoney={(money) => set({ money })}
+                entry={entry}
+                onSaved={showSaved}
+              />
+            </JustOpened>
           ) : (
             <BottomBar>
-              <Button full text="common.next" missing={missing} onClick={next} />
+              <Button full data-main text="common.next" missing={missing} onClick={() => go(shown + 1)} />
             </BottomBar>
           )}
         </>

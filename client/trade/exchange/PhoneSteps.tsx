@@ -13,6 +13,7 @@ import {
   MoneyAmount,
   Notice,
   onEnter,
+  pressMain,
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
@@ -88,10 +89,9 @@ interface NewProps {
   onPick: (phone: Device) => void
   price: string
   onPrice: (typed: string) => void
-  onEnter: () => void
 }
 
-export function NewPhoneStep({ party, phone, onPick, price, onPrice, onEnter: goOn }: NewProps) {
+export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps) {
   const navigate = useNavigate()
   const [isPicking, setPicking] = useState(false)
   function take(picked: Device) {
@@ -123,7 +123,7 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice, onEnter: go
             error={isUnderCost(phone, price) ? 'field.askingBelowCost' : undefined}
             value={price}
             onChange={onPrice}
-            onKeyDown={onEnter(goOn)}
+            onKeyDown={onEnter(pressMain)}
           />
         </>
       ) : (

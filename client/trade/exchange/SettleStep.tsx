@@ -69,7 +69,7 @@ interface Props {
 
 export function SettleStep({ party, old, phone, price, money, onMoney, entry, onSaved }: Props) {
   const { pick } = useUiLanguage()
-  const write = useShopMutation('POST', () => '/api/v1/exchanges', { entry })
+  const write = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
   const previous = party.balance
   const { difference, paid, refund, balance } = exchangeMoney(price, toNumber(old.cost), previous, money)
   const moves = paid + refund > 0

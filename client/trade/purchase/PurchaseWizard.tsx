@@ -254,12 +254,16 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
   const skip = useSkipChecks(set)
   const create = useShopMutation('POST', () => '/api/v1/purchases', {
     entry,
+    hasReceipt: true,
     queue: {
       kind: 'purchase',
       label: ({ paid }) => `${currentTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
     },
   })
-  const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, { entry })
+  const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, {
+    entry,
+    hasReceipt: true,
+  })
   const save = useMutation({
     async mutationFn() {
       const answer = await (draft.replaces

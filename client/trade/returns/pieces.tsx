@@ -10,6 +10,7 @@ import {
   Button,
   ChoiceChips,
   ErrorNote,
+  JustOpened,
   ListRow,
   LoadState,
   type Write,
@@ -113,36 +114,38 @@ export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossib
       void refreshShop()
     })
   return (
-    <div className="space-y-3">
-      {error ? (
-        <LoadState error={error} retry={again} />
-      ) : (
-        <ChangePreviewPanel pv={data} loading={loading} changed={changed} />
-      )}
-      <BottomBar>
-        <div className="w-full space-y-2">
-          <ErrorNote error={isPreviewStale(write.error) ? null : write.error} />
-          {!(onlyWhenPossible && data?.ok === false) && (
+    <JustOpened>
+      <div className="space-y-3">
+        {error ? (
+          <LoadState error={error} retry={again} />
+        ) : (
+          <ChangePreviewPanel pv={data} loading={loading} changed={changed} />
+        )}
+        <BottomBar>
+          <div className="w-full space-y-2">
+            <ErrorNote error={isPreviewStale(write.error) ? null : write.error} />
+            {!(onlyWhenPossible && data?.ok === false) && (
+              <Button
+                type="button"
+                full
+                text="ret.cf.confirm"
+                loading={write.isPending}
+                disabled={!data || loading}
+                onClick={confirm}
+              />
+            )}
             <Button
               type="button"
               full
-              text="ret.cf.confirm"
-              loading={write.isPending}
-              disabled={!data || loading}
-              onClick={confirm}
+              variant="ghost"
+              size="md"
+              text="ret.pv.back"
+              disabled={write.isPending}
+              onClick={onBack}
             />
-          )}
-          <Button
-            type="button"
-            full
-            variant="ghost"
-            size="md"
-            text="ret.pv.back"
-            disabled={write.isPending}
-            onClick={onBack}
-          />
-        </div>
-      </BottomBar>
-    </div>
+          </div>
+        </BottomBar>
+      </div>
+    </JustOpened>
   )
 }

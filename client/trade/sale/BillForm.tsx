@@ -1,6 +1,6 @@
 import type { KeyboardEvent, ReactNode } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
-import { Badge, BottomBar, Button, ErrorNote, leadTo } from '../../foundation/kit/index.ts'
+import { Badge, BottomBar, Button, ErrorNote, pressMain } from '../../foundation/kit/index.ts'
 import { IdCheckNotice } from '../../stock/IdCheckNotice.tsx'
 import { isKeptFrom, KeptNotice } from '../../stock/reservations/KeptNotice.tsx'
 import { isFlagged, isPending } from './bill.ts'
@@ -24,13 +24,12 @@ interface Props extends MoneyProps {
 export function BillForm({ unfinished, isBusy, error, onComplete, children, otherWay, ...money }: Props) {
   // No <form>: the cards hold buttons of every kind, and a sheet opened from here has a form of its own.
   function heedEnter(event: KeyboardEvent) {
-    const { key, target, currentTarget, defaultPrevented, repeat } = event
+    const { key, target, currentTarget, defaultPrevented } = event
     const isField = target instanceof HTMLInputElement && currentTarget.contains(target)
-    if (key !== 'Enter' || !isField || defaultPrevented || repeat || target.inputMode === 'search') return
+    if (key !== 'Enter' || !isField || defaultPrevented || target.inputMode === 'search') return
     // Or the same stroke would press the button that takes the focus next.
     event.preventDefault()
-    if (unfinished) leadTo(unfinished)
-    else onComplete()
+    pressMain()
   }
 
   const { bill, change } = money
@@ -57,6 +56,7 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
           <div className="flex gap-2">
             <Button
               type="button"
+              data-main
               className="flex-1"
               text="sale.complete"
               missing={unfinished}

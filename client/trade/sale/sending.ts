@@ -43,13 +43,17 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
 
   const create = useShopMutation('POST', () => '/api/v1/sales', {
     entry,
+    hasReceipt: true,
     queue: {
       kind: 'sale',
       label: ({ paid }) => `${currentTranslator()('counter.sell')} · ${formatMoney(paid)}`,
       objection,
     },
   })
-  const replace = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, { entry })
+  const replace = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, {
+    entry,
+    hasReceipt: true,
+  })
   const { isPending, error, reset } = replaces ? replace : create
   return {
     isPending,

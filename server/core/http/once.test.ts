@@ -28,6 +28,13 @@ test('one key books one expense, however often and however fast it is sent', asy
   expect(JSON.stringify(changed.body)).not.toMatch(/\b250\b/)
   expect(await listed()).toBe(1)
 
+  // Filled in anew after a lost answer: only the user knows whether it is the same, and "saved" might be said of nothing.
+  const anew = await owner.post('/expenses', tea, { ...key, 'x-typed-anew': 'yes' })
+  expect(anew.body.error).toMatchObject({ code: 'saved_before', details: { id: first.body.id } })
+  expect(await listed()).toBe(1)
+  const lost = { 'idempotency-key': randomUUID(), 'x-typed-anew': 'yes' }
+  expect((await owner.post('/expenses', tea, lost)).status).toBe(200)
+
   const [own] = (await neighbour.get('/expenses/categories')).body
   expect((await neighbour.post('/expenses', { ...tea, category_id: own.id }, key)).status).toBe(200)
 })

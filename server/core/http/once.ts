@@ -10,6 +10,8 @@ export interface Key {
   shop: string
   key: string
   fingerprint: string
+  /** It comes from a form that was filled in anew, whose user has not read what became of the first one. */
+  isTypedAnew: boolean
 }
 
 export function readKey(
@@ -21,7 +23,12 @@ export function readKey(
   if (!key) return undefined
   const hash = createHash('sha256').update(inOneOrder([method, url, upload?.fields ?? cleanTexts(body)]))
   if (upload) hash.update(upload.bytes)
-  return { shop, key: String(key).slice(0, 100), fingerprint: hash.digest('hex') }
+  return {
+    shop,
+    key: String(key).slice(0, 100),
+    fingerprint: hash.digest('hex'),
+    isTypedAnew: headers['x-typed-anew'] === 'yes',
+  }
 }
 
 /**
@@ -44,10 +51,12 @@ export const keepAnswer = (tx: Transaction, { shop, key, fingerprint }: Key, ans
     insert into answered_request (shop_id, key, fingerprint, answer)
     values (${shop}, ${key}, ${fingerprint}, ${JSON.stringify(answer ?? null)})`)
 
-export async function findFirstAnswer(tx: Transaction, { shop, key, fingerprint }: Key) {
+export async function findFirstAnswer(tx: Transaction, { shop, key, fingerprint, isTypedAnew }: Key) {
   const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
     select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
   if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused', {}, nameOf(first.answer))
+  // The same entry, or one like it: the first answer would say "saved" of what may never have been booked.
+  if (first && isTypedAnew) throw new Refusal('saved_before', {}, nameOf(first.answer))
   return first && { answer: first.answer ?? undefined }
 }
 

@@ -1,7 +1,14 @@
 import type { CashAccount } from '../../../../contract/ledger/accounts.ts'
 import { mainAccount } from '../../../foundation/connection/reads.ts'
 import { formatWhole } from '../../../foundation/format/index.ts'
-import { AmountField, ChoiceChips, KeyValueRow, Notice, onEnter } from '../../../foundation/kit/index.ts'
+import {
+  AmountField,
+  ChoiceChips,
+  KeyValueRow,
+  Notice,
+  onEnter,
+  pressMain,
+} from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { BalanceAfter } from '../../BalanceAfter.tsx'
 import type { DraftProps, WorkedOut } from './draft.ts'
@@ -9,17 +16,10 @@ import type { DraftProps, WorkedOut } from './draft.ts'
 interface Props extends DraftProps {
   back: WorkedOut
   accounts: CashAccount[]
-  onEnter: () => void
 }
 
 /** How much the customer is credited, how much of it is handed back, and where the rest goes. */
-export function MoneyFields({
-  draft,
-  set,
-  back: { money, hasKhata, source },
-  accounts,
-  onEnter: goOn,
-}: Props) {
+export function MoneyFields({ draft, set, back: { money, hasKhata, source }, accounts }: Props) {
   const drawer = mainAccount(accounts)
   const sources = [
     ...accounts.map((account) => ({
@@ -38,7 +38,7 @@ export function MoneyFields({
           help="sale.returnCredit"
           value={shown(draft.credit, money.value)}
           onChange={(credit) => set({ credit })}
-          onKeyDown={onEnter(goOn)}
+          onKeyDown={onEnter(pressMain)}
         />
       )}
       {money.paid === 0 ? (
@@ -63,7 +63,7 @@ export function MoneyFields({
               help="sale.giveBack"
               value={shown(draft.refund, money.paid)}
               onChange={(refund) => set({ refund })}
-              onKeyDown={onEnter(goOn)}
+              onKeyDown={onEnter(pressMain)}
             />
           )}
           {source !== 'khata' && hasKhata && money.rest > 0 && (

@@ -23,9 +23,9 @@ import {
   Facts,
   KeyValueRow,
   LoadState,
-  leadTo,
   Notice,
   onEnter,
+  pressMain,
   Section,
   Text,
   TextField,
@@ -86,7 +86,6 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
   function check() {
-    if (missing) return leadTo(missing)
     saving.write.reset()
     setChecking({
       ...returnRequest(draft, back),
@@ -126,9 +125,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
       </Column>
       <Column>
         {accounts.data ? (
-          back.money.value > 0 && (
-            <MoneyFields {...form} back={back} accounts={accounts.data} onEnter={check} />
-          )
+          back.money.value > 0 && <MoneyFields {...form} back={back} accounts={accounts.data} />
         ) : (
           <LoadState error={accounts.error} retry={accounts.refetch} />
         )}
@@ -146,7 +143,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           maxLength={300}
           value={draft.reason}
           onChange={(reason) => set({ reason })}
-          onKeyDown={onEnter(check)}
+          onKeyDown={onEnter(pressMain)}
         />
         {back.unitId && (
           <ChoiceChips
@@ -162,7 +159,14 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
         <BottomBar>
           <div className="w-full space-y-2">
             {!checking && !isPreviewStale(saving.write.error) && <ErrorNote error={saving.write.error} />}
-            <Button full text="counter.returnBtn" missing={missing} disabled={!back.source} onClick={check} />
+            <Button
+              full
+              data-main
+              text="counter.returnBtn"
+              missing={missing}
+              disabled={!back.source}
+              onClick={check}
+            />
           </div>
         </BottomBar>
       </Column>
@@ -178,8 +182,8 @@ function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
   const entry = useEntry()
   const old = draft.correcting?.id
   const reason = draft.correction.trim()
-  const create = useShopMutation('POST', () => '/api/v1/returns/sale', { entry })
-  const replace = useShopMutation('POST', () => `/api/v1/returns/${old}/replace`, { entry })
+  const create = useShopMutation('POST', () => '/api/v1/returns/sale', { entry, hasReceipt: true })
+  const replace = useShopMutation('POST', () => `/api/v1/returns/${old}/replace`, { entry, hasReceipt: true })
   const ofNew = useFreshAnswer({
     method: 'POST',
     url: sale && !old ? '/api/v1/returns/sale/preview' : null,
