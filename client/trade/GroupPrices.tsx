@@ -4,25 +4,29 @@ import { withValues } from '../foundation/text/translator.ts'
 
 interface Props<Line> {
   lines: Line[]
-  unitOf: (line: Line) => Partial<Record<'brand_name' | 'model_name' | 'storage_name', string | null>>
+  unitOf: (
+    line: Line,
+  ) => Partial<Record<'brand_name' | 'model_name' | 'storage_id' | 'storage_name', string | null>>
   onSet: (alike: Line[], price: string) => void
   /** The ground, in the colour of what is done: sold or bought. */
   tone: 'bg-sell-tint' | 'bg-buy-tint'
 }
 
-/** Of each model of which the bill has several, one price for all: nobody types it fifty times. */
+/** Of each model and storage of which the bill has several, one price for all: nobody types it fifty times. */
 export function GroupPrices<Line>({ lines, unitOf, onSet, tone }: Props<Line>) {
-  const groups = new Map<string, Line[]>()
+  const groups = new Map<string, { model: string; alike: Line[] }>()
   for (const line of lines) {
-    const { brand_name, model_name, storage_name } = unitOf(line)
+    const { brand_name, model_name, storage_id, storage_name } = unitOf(line)
     const model = [brand_name, model_name, storage_name].filter(Boolean).join(' ')
-    groups.set(model, [...(groups.get(model) ?? []), line])
+    // The names of the storages may still be on their way.
+    const key = `${model} ${storage_id}`
+    groups.set(key, { model, alike: [...(groups.get(key)?.alike ?? []), line] })
   }
   return [...groups].map(
-    ([model, alike]) =>
+    ([key, { model, alike }]) =>
       alike.length > 1 && (
         <GroupPrice
-          key={model}
+          key={key}
           model={model}
           count={alike.length}
           tone={tone}

@@ -1,7 +1,10 @@
 import { X } from 'lucide-react'
 import {
+  createContext,
   type ReactNode,
+  type RefObject,
   type SyntheticEvent,
+  useContext,
   useEffect,
   useId,
   useLayoutEffect,
@@ -32,6 +35,18 @@ interface Props {
  */
 export const BottomSheet = ({ open, ...sheet }: Props) =>
   open ? createPortal(<Sheet {...sheet} />, document.body) : null
+
+/** Whether something was filled in, in the sheet around. */
+const Touched = createContext<RefObject<boolean> | undefined>(undefined)
+
+/** For a form that others fill in, too: a scanner, a button, or the draft that comes back after a reload. */
+export function HoldSheet({ when }: { when: boolean }) {
+  const touched = useContext(Touched)
+  useEffect(() => {
+    if (when && touched) touched.current = true
+  }, [when, touched])
+  return null
+}
 
 const keepSeconds = 2.5
 const filledIn = 'input, select, textarea, [aria-pressed], [aria-checked], [role="radio"], [role="switch"]'
@@ -118,7 +133,9 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
         <div className="min-h-0 flex-1 scroll-pb-28 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
           {/* Opened from a row, it is no part of it. */}
           <RowName value={undefined}>
-            <SheetLayer value={layer}>{children}</SheetLayer>
+            <SheetLayer value={layer}>
+              <Touched value={touched}>{children}</Touched>
+            </SheetLayer>
           </RowName>
         </div>
       </div>

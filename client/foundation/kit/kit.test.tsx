@@ -12,6 +12,7 @@ import {
   DataTable,
   ErrorNote,
   HelpButton,
+  HoldSheet,
   isSheetOpen,
   LabelledInput,
   LoadState,
@@ -132,6 +133,12 @@ describe('a sheet', () => {
     tapBeside()
     expect(isSheetOpen()).toBe(stays)
     expect(Boolean(screen.queryByTestId('sheet-keep'))).toBe(stays)
+  })
+
+  test('holds on to what nobody typed into it, too', () => {
+    openSheet(<HoldSheet when />)
+    tapBeside()
+    expect(isSheetOpen()).toBe(true)
   })
 
   test('that has deleted the row from which it was opened leaves the focus on the next one', () => {

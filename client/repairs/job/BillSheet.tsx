@@ -21,6 +21,7 @@ import {
   Figure,
   Form,
   HelpButton,
+  HoldSheet,
   IconButton,
   LoadState,
   NumberField,
@@ -39,7 +40,8 @@ interface Props {
 export function BillSheet({ job, onClose, onSaved }: Props) {
   const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
   const [seen] = useState(job.parts)
-  const [lines, setLines] = useState(() => seen.map(lineOf))
+  const [first] = useState(() => seen.map(lineOf))
+  const [lines, setLines] = useState(first)
   /** The line whose name was typed last: the items on offer follow it. */
   const [typingIn, setTypingIn] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
@@ -110,6 +112,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>
+        <HoldSheet when={lines !== first} />
         {lines.map((line) => (
           <PartLine
             key={line.key}

@@ -131,6 +131,19 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
   expect((await saved()).extra_ids).toEqual(['356938035643817'])
 })
 
+test('a number that is on the list already is told, not dropped', async () => {
+  const others = [aLine({ imei1: '356938035643817', imei2: second })]
+  await openForm({ imei1: '356938035643817' }, {}, { many: true, others })
+  screen.getByText('This number is already in the list')
+  expect(isOff(submit())).toBe(true)
+  type(field('IMEI'), imei)
+  expect(isOff(submit())).toBe(false)
+  await tap(screen.getByRole('switch'))
+  type(field('Next IMEI'), second)
+  await tap(within(field('Next IMEI').parentElement!.parentElement!).getByRole('button'))
+  screen.getByText('This number is already in the list')
+})
+
 test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes: Partial<DeviceFormLine> }>([
   { cursor: 'Cost price', code: second, line: {}, becomes: { imei2: second, cost: '1500' } },
   {

@@ -3,7 +3,8 @@ import { takesImei, tradedCategories } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useClearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
-import { Form, type Write } from '../../foundation/kit/index.ts'
+import { Form, HoldSheet, type Write } from '../../foundation/kit/index.ts'
+import { touched } from '../../foundation/touched.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
 import { PriceHintCard } from '../units/PriceHintCard.tsx'
 import { BrandAndModel } from './Catalogue.tsx'
@@ -18,7 +19,7 @@ import {
   WarrantyField,
 } from './Details.tsx'
 import { BarcodeFields, CategoryFields, isHeld, NumberFields, useNumberLookup } from './Identity.tsx'
-import type { DeviceFormLine, LineProps } from './line.ts'
+import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
 import { ManyPieces, useManyPieces } from './ManyPieces.tsx'
 import { useModelLibrary } from './modelLibrary.ts'
 import { asCategory, listObstacles, needsLockCheck } from './rules.ts'
@@ -33,6 +34,8 @@ interface Props {
   edit?: boolean
   /** A line that the caller already holds is opened again. */
   again?: boolean
+  /** The other lines of the caller's list. */
+  others?: DeviceFormLine[]
   /** The prefix under which the line survives a reload. */
   draftKey?: string
   /** The caller takes several pieces from one line. */
@@ -52,6 +55,7 @@ export function DeviceForm({
   onSave,
   edit = false,
   again = false,
+  others = [],
   draftKey,
   many = false,
   owned = false,
@@ -69,8 +73,9 @@ export function DeviceForm({
   if (!edit && line.imei1 !== digitsOnly(line.imei1)) change({ imei1: digitsOnly(line.imei1) })
 
   const offersPieces = many && !edit && !again
-  const pieces = useManyPieces(fields, offersPieces)
+  const pieces = useManyPieces(fields, offersPieces, others)
   const lookup = useNumberLookup(line, !edit)
+  const isTwice = hasNumber(others, takesImei(line) ? line.imei1 : line.serial)
   const isFromLibrary = useModelLibrary(line, setLine, !edit)
   const checksAllLocks = useDeviceOptionsQuery().data?.require_lock_check
   const asksLockCheck = !edit && needsLockCheck(line, checksAllLocks)
@@ -78,7 +83,7 @@ export function DeviceForm({
 
   const obstacles = listObstacles(line, {
     edit,
-    isNumberHeld: isHeld(lookup),
+    isNumberHeld: isHeld(lookup) || isTwice,
     arePiecesBad: pieces.areBad,
     asksLockCheck,
   })
@@ -88,12 +93,16 @@ export function DeviceForm({
     onSave({ ...line, imei1: takesImei(line) ? digitsOnly(line.imei1) : '', extra_ids: pieces.numbers })
   }
 
+  // The form itself puts the line into a category that the shop trades.
+  const { category, ...entered } = touched(line, initial)
   return (
     <Form onSubmit={save} focus={false}>
+      <HoldSheet when={Object.keys(entered).length > 0} />
       {!edit && <CategoryFields {...fields} offered={offered} />}
       <NumberFields
         {...fields}
         edit={edit}
+        isTwice={isTwice}
         lookup={lookup}
         focus={focus}
         asksImei2={line.category === 'phone' && !pieces.on}

@@ -86,13 +86,16 @@ export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
 
 interface NumberProps extends LineProps {
   edit: boolean
+  /** Another line of the caller's has the number by which this one is known. */
+  isTwice: boolean
   lookup: ImeiLookup | undefined
   focus: boolean
   asksImei2: boolean
 }
 
-export function NumberFields({ line, change, edit, lookup, focus, asksImei2 }: NumberProps) {
+export function NumberFields({ line, change, edit, isTwice, lookup, focus, asksImei2 }: NumberProps) {
   const { pick } = useUiLanguage()
+  const error = isTwice ? 'many.dup' : undefined
   const badges = lookup && <LookupBadges lookup={lookup} hasImei={takesImei(line)} />
   if (!takesImei(line)) {
     return (
@@ -103,7 +106,7 @@ export function NumberFields({ line, change, edit, lookup, focus, asksImei2 }: N
           change={change}
           label="devcat.serial"
           hint={line.category === 'laptop' ? 'devx.laptopSerialHint' : 'devcat.serialHint'}
-          error={undefined}
+          error={error}
           disabled={edit}
         />
       </>
@@ -118,6 +121,7 @@ export function NumberFields({ line, change, edit, lookup, focus, asksImei2 }: N
         autoComplete="off"
         autoFocus={focus}
         disabled={edit}
+        error={error}
         exclude={line.imei2}
         value={line.imei1}
         onChange={(imei1) => change({ imei1 })}

@@ -6,18 +6,20 @@ import { Form, ImeiField, Notice, SegmentedChoice, Text } from '../../foundation
 import { BrandAndModel, ColourField, RamField, StorageField } from './Catalogue.tsx'
 import { MoreDetails, PriceFields, SaveBar, ShelfField } from './Details.tsx'
 import { SerialField } from './Identity.tsx'
-import type { DeviceFormLine, LineProps } from './line.ts'
+import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
 import { isImeiBad, listLockedObstacles } from './rules.ts'
 
 interface Props {
   initial: DeviceFormLine
   /** The line is in the caller's list already. */
   again?: boolean
+  /** The other lines of that list. */
+  others?: DeviceFormLine[]
   onSave: (line: DeviceFormLine) => void
 }
 
 /** A phone that is locked to an account, bought for its parts or to be sold as it is. Often not even its IMEI can be read. */
-export function LockedPhoneForm({ initial, again = false, onSave }: Props) {
+export function LockedPhoneForm({ initial, again = false, others = [], onSave }: Props) {
   const [line, setLine] = useState<DeviceFormLine>({
     ...initial,
     lock_type: initial.lock_type ?? 'icloud',
@@ -31,7 +33,8 @@ export function LockedPhoneForm({ initial, again = false, onSave }: Props) {
   })
   const change: LineProps['change'] = (changes) => setLine((line) => ({ ...line, ...changes }))
   const fields = { line, change }
-  const obstacles = listLockedObstacles(line)
+  const isTwice = hasNumber(others, line.imei1 || line.serial)
+  const obstacles = listLockedObstacles(line, isTwice)
   return (
     <Form onSubmit={() => obstacles.length === 0 && onSave(line)} focus={false}>
       <Notice icon={<Lock size={18} />}>
@@ -54,11 +57,11 @@ export function LockedPhoneForm({ initial, again = false, onSave }: Props) {
         <ImeiField
           label="locked.imei"
           hint="locked.imeiHint"
-          error={isImeiBad(line) ? 'locked.imeiBad' : undefined}
+          error={isImeiBad(line) ? 'locked.imeiBad' : isTwice && line.imei1 ? 'many.dup' : undefined}
           value={line.imei1}
           onChange={(imei1) => change({ imei1 })}
         />
-        <SerialField {...fields} />
+        <SerialField {...fields} {...(isTwice && !line.imei1 && { error: 'many.dup' })} />
         <RamField {...fields} />
         <ShelfField {...fields} />
       </MoreDetails>

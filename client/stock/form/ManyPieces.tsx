@@ -8,10 +8,10 @@ import { Badge, Button, IconButton, OnOff, onEnter, Text, TextField } from '../.
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { InBranchBadge, isHeld, typedSerial } from './Identity.tsx'
-import type { LineProps } from './line.ts'
+import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
 
-/** Further pieces of the line's kind: each needs only its number. */
-export function useManyPieces({ line, change }: LineProps, offered: boolean) {
+/** Further pieces of the line's kind: each needs only its number, which none of the `others` has. */
+export function useManyPieces({ line, change }: LineProps, offered: boolean, others: DeviceFormLine[]) {
   const numbers = line.extra_ids ?? []
   const [switched, setSwitched] = useState(numbers.length > 0)
   const [next, setNext] = useState('')
@@ -26,7 +26,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean) {
   /** Asked again and again: the category or the first piece's number may have changed since it was added. */
   function faultOf(number: string): TextKey | undefined {
     if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
-    if (ownNumbers.includes(serialKey(number))) return 'many.dup'
+    if (ownNumbers.includes(serialKey(number)) || hasNumber(others, number)) return 'many.dup'
   }
   /** One that the shop has already may be out on amanat or at a repair: its state says so. */
   function flawOf(number: string): TextKey | undefined {

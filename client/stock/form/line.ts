@@ -9,6 +9,7 @@ import {
   type LockType,
   lockCheckItems,
   type PtaStatus,
+  serialKey,
   takesImei,
 } from '../../../contract/stock/values.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
@@ -239,6 +240,13 @@ export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
   }))
   return [{ ...line, extra_ids: [] }, ...further]
 }
+
+/** Whether one of the lines has the number already, as its first or second one. */
+export const hasNumber = (lines: DeviceFormLine[], number: string) =>
+  number.trim() !== '' &&
+  lines.some(({ imei1, imei2, serial }) =>
+    [imei1, imei2, serial].some((known) => serialKey(known) === serialKey(number)),
+  )
 
 /** The list after its form was saved: a known line is replaced, and each new piece added unless its number is there. */
 export function withSavedLine(lines: DeviceFormLine[], saved: DeviceFormLine): DeviceFormLine[] {

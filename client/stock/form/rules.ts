@@ -56,7 +56,7 @@ export function lockCheckObstacle(line: Line) {
 interface Circumstances {
   /** A unit in stock is corrected: its number and prices are not this form's to change. */
   edit: boolean
-  /** Another unit in the shop has its IMEI or serial number. */
+  /** Another unit in the shop, or in the caller's list, has its IMEI or serial number. */
   isNumberHeld: boolean
   arePiecesBad: boolean
   asksLockCheck: boolean
@@ -87,15 +87,15 @@ export function listObstacles(
 
 export const isImeiBad = ({ imei1 }: Line) => imei1 !== '' && !isImei(imei1)
 
-/** The same for a locked phone, which needs no number. */
-export const listLockedObstacles = (line: Line) =>
+/** The same for a locked phone, which needs no number. `isTwice`: the one that it has is in the caller's list. */
+export const listLockedObstacles = (line: Line, isTwice = false) =>
   inTheWay([
     ['stock.brand', !line.brand_id],
     ['stock.model', !line.model_id],
     ['purchase.cost', line.cost === ''],
     ['stock.asking', isAskingBelowCost(line)],
-    ['stock.imei', isImeiBad(line)],
-    ['devcat.serial', isSerialBad(line)],
+    ['stock.imei', isImeiBad(line) || (isTwice && line.imei1 !== '')],
+    ['devcat.serial', isSerialBad(line) || (isTwice && line.imei1 === '')],
   ])
 
 const inTheWay = (fields: [label: TextKey, isInTheWay: boolean][]) =>

@@ -129,6 +129,7 @@ function OpeningStock() {
           <DeviceForm
             key={editing.key}
             initial={editing}
+            others={lines.filter(({ key }) => key !== editing.key)}
             draftKey="opening-line"
             many
             owned

@@ -1,4 +1,5 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
+import { useStoragesQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   Badge,
@@ -24,6 +25,7 @@ import type { DraftProps } from './draft.ts'
 /** The phones, tablets, watches and laptops of a purchase, and the sheet in which one is described. */
 export function DeviceLines({ draft, set }: DraftProps) {
   const trades = useTradeLines()
+  const storages = useStoragesQuery().data
   const { devices, kind } = draft
   const addLocked = () =>
     set({
@@ -39,7 +41,10 @@ export function DeviceLines({ draft, set }: DraftProps) {
       <GroupPrices
         tone="bg-buy-tint"
         lines={devices}
-        unitOf={(line) => line}
+        unitOf={(line) => ({
+          ...line,
+          storage_name: storages?.find(({ id }) => id === line.storage_id)?.name,
+        })}
         onSet={(alike, cost) =>
           set({ devices: devices.map((line) => (alike.includes(line) ? { ...line, cost } : line)) })
         }
@@ -127,6 +132,7 @@ function LineSheet({ line, draft, set }: DraftProps & { line: DeviceFormLine }) 
   const form = {
     initial: line,
     again,
+    others: draft.devices.filter(({ key }) => key !== line.key),
     onSave: (saved: DeviceFormLine) => set({ devices: withSavedLine(draft.devices, saved), editing: null }),
   }
   const title = again ? 'purchase.editDevice' : line.lock_type ? 'locked.add' : 'purchase.addDevice'

@@ -282,6 +282,25 @@ describe('the wizard', () => {
     expect(screen.getByLabelText<HTMLInputElement>('IMEI').value).toBe('356938035643825')
   })
 
+  test('one cost for all is that of one storage', async () => {
+    signIn()
+    serve({
+      'GET /catalogue/storages': ['64GB', '128GB'].map((name) => ({ id: name, name, is_global: true })),
+    })
+    const devices = ['64GB', '128GB', '64GB'].map((storage_id, at) => ({
+      ...blankDeviceLine(`35693803564381${at}`),
+      model_name: 'A15',
+      storage_id,
+      cost: '2000',
+    }))
+    presetDrafts('purchase.', aDraft({ step: 1, devices }))
+    await open('/purchase/new?step=2')
+    screen.getByText('A15 64GB × 2')
+    type(screen.getByLabelText('Price each'), '3000')
+    await tap(button('Set for all 2'))
+    screen.getByText('Rs. 8,000')
+  })
+
   test('a refusal leaves the review open', async () => {
     serve({ 'POST /purchases': refusal(409, 'duplicate_imei') })
     await save({})
