@@ -1,6 +1,8 @@
+import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
+import { sql } from '../../core/database/database.ts'
 import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
-import { startShop, type TestUser } from '../../testing/shop.ts'
+import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 const reason = 'A mistake'
 const statusOf = async (user: TestUser, id: string) =>
@@ -99,6 +101,63 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
   const there = await setup.take(branch.owner)
   expect(await statusOf(branch.owner, there.phone), 'cleared in all branches').toBe('pending')
   await remove(there, branch.owner)
+})
+
+test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string> }>([
+  {
+    way: 'was sold by the owner and bought back',
+    becomes: 'flagged',
+    comeIn: async ({ owner, take, sellIt }) => {
+      const { phone } = await take()
+      await say(owner, phone, 'flagged')
+      await sellIt(phone)
+      return (await take()).phone
+    },
+  },
+  {
+    way: 'went back to its seller and came again',
+    becomes: 'flagged',
+    comeIn: async ({ owner, take, giveBack }) => {
+      const bought = await take()
+      await say(owner, bought.phone, 'flagged')
+      await giveBack(bought)
+      return (await take()).phone
+    },
+  },
+  {
+    way: 'was sold by the owner of the other branch',
+    becomes: 'flagged',
+    comeIn: async ({ branch, take }) => {
+      const there = await take(branch.owner)
+      await say(branch.owner, there.phone, 'flagged')
+      const devices = [unitAt({ id: there.phone }, 36_000)]
+      await sell(branch.owner, { devices, override_reason: 'I know him' })
+      return (await take()).phone
+    },
+  },
+  {
+    way: 'was cleared by the owner since it came again',
+    becomes: 'pending',
+    comeIn: async ({ owner, take, sellIt }) => {
+      const { phone } = await take()
+      await say(owner, phone, 'flagged')
+      await sellIt(phone)
+      await take()
+      await say(owner, phone, 'not_checked')
+      return phone
+    },
+  },
+])('after the update a phone that was flagged and $way is $becomes', async ({ comeIn, becomes }) => {
+  const setup = await usedPhone()
+  const phone = await comeIn(setup)
+  const { database } = await testApp()
+  const update = new URL('../../migrations/191_flags_of_old_rounds.sql', import.meta.url)
+  await database.transaction(async (tx) => {
+    // As the last release took it in.
+    await tx.run(sql`update device set verification_status = 'pending' where id = ${phone}`)
+    await tx.script(await readFile(update, 'utf8'))
+  })
+  expect(await statusOf(setup.owner, phone)).toBe(becomes)
 })
 
 test('opening stock that is entered anew keeps its flag', async () => {
