@@ -1,6 +1,9 @@
 import { Component, type ComponentType, lazy, type ReactNode, Suspense, useState } from 'react'
 import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
-import { insist } from './foundation/connection/insist.ts'
+import { insist, isFileMissing } from './foundation/connection/insist.ts'
+import { useIsOutdated } from './foundation/connection/newRelease.ts'
+import { whenOnline } from './foundation/connection/online.ts'
+import { pause } from './foundation/connection/quietMoment.ts'
 import { LoadState } from './foundation/kit/index.ts'
 import { findPage, loadFile, type ScreenFile, shopScreens } from './screens.ts'
 
@@ -11,17 +14,19 @@ interface ScreenProps {
 }
 
 /** A screen, with a sign of waiting in its place until its file has come. Where the file is there, it is drawn at once. */
-export const lazyPage = (props: ScreenProps) => <LazyPage key={`${props.file} ${props.page}`} {...props} />
+export const lazyPage = (props: ScreenProps) => (
+  <ScreenBoundary key={`${props.file} ${props.page}`}>
+    <LazyPage {...props} />
+  </ScreenBoundary>
+)
 
 function LazyPage({ file, page }: ScreenProps) {
   // As it was found when the screen opened: another component would begin anew.
   const [Page] = useState(() => findPage(file, page) ?? waitForPage(file, page))
   return (
-    <ScreenBoundary>
-      <Suspense fallback={<PageSpinner />}>
-        <Page />
-      </Suspense>
-    </ScreenBoundary>
+    <Suspense fallback={<PageSpinner />}>
+      <Page />
+    </Suspense>
   )
 }
 
@@ -31,7 +36,11 @@ function waitForPage(file: ScreenFile, page: string): ComponentType {
   if (!awaited.has(name))
     awaited.set(
       name,
-      lazy(async () => ({ default: (await loadFile(file))[page]! })),
+      lazy(async () => {
+        // Whoever comes again asks again.
+        const pages = await loadFile(file).finally(() => awaited.delete(name))
+        return { default: pages[page]! }
+      }),
     )
   return awaited.get(name)!
 }
@@ -40,16 +49,28 @@ function waitForPage(file: ScreenFile, page: string): ComponentType {
 const neededAhead = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 'site', 'guides'] as const
 
 /**
- * Afterwards every screen opens at once, also without internet. What can't be had now is loaded when it is needed. For a
- * signed-in user the lists of the counter follow, until he leaves.
+ * Afterwards every screen opens at once, also without internet. For a signed-in user the lists of the counter follow, until he
+ * leaves. Each file fails by itself, and is asked for again once there is a connection.
  */
 export async function loadEverything(leaving?: AbortSignal) {
-  try {
-    for (const file of neededAhead) await loadFile(file)
-    if (leaving) void (await insist(() => import('./readAhead.ts'))).keepReadingAhead(leaving)
-  } catch {
-    // As said above.
+  const load = async (bring: () => Promise<unknown>) => {
+    while (!leaving?.aborted) {
+      await new Promise<void>((online) => whenOnline(online))
+      const isThere = await bring().then(
+        () => true,
+        // One that an update has taken away never comes.
+        () => useIsOutdated.getState(),
+      )
+      if (isThere) return
+      await pause(10_000)
+    }
   }
+  for (const file of neededAhead) await load(() => loadFile(file))
+  if (!leaving) return
+  await load(async () => {
+    const { keepReadingAhead } = await insist(() => import('./readAhead.ts'))
+    void keepReadingAhead(leaving)
+  })
 }
 
 /** A screen that can't be loaded or drawn says so in its own place, instead of taking the whole app with it. */
@@ -61,7 +82,10 @@ class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown
     if (this.state.error === null) return this.props.children
     return (
       <div className="mx-auto max-w-md p-4">
-        <LoadState error={this.state.error} retry={startAnew} />
+        <LoadState
+          error={this.state.error}
+          retry={isFileMissing(this.state.error) ? () => this.setState({ error: null }) : startAnew}
+        />
       </div>
     )
   }

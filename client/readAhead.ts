@@ -3,6 +3,7 @@ import { partyKinds } from '../contract/ledger/books.ts'
 import type { KnownPath } from '../contract/paths.ts'
 import type { Device } from '../contract/stock/devices.ts'
 import { everyItem } from './accessories/ItemPicker.tsx'
+import { isUndecided } from './foundation/connection/entries.ts'
 import { activeShopKey, queryString, readAhead } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { pause, quietMoment } from './foundation/connection/quietMoment.ts'
@@ -61,8 +62,10 @@ export async function keepReadingAhead(leaving: AbortSignal) {
     const shop = activeShopKey()
     for (const { path, minutes } of shop === 'none' ? [] : readings()) {
       const queryKey = [shop, path]
-      const { dataUpdatedAt = 0, errorUpdatedAt = 0 } = queryCache.getQueryState(queryKey) ?? {}
-      if (Date.now() - Math.max(dataUpdatedAt, errorUpdatedAt) < minutes * 60_000) continue
+      const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
+      // What the server refuses it refuses tomorrow, too. What got lost on the way is asked for in the next round.
+      const last = isUndecided(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
+      if (Date.now() - last < minutes * 60_000) continue
       await quietMoment()
       if (leaving.aborted || shop !== activeShopKey()) break
       await readAhead(path, { ahead: true })

@@ -1,6 +1,6 @@
 import './foundation/look/theme.css'
 import { readFirst } from './foundation/connection/firstReads.ts'
-import { insist } from './foundation/connection/insist.ts'
+import { insist, isFileMissing } from './foundation/connection/insist.ts'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { readAhead } from './foundation/connection/queries.ts'
 import { cachePersister } from './foundation/connection/queryCache.ts'
@@ -39,10 +39,9 @@ if (isSignedIn) {
 keepOwnRecordFresh()
 app.then(
   ([{ drawApp }]) => drawApp(),
-  ({ message }: Error) => {
-    // As Chrome and Firefox say it, and Safari. What else fails would do so after every reload: this browser can't read it.
-    const isFileMissing = /dynamically imported module|Importing a module script/.test(message)
-    if (isFileMissing) location.reload()
+  (error) => {
+    // What else fails would do so after every reload: this browser can't read it.
+    if (isFileMissing(error)) location.reload()
     else document.getElementById('too-old')!.hidden = false
   },
 )

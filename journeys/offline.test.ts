@@ -155,6 +155,47 @@ test('a till that was only signed in does all four jobs without internet', async
   expect(await ask('GET', '/payments')).toMatchObject([{ amount: 1_000, party_name: 'Sajid Butt' }])
 }, 300_000)
 
+test('a line that is gone for three seconds after the first opening takes no screen away', async () => {
+  const { server } = await openShop()
+  const till = await openPage(server, { width: 390 })
+  const { page, say } = till
+  await signIn(till, hamza)
+  const line = (isCut: boolean) => page.context().setOffline(isCut)
+  const browser = await page.context().newCDPSession(page)
+  /** As on the first morning after an update. */
+  async function openAnew() {
+    await browser.send('Network.clearBrowserCache')
+    await page.reload()
+    await page.getByTestId('profile-button').waitFor()
+  }
+
+  // Before the screens are fetched ahead: who asks for one reads why it doesn't come, and gets it when the line is back.
+  await openAnew()
+  await line(true)
+  await page.keyboard.press('F2')
+  const again = page.getByRole('button', { name: say('offline.retry') })
+  await again.waitFor()
+  await page.getByText('No internet connection').waitFor()
+  await line(false)
+  await again.click()
+  await page.getByText(imei).waitFor()
+
+  await page.evaluate(() => localStorage.removeItem('veltora.cache'))
+  await openAnew()
+  // By then they are on their way.
+  await page.waitForTimeout(4_500)
+  await line(true)
+  await page.waitForTimeout(3_000)
+  await line(false)
+  await isReady(till)
+  await line(true)
+  for (const key of ['F3', 'F4', 'F8', 'F2']) {
+    await page.keyboard.press(key)
+    await page.getByRole('heading', { level: 1 }).waitFor()
+  }
+  await page.getByText(imei).waitFor()
+}, 300_000)
+
 test('two salesmen, one till and a bad line: every write arrives once, in its maker’s name', async () => {
   const { server, ask, cable } = await openShop()
   const till = await openPage(server)

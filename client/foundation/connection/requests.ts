@@ -279,7 +279,7 @@ function refusalOf({ status, statusText }: Response, answer: unknown, failure?: 
  * A write that went out may have been saved although its answer was lost. The same key makes it safe to send again. A shop's
  * own server may also be off while the internet is there.
  */
-function noAnswer(idempotencyKey: string | undefined) {
+export function noAnswer(idempotencyKey?: string) {
   const [en, ur] = !navigator.onLine
     ? [
         'No internet connection. Check the network and try again.',

@@ -2,10 +2,11 @@ import { Inbox } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { SavedBefore } from '../connection/entries.ts'
+import { isFileMissing } from '../connection/insist.ts'
 import { pageOf } from '../connection/lateNews.ts'
 import { useIsOutdated } from '../connection/newRelease.ts'
 import { useOnline } from '../connection/online.ts'
-import { ApiError } from '../connection/requests.ts'
+import { ApiError, noAnswer } from '../connection/requests.ts'
 import { useSpoken } from '../text/spoken.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -92,8 +93,9 @@ export function ErrorNote({ error }: { error?: unknown }) {
 function ErrorWords({ error }: { error: unknown }) {
   const { cls, dir, pick } = useUiLanguage()
   const isOutdated = useIsOutdated()
+  const told = isFileMissing(error) ? noAnswer() : error
   const words: TextValue =
-    error instanceof ApiError ? { en: error.messageEn, ur: error.messageUr } : 'common.error'
+    told instanceof ApiError ? { en: told.messageEn, ur: told.messageUr } : 'common.error'
   const isOld = isOutdated && isOwnFault(error)
   return (
     <div
