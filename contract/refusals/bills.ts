@@ -1,5 +1,10 @@
 /** Of saved sales: their customer, their installments, their way to the tax authority. */
 export const billRefusals = {
+  older_screen: {
+    status: 409,
+    en: 'There is a new version, which adds up this bill otherwise. Reload the page and look at it again: what you typed stays.',
+    ur: 'نیا ورژن آ گیا ہے، جو اس بل کا حساب الگ کرتا ہے۔ صفحہ دوبارہ کھولیں اور بل پھر دیکھ لیں: جو آپ نے لکھا وہ رہے گا۔',
+  },
   same_customer: {
     status: 422,
     en: 'This bill is on {{name}} already. Choose another customer.',

@@ -1,6 +1,7 @@
 import { type Paisa, type Rupees, spread, sumOf, toPaisa, toRupees } from '../money.ts'
 import type { ShopSettings } from '../settings/settings.ts'
 import type { DeviceCategory } from '../stock/values.ts'
+import type { Sale, SaleLine } from './sales.ts'
 
 /*
  * A sale's arithmetic, for the screen while the salesman types and for the server when it saves: both must come to the
@@ -8,9 +9,11 @@ import type { DeviceCategory } from '../stock/values.ts'
  */
 
 export interface SaleSums {
-  units: { price: Rupees; category?: DeviceCategory | null | undefined }[]
+  units: { device_id?: string; price: Rupees; category?: DeviceCategory | null | undefined }[]
   /** Items and typed lines. An item may bring a rate of its own, and then says itself whether its price holds the tax. */
   misc: {
+    accessory_id?: string | null | undefined
+    description?: string | undefined
     qty: number
     unit_price: Rupees
     tax_rate?: number | null | undefined
@@ -19,15 +22,24 @@ export interface SaleSums {
   discount: Rupees
   /** 0: a bill without tax, whatever rates its items have. */
   tax_rate: number
+  /** The saved bill whose place this one takes, without what came back of it. */
+  edited?: EditedSale | undefined
+}
+
+export type EditedSale = Pick<Sale, 'tax_rate'> & {
+  lines: Pick<SaleLine, 'device_id' | 'accessory_id' | 'description' | 'tax_rate' | 'tax_inclusive'>[]
 }
 
 export type TaxSettings = Pick<ShopSettings, 'phones_tax_at_import' | 'tax_enabled' | 'tax_inclusive'>
 
-interface TaxedLine {
-  amount: Rupees
+interface Tax {
   rate: number
   /** The amount holds its tax. */
   inclusive: boolean
+}
+
+interface TaxedLine extends Tax {
+  amount: Rupees
 }
 
 export interface LineTotals extends TaxedLine {
@@ -87,27 +99,54 @@ export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
 export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 'lines'>) =>
   toPaisa(subtotal) - toPaisa(discount) + toPaisa(tax) === toPaisa(total)
 
-function listTaxedLines({ units, misc, tax_rate }: SaleSums, shop: Partial<TaxSettings>): TaxedLine[] {
+function listTaxedLines(sale: SaleSums, shop: Partial<TaxSettings>): TaxedLine[] {
+  const { units, misc, tax_rate } = sale
   const pricesHoldTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
-  const taxed = (amount: Rupees, rate: number, inclusive: boolean): TaxedLine =>
+  const taxed = (amount: Rupees, { rate, inclusive }: Tax): TaxedLine =>
     tax_rate > 0 && rate > 0 ? { amount, rate, inclusive } : { amount, rate: 0, inclusive: false }
   return [
-    ...units.map(({ price, category }) =>
+    ...units.map((line) =>
       taxed(
-        price,
-        shop.phones_tax_at_import && (category ?? 'phone') === 'phone' ? 0 : tax_rate,
-        pricesHoldTax,
+        line.price,
+        findSoldTax(sale, line) ?? {
+          rate: shop.phones_tax_at_import && (line.category ?? 'phone') === 'phone' ? 0 : tax_rate,
+          inclusive: pricesHoldTax,
+        },
       ),
     ),
     ...misc.map((line) =>
       taxed(
         roundTax(line.qty * line.unit_price),
-        line.tax_rate ?? tax_rate,
-        line.tax_rate == null ? pricesHoldTax : Boolean(line.tax_inclusive),
+        findSoldTax(sale, line) ?? {
+          rate: line.tax_rate ?? tax_rate,
+          inclusive: line.tax_rate == null ? pricesHoldTax : Boolean(line.tax_inclusive),
+        },
       ),
     ),
   ]
 }
+
+/** What an edit takes over keeps the tax that it was sold with. The shop's settings and an item's rate are for what is new on it. */
+function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
+  const sold = edited && (edited.lines.find((sold) => isSame(line, sold)) ?? findRenamed(line, misc, edited))
+  // Without tax it says nothing of what its lines would have had.
+  if (!sold || !edited.tax_rate) return
+  // With the bill's rate changes that of every line that had it.
+  const rate = sold.tax_rate === edited.tax_rate ? tax_rate : sold.tax_rate
+  return { rate, inclusive: sold.tax_inclusive }
+}
+
+type Goods = Partial<Pick<SaleLine, 'device_id' | 'accessory_id' | 'description'>>
+
+const isTyped = (line: Goods) => !line.device_id && !line.accessory_id
+const isSame = (line: Goods, sold: Goods) =>
+  isTyped(line)
+    ? isTyped(sold) && line.description?.trim() === sold.description
+    : (line.device_id ?? line.accessory_id) === (sold.device_id ?? sold.accessory_id)
+
+/** A typed line whose words were put right is still the same. */
+const findRenamed = (line: Goods, misc: Goods[], { lines }: EditedSale) =>
+  isTyped(line) ? lines.find((sold) => isTyped(sold) && !misc.some((one) => isSame(one, sold))) : undefined
 
 /** In proportion to the amounts; the last line takes what the rounding leaves. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {

@@ -68,6 +68,7 @@ export const SaleRequest = z.object({
   paid: rupees,
   /** Absent: cash. */
   payment: PaymentDetails.nullish(),
+  /** In an edit, absent: as the bill has it. */
   cash_tendered: rupees.nullish(),
   /** The part of the change that is kept against the customer's old udhaar. */
   khata_adjust: rupees.nullish(),
@@ -147,6 +148,8 @@ export const Sale = SaleRow.extend({
   cash_tendered: money.nullable(),
   khata_adjust: money,
   installment_plan_id: word,
+  /** Why a unit was sold whose ID check was pending or flagged. */
+  override_reason: word,
   void_reason: word,
   /** Of an edited bill: the one that took its place. */
   replaced_by: successor,
@@ -166,7 +169,12 @@ export const salesApi = {
   'GET /sales/:id': { answer: Sale },
   'POST /sales': { body: SaleRequest, answer: SavedSale },
   'POST /sales/:id/replace': {
-    body: SaleRequest.extend({ reason, bill_token: seenToken }),
+    body: SaleRequest.extend({
+      reason,
+      bill_token: seenToken,
+      /** As the screen shows it. Absent: a page of an earlier release, which taxes everything by today's settings. */
+      total: rupees.nullish(),
+    }),
     answer: SavedSale,
   },
   'POST /sales/:id/void': { body: VoidRequest },

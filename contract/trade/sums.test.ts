@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sumOf, toPaisa } from '../money.ts'
 import { purchaseTotals } from './purchase-totals.ts'
-import { type SaleSums, saleTotals, type TaxSettings } from './sale-totals.ts'
+import { type EditedSale, type SaleSums, saleTotals, type TaxSettings } from './sale-totals.ts'
 import { dueDayAfter, evenMonthly, installmentSchedule, isSoundPlan } from './schedule.ts'
 
 const one = (unit_price: number, more = {}) => ({ qty: 1, unit_price, ...more })
@@ -66,6 +66,91 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
   expect(sums).toMatchObject({ tax, total })
   expect(sumOf(sums.lines, (line) => toPaisa(line.net_total))).toBe(toPaisa(total))
   expect(sumOf(sums.lines, (line) => toPaisa(line.discount))).toBe(toPaisa(sums.discount))
+})
+
+const soldAt = (tax_rate: number, tax_inclusive: boolean, goods = {}) => ({
+  ...{ device_id: null, accessory_id: null, description: null, tax_rate, tax_inclusive },
+  ...goods,
+})
+const wasTaxed = (...lines: EditedSale['lines']) => ({ edited: { tax_rate: 18, lines } })
+const phone = { device_id: 'a15' }
+const cable = { accessory_id: 'cable' }
+const glass = { description: 'Glass' }
+
+test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, tax: number, total: number]>([
+  [
+    'a dearer phone holds its tax as it did, and the cable beside it has the shop’s way',
+    { units: [{ ...phone, price: 23_600 }], misc: [one(1000, cable)], ...wasTaxed(soldAt(18, true, phone)) },
+    {},
+    3780,
+    24_780,
+  ],
+  [
+    'more pieces have the rate at which the first were sold',
+    { misc: [{ ...cable, qty: 3, unit_price: 100, tax_rate: 12 }], ...wasTaxed(soldAt(5, false, cable)) },
+    holdTax,
+    15,
+    315,
+  ],
+  [
+    'a phone that was taxed stays so, and one that was not, too',
+    {
+      units: [
+        { ...phone, price: 1000 },
+        { device_id: 'note', price: 1000 },
+        { device_id: 'new', price: 1000 },
+      ],
+      ...wasTaxed(soldAt(18, false, phone), soldAt(0, false, { device_id: 'note' })),
+    },
+    atImport,
+    180,
+    3180,
+  ],
+  [
+    'another rate of the bill is that of all lines that had it',
+    {
+      units: [{ ...phone, price: 1000 }],
+      misc: [one(1000, cable)],
+      tax_rate: 10,
+      ...wasTaxed(soldAt(18, false, phone), soldAt(5, false, cable)),
+    },
+    holdTax,
+    150,
+    2150,
+  ],
+  [
+    'a typed line beside an old one is new',
+    { misc: [one(118, { description: 'Case' }), one(118, glass)], ...wasTaxed(soldAt(18, true, glass)) },
+    {},
+    39.24,
+    257.24,
+  ],
+  [
+    'a typed line whose words were put right is none',
+    { misc: [one(118, { description: 'Glass 9H' })], ...wasTaxed(soldAt(18, true, glass)) },
+    {},
+    18,
+    118,
+  ],
+  [
+    'tax that is only added now is today’s',
+    { units: [{ ...phone, price: 1180 }], edited: { tax_rate: 0, lines: [soldAt(0, false, phone)] } },
+    holdTax,
+    180,
+    1180,
+  ],
+  [
+    'tax that is taken off is off',
+    { units: [{ ...phone, price: 1180 }], tax_rate: 0, ...wasTaxed(soldAt(18, true, phone)) },
+    holdTax,
+    0,
+    1180,
+  ],
+])('in an edited bill %s', (_, sale, shop, tax, total) => {
+  expect(saleTotals({ units: [], misc: [], discount: 0, tax_rate: 18, ...sale }, shop)).toMatchObject({
+    tax,
+    total,
+  })
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
+import type { Paisa } from '../../contract/money.ts'
 import {
   credit,
   debit,
@@ -49,7 +50,8 @@ export async function makeMoves(
   if (!moved.length) return []
   const taken = await settleReservations(tx, asker, cause, plan)
   // Also a deleted, edited or returned one.
-  const prices = reprice(plan, cause.document.type.startsWith('purchase'))
+  const edited = cause.replaces ? await listPricesBefore(tx, asker.shop, cause.replaces) : []
+  const prices = reprice(plan, cause.document.type.startsWith('purchase'), edited)
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
     ...listChangedBatches(plan),
@@ -101,7 +103,7 @@ async function settleReservations(
  * An item that is priced by its cost follows it: after every purchase, and whenever pieces that come or are taken back change
  * it. Those that only leave change no price. With the cost of before comes the price of before. Answers what has changed.
  */
-function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
+function reprice({ items, before, moved }: MovePlan, isPurchase: boolean, edited: PriceBefore[]) {
   const changed = new Set(moved.flatMap((move) => (move.qty_delta > 0 || move.undoes ? move.item : [])))
   return [...items.values()].flatMap((item) => {
     const old = before.get(item.id)!
@@ -111,7 +113,9 @@ function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
       const price = priceByMarkup(item.average, markup)
       // A cost that moves by a paisa leaves a typed price alone.
       const isMoved = old.average > 0 && price !== priceByMarkup(old.average, markup)
-      if (price_before !== null && item.average === average_before) item.price = price_before
+      const stood = edited.find(({ id }) => id === item.id)
+      if (stood && price === priceByMarkup(stood.average, markup)) item.price = stood.price ?? old.price
+      else if (price_before !== null && item.average === average_before) item.price = price_before
       else if (price > 0 && (isPurchase || isMoved)) item.price = price
     }
     const changes = [
@@ -121,6 +125,19 @@ function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
     return isPurchase || item.price !== old.price ? changes : []
   })
 }
+
+interface PriceBefore {
+  id: string
+  average: Paisa
+  /** Null: as it still is. */
+  price: Paisa | null
+}
+
+/** What the items of an edited purchase cost and sold for before it was taken back. One that costs the same again keeps a typed price. */
+const listPricesBefore = (tx: Transaction, shop: string, purchase: string) =>
+  tx.list<PriceBefore>(sql`
+    select distinct on (item_id) item_id as id, average_before_paisa as average, price_before_paisa as price
+    from item_movement where shop_id = ${shop} and document_id = ${purchase} and reason = 'void' order by item_id, seq`)
 
 function listChangedBatches({ items, before }: MovePlan) {
   const stood = new Map(

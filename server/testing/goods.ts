@@ -1,11 +1,11 @@
 import { expect } from 'vitest'
 import type { AccessoryItem, NewItemRequest } from '../../contract/accessories/items.ts'
-import { sumOf, toRupees } from '../../contract/money.ts'
+import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
 import type { Party, PartyRequest } from '../../contract/parties.ts'
 import type { Device, DeviceDetails, DeviceLine, OpeningStockRequest } from '../../contract/stock/devices.ts'
 import { luhnValid } from '../../contract/stock/values.ts'
 import type { Purchase, PurchaseRequest } from '../../contract/trade/purchases.ts'
-import type { SaleRequest, SavedSale } from '../../contract/trade/sales.ts'
+import type { Sale, SaleRequest, SavedSale } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
 import { startShop, type TestUser, testApp } from './shop.ts'
 
@@ -123,6 +123,26 @@ export const aSale = (sale: Partial<SaleRequest>): SaleRequest => ({
 })
 export const sell = (user: TestUser, sale: Partial<SaleRequest>) =>
   saved<SavedSale>(user.post('/sales', aSale(sale)))
+
+/** What the sale's screen sends of a saved bill that was opened to be edited, when nothing on it is touched. */
+export function asOpened(sale: Sale) {
+  const { party_id, tax_rate, payment, due_date, bill_token, override_reason, paid_for_rest: paid } = sale
+  const lines = sale.lines.filter((line) => !line.returned_at)
+  const rupees = (paisaOf: (line: Sale['lines'][number]) => number) =>
+    toRupees(sumOf(lines, (line) => toPaisa(paisaOf(line))))
+  return {
+    party_id,
+    devices: lines.flatMap(({ device_id, unit_price: price, ...line }) =>
+      device_id ? { ...line, device_id, price } : [],
+    ),
+    misc: lines.flatMap(({ device_id, description, ...line }) =>
+      device_id ? [] : { ...line, description: description! },
+    ),
+    discount: rupees((line) => line.discount),
+    total: rupees((line) => line.net_total),
+    ...{ paid, tax_rate, payment, due_date, bill_token, override_reason, reason: 'A word was missing' },
+  }
+}
 
 /** The ledger's accounts that are not at 0, in rupees: above 0 on the debit side. */
 export async function readLedger(shop: string): Promise<Record<string, number>> {

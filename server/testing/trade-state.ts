@@ -1,7 +1,7 @@
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from './books.ts'
 import { readLedger } from './goods.ts'
-import { testApp } from './shop.ts'
+import { type TestShop, testApp } from './shop.ts'
 
 /** All that a bill or a return moves, to be compared before it and after its undoing. The books must hold each time. */
 export async function readTradeState(shop: string) {
@@ -33,4 +33,31 @@ export async function readTradeState(shop: string) {
       select row from state order by id, row`),
   )
   return { ledger: await readLedger(shop), rows: rows.map(({ row }) => row.join(' ')) }
+}
+
+/** What a shop says of a bill and of all its money and goods, but for the names of its papers and who edited them. */
+export async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', bill: string) {
+  const get = async (path: string) => (await owner.get(path)).body
+  await readTradeState(id)
+  const {
+    lines,
+    id: _,
+    no,
+    purchased_at,
+    at,
+    replaced_by,
+    edited_by_name,
+    ...figures
+  } = await get(`/${kind}s/${bill}`)
+  const { items, ...day } = await get('/reports/day')
+  return {
+    figures: { ...figures, party_id: null, created_by: null, bill_token: null },
+    ledger: await readLedger(id),
+    khata: (await get(`/parties/${figures.party_id}`)).balance,
+    accounts: (await get('/ledger/accounts')).map((account: { balance: number }) => account.balance),
+    stock: await get('/devices/stock-status'),
+    profit: await get('/reports/profit-loss'),
+    returns: (await get('/returns/report'))[kind].totals,
+    day,
+  }
 }

@@ -23,21 +23,24 @@ export interface BillOptions {
   /** Where it was needed beforehand. */
   document?: { id: string; no: string }
   /** The bill that it corrects, taken back just before. The new one counts on the old one's day, and stays with who made that. */
-  replaces?: { id: string; at: Date; user_id: string; books: Corrected; carried?: Carried | undefined }
+  replaces?: LiveBill & { books: Corrected; carried?: Carried | undefined }
   /** One half of an exchange. `set_off_paisa` of it is paid by the other phone. */
   exchange?: { id: string; set_off_paisa: Paisa }
 }
 
-/** What was paid with a bill that leaves so much to pay. A screen's sum may differ from ours by a few paisa. */
+/** A screen's sum may differ from ours by a few paisa. */
+export const isSameSum = (ours: Paisa, shown: Paisa) => Math.abs(ours - shown) <= 5
+
+/** What was paid with a bill that leaves so much to pay. */
 export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
   if (total <= 0) throw new Refusal('empty_bill')
   const toPay = total - setOff
-  if (Math.abs(toPay - paid) <= 5) return toPay
+  if (isSameSum(toPay, paid)) return toPay
   if (paid > toPay) throw new Refusal('paid_above_total', { total: inFigures(toPay) })
   return paid
 }
 
-/** The account that a bill's money moves. What was paid only for goods that came back stays where it was. */
+/** The account that a bill's money moves. An edit that names the same way to pay leaves it where it is, whatever was opened since. */
 export async function accountOfBill(
   tx: Transaction,
   asker: Asker,
@@ -46,9 +49,14 @@ export async function accountOfBill(
   { replaces }: BillOptions,
 ) {
   if (!paid) return null
-  if (!request.paid && replaces?.carried) return replaces.carried.cash_account_id
-  return accountFor(tx, asker.shop, asker.day, request.payment)
+  // What was paid only for goods that came back is named by no screen.
+  const isSameWay =
+    (!request.paid && replaces?.carried) || wayOf(replaces?.payment) === wayOf(request.payment)
+  return (isSameWay && replaces?.cash_account_id) || accountFor(tx, asker.shop, asker.day, request.payment)
 }
+
+const wayOf = (payment: PaymentDetails | null | undefined) =>
+  payment ? [payment.method, 'bank' in payment && payment.bank].join() : 'cash'
 
 /** An amount as a refusal names it. */
 export const inFigures = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')
@@ -76,6 +84,10 @@ export interface LiveBill {
   total_paisa: Paisa
   exchange_id: string | null
   user_id: string
+  /** Of the money that moved with it: how much, how, and which account. */
+  paid_paisa: Paisa
+  payment: PaymentDetails | null
+  cash_account_id: string | null
 }
 
 export async function readLiveBill(
@@ -85,7 +97,7 @@ export async function readLiveBill(
   id: string,
 ): Promise<LiveBill> {
   const found = await tx.read<LiveBill & { is_void: boolean; successor: string | null }>(sql`
-    select id, no, at, party_id, total_paisa, exchange_id, user_id, voided_at is not null as is_void,
+    select id, no, at, party_id, total_paisa, exchange_id, user_id, paid_paisa, payment, cash_account_id, voided_at is not null as is_void,
       (select no from ${rawSql(table)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
     from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}`)
   const { is_void, successor, ...bill } = found

@@ -34,9 +34,8 @@ interface CarriedLine {
 
 export interface Carried {
   lines: CarriedLine[]
-  /** The part of the counter's money that was theirs, and the account that took or gave it. */
+  /** The part of the counter's money that was theirs. */
   paid_paisa: Paisa
-  cash_account_id: string | null
   returns: { id: string; at: Date; to_khata_paisa: Paisa }[]
   /** These stand as long as the return does. */
   no: string
@@ -64,8 +63,8 @@ export async function carryGoods(
     from ${rawSql(table)}_line where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and return_id is not null order by position`)
   if (!lines.length) return undefined
   const bill = await tx.one<Omit<Carried, 'lines' | 'returns'>>(sql`
-    select no, ${rawSql(table)}.party_id, ${rawSql(table)}.day, cash_account_id,
-      paid_paisa - ${paidForRestPaisa(table)} as paid_paisa
+    select no, ${rawSql(table)}.party_id, ${rawSql(table)}.day,
+      least(paid_paisa, total_paisa) - ${paidForRestPaisa(table)} as paid_paisa
     from ${rawSql(table)} ${withDebt(table)} where ${rawSql(table)}.shop_id = ${shop} and id = ${old}`)
   const returns = await tx.list<Carried['returns'][number]>(sql`
     select id, at, to_khata_paisa from bill_return

@@ -47,7 +47,7 @@ export const wantsApproval = (error: unknown) =>
 
 /** The last look before a bill is made, and the place where the owner types his PIN. Draw it only while it is open. */
 export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onClose }: Props) {
-  const seller = useSession(({ me }) => me?.user.name)
+  const user = useSession(({ me }) => me?.user.name)
   const [pin, setPin] = useState('')
   // Once asked for, the field stays: through the next try, and when that fails for another reason.
   const [asksPin, setAsksPin] = useState(false)
@@ -94,7 +94,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
             />
           )}
           {back > 0 && <KeyValueRow k="sale.change" v={<MoneyAmount value={back} tone="ink" size="lg" />} />}
-          <KeyValueRow k="confirm.soldBy" v={seller} />
+          <KeyValueRow k="confirm.soldBy" v={bill.replaces?.seller ?? user} />
         </div>
         {isMarked && <Text text="confirm.flagsNote" size="sm" tone="muted" />}
         <BottomBar>

@@ -6,7 +6,7 @@ import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
 import { DeviceAccessory } from '../../../contract/stock/devices.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
-import { Sale, SaleLine, SavedSale } from '../../../contract/trade/sales.ts'
+import { Sale, SaleLine, type SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { setOnline } from '../../foundation/connection/online.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
@@ -424,6 +424,7 @@ const savedSale = aRecord(Sale, {
     aRecord(SaleLine, {
       device_id: 'a15',
       unit_price: 45_000,
+      tax_rate: 10,
       warranty_days: 30,
       net_total: 49_500,
       accessories_given: ['cable'],
@@ -433,6 +434,7 @@ const savedSale = aRecord(Sale, {
       description: 'Cable',
       qty: 2,
       unit_price: 500,
+      tax_rate: 5,
       net_total: 1050,
     }),
     aRecord(SaleLine, {
@@ -454,7 +456,8 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
     'GET /sales/held': [aRecord(HeldSale, {})],
     'GET /devices': [aUnit({ id: 'next', model_name: 'Note 9' })],
     'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
-    'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
+    // By now: it was sold at 5 %.
+    'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 18 }),
     'GET /parties/:id': refusal(500),
     'POST /sales/:id/replace': noAnswer,
   }
@@ -481,6 +484,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   expect(answered!.body).toMatchObject({
     reason: 'Wrong price',
     discount: 0,
+    total: 50_550,
     paid: 20_000,
     due_date: '2027-01-10',
     devices: [{ device_id: 'a15', warranty_days: 30, accessories_given: ['cable'] }],
@@ -559,20 +563,30 @@ test.each([
   { how: 'in the bank', payment: online, paid_for_rest: 45_000 },
   { how: 'in part in the bank', payment: online, paid_for_rest: 20_000 },
   { how: 'from abroad', payment: abroad, paid_for_rest: 45_000 },
-])('an edit leaves the money $how where it came in', async ({ payment, paid_for_rest }) => {
+  { how: 'in cash, with its change,', payment: undefined, paid_for_rest: 45_000, cash_tendered: 50_000 },
+])('an edit leaves the money $how where it came in, and the bill with who sold', async (money) => {
+  const { payment, paid_for_rest, cash_tendered } = money
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
   const requests = serve({
-    'GET /sales/:id': aRecord(Sale, { party_id: 'ali', payment, paid_for_rest, lines }),
+    'GET /sales/:id': aRecord(Sale, {
+      ...{ party_id: 'ali', created_by_name: 'Sajid', paid_for_rest, lines },
+      payment: payment ?? null,
+      cash_tendered: cash_tendered ?? null,
+    }),
     'GET /devices/:id': aUnit(),
     'GET /parties/:id': aParty(),
   })
   await open('?replace=old')
   type(await screen.findByLabelText('Reason'), 'Wrong warranty')
   await tap(button('Complete sale'))
+  screen.getByText('Sajid')
   await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([
-    { body: { payment, paid: paid_for_rest } },
-  ])
+  const {
+    payment: how,
+    paid,
+    cash_tendered: given,
+  } = sent(requests, 'POST /sales/:id/replace')[0]!.body as SaleRequest
+  expect([how, paid, given]).toEqual([payment, paid_for_rest, cash_tendered])
 })
 
 test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {

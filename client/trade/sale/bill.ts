@@ -2,6 +2,7 @@ import { type Dispatch, useCallback } from 'react'
 import type { ItemSalePrice } from '../../../contract/accessories/items.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
+import type { EditedSale } from '../../../contract/trade/sale-totals.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
@@ -79,6 +80,8 @@ export interface SaleEdit {
   id: string
   no: string
   bill_token: string
+  seller: string
+  sold: EditedSale
   /** As it was loaded: only what was changed since is the editor's. */
   loaded: Omit<Bill, 'replaces'>
 }

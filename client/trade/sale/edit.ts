@@ -38,13 +38,17 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     walkIn: !party,
     discount: amountText(toRupees(sumOf(live, (line) => toPaisa(line.discount)))),
     paidNow: String(sale.paid_for_rest),
+    // Cash that also paid for what came back isn't shown in part: the server keeps it whole.
+    cashGiven: live.length < sale.lines.length ? '' : amountText(sale.cash_tendered),
     payment: isUdhaar ? newPaymentDraft('udhaar') : paidBy,
     ...(isUdhaar && { partPay: paidBy }),
     dueDate: sale.due_date ?? '',
+    overrideReason: sale.override_reason ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),
   }
-  return { ...loaded, replaces: { id, no: sale.no, bill_token: sale.bill_token, loaded } }
+  const { no, bill_token, created_by_name: seller, tax_rate } = sale
+  return { ...loaded, replaces: { id, no, bill_token, seller, sold: { tax_rate, lines: live }, loaded } }
 }
 
 /** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what came back. */
@@ -94,7 +98,7 @@ async function loadOtherLine({
     unit_price: String(unit_price),
   }
   if (!accessory_id) return line
-  // The item's rate as it is today, by which the server will tax it.
+  // Of today: it counts where tax is only added now.
   const { tax_rate, tax_inclusive } = await apiGet(`/api/v1/accessories/${accessory_id}`)
   return { ...line, accessory_id, tax_rate, tax_inclusive }
 }

@@ -12,6 +12,8 @@ export interface BillFigures {
   rate: number
   tax: Rupees
   isTaxOnTop: boolean
+  /** Some item has another rate than the bill. */
+  isTaxByItem: boolean
   total: Rupees
   /** By how much each line goes under its asking or lowest price, its share of the discount taken off. Units first. */
   under: Rupees[]
@@ -42,7 +44,11 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const rate = bill.taxRate === '' ? toNumber(shop.tax_rate) || usualRate : toNumber(bill.taxRate)
   const totals = saleTotals(
     {
-      units: bill.lines.map(({ price, device }) => ({ price: toNumber(price), category: device.category })),
+      units: bill.lines.map(({ price, device: { id, category } }) => ({
+        device_id: id,
+        price: toNumber(price),
+        category,
+      })),
       misc: bill.misc.map((line) => ({
         ...line,
         qty: toNumber(line.qty),
@@ -50,6 +56,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
       })),
       discount: toNumber(bill.discount),
       tax_rate: bill.taxOn ? rate : 0,
+      edited: bill.replaces?.sold,
     },
     shop,
   )
@@ -80,6 +87,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     rate,
     tax,
     isTaxOnTop: isTaxOnTop(totals),
+    isTaxByItem: totals.lines.slice(bill.lines.length).some((line) => line.rate !== rate),
     total,
     under,
     isUnderByDiscount: totals.lines.some(({ amount }, at) => under[at]! > 0 && amount >= lowest[at]!),

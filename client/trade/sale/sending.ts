@@ -65,8 +65,14 @@ export function useSaleSending(bill: Bill, shop: ShopSettings | undefined, entry
     },
     /** Answers the saved sale, or nothing when it waits. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
-      if (replaces)
-        return replace.mutateAsync({ ...request, reason: reason.trim(), bill_token: replaces.bill_token })
+      if (replaces) {
+        const { bill_token, loaded } = replaces
+        const { total } = billFigures(bill, shop)
+        // Left out, the cash stays what it was; null takes it away.
+        const cash_tendered =
+          request.cash_tendered ?? (bill.cashGiven === loaded.cashGiven ? undefined : null)
+        return replace.mutateAsync({ ...request, cash_tendered, total, reason: reason.trim(), bill_token })
+      }
       const answer = await create.mutateAsync(request)
       return isQueued(answer) ? undefined : answer
     },

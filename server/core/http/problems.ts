@@ -131,6 +131,7 @@ const fields: Record<string, [string, string]> = {
   tax_rate: ['Tax rate %', 'ٹیکس %'],
   terms: ['Terms', 'شرطیں'],
   terms_ur: ['Terms (Urdu)', 'شرطیں (اردو)'],
+  total: ['Total', 'کل رقم'],
   top_share: ['Top product from (%)', 'سب سے زیادہ بکنے والا (%)'],
   trade_in: ['Old phone', 'پرانا موبائل'],
   unit_cost: ['Cost of one', 'ایک کی لاگت'],

@@ -7,8 +7,8 @@ import { testApp } from '../shop.ts'
 import { type Deeds, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
-/** Of these units, or of one or two from the shelf. */
-async function someSale(till: Till, ids: string[] = []) {
+/** Of these units, or of one or two from the shelf. In place of the `edited` one it has the tax of what that had. */
+async function someSale(till: Till, ids: string[] = [], edited?: Sale) {
   let party_id = till.chance(0.75) ? await till.party() : null
   const prices = new Map(ids.map((id) => [id, till.amount(70_000)]))
   for (let more = ids.length ? 0 : till.pick([0, 1, 1, 2]); more > 0; more--) {
@@ -38,7 +38,8 @@ async function someSale(till: Till, ids: string[] = []) {
     tax_rate: till.pick([0, 0, 18, 17.5]),
   }
   const settings = await (await testApp()).database.snapshot((tx) => readShopSettings(tx, till.id))
-  const { total } = saleTotals({ ...bill, units: devices }, settings)
+  const sold = edited && { ...edited, lines: edited.lines.filter((line) => !line.returned_at) }
+  const { total } = saleTotals({ ...bill, units: devices, edited: sold }, settings)
   const paid = party_id ? till.partOf(toPaisa(total)) : total
   return {
     ...bill,
@@ -114,9 +115,9 @@ export const saleDeeds: Deeds = {
     async (till) => {
       const id = (await liveSale(till))?.id
       if (!id) return
-      const { lines } = await till.read<Sale>(`/sales/${id}`)
-      const units = till.some(lines).flatMap((line) => line.device_id ?? [])
-      return till.byManager('POST /sales/:id/replace', { id, ...(await someSale(till, units)), reason })
+      const old = await till.read<Sale>(`/sales/${id}`)
+      const units = till.some(old.lines).flatMap((line) => line.device_id ?? [])
+      return till.byManager('POST /sales/:id/replace', { id, ...(await someSale(till, units, old)), reason })
     },
   ],
   'sale edited after a return': [
@@ -125,9 +126,10 @@ export const saleDeeds: Deeds = {
       const id = (await liveSale(till, sql`returned_paisa > 0 and not is_returned and exchange_id is null`))
         ?.id
       if (!id) return
-      const { lines, party_id } = await till.read<Sale>(`/sales/${id}`)
-      const units = lines.flatMap((line) => (line.returned_at ? [] : (line.device_id ?? [])))
-      const sale = await someSale(till, units)
+      const old = await till.read<Sale>(`/sales/${id}`)
+      const { party_id } = old
+      const units = old.lines.flatMap((line) => (line.returned_at ? [] : (line.device_id ?? [])))
+      const sale = await someSale(till, units, old)
       const paid = party_id ? sale.paid : sale.total
       return till.byManager('POST /sales/:id/replace', { id, ...sale, party_id, paid, reason })
     },

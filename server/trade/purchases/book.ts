@@ -80,7 +80,7 @@ async function checkPurchase(
     toPaisa(request.extra_costs),
   )
   const setOff = exchange?.set_off_paisa ?? 0
-  const paid = checkPaid(totals.total, setOff, toPaisa(request.paid))
+  const paid = keepPaidAbove(totals.total, checkPaid(totals.total, setOff, toPaisa(request.paid)), replaces)
   const sums = priced.map((line, index) => ({ ...line, ...totals.lines[index]! }))
   const others = (await countPieces(tx, asker.shop, misc, replaces?.id)).map((line, index) => ({
     ...line,
@@ -90,6 +90,16 @@ async function checkPurchase(
   const at = new Date(Math.min(claimed.getTime(), asker.at.getTime()))
   const purchase = { request, at, day: shopDay(at), party, ...totals, freight: toPaisa(request.extra_costs) }
   return withCarried({ ...purchase, sums, others, setOff, paid }, replaces?.carried)
+}
+
+/**
+ * A price that was lowered later left more paid than the bill: the seller owes that, and no screen names it. In an edit it first pays
+ * what the bill has become dearer by.
+ */
+function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replaces']): Paisa {
+  const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
+  if (above <= 0 || paid < total) return paid
+  return Math.max(total, Math.min(total + above, replaces!.paid_paisa - (replaces!.carried?.paid_paisa ?? 0)))
 }
 
 /** The bill holds also what went back to the seller before it was edited. */

@@ -277,8 +277,6 @@ async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, unit
 interface Bill extends LiveBill {
   party_id: string
   day: Day
-  cash_account_id: string | null
-  paid_paisa: Paisa
   later_paisa: Paisa
   /** What is recorded as paid with it, and what is still due. */
   most_paisa: Paisa
@@ -287,7 +285,7 @@ interface Bill extends LiveBill {
 async function readBill(tx: Transaction, shop: string, id: string): Promise<Bill> {
   const bill = await readLiveBill(tx, shop, 'purchase', id)
   const money = await tx.one<Omit<Bill, keyof LiveBill> & { party_id: string }>(sql`
-    select purchase.party_id, purchase.day, cash_account_id, paid_paisa, debt.settled_paisa as later_paisa,
+    select purchase.party_id, purchase.day, debt.settled_paisa as later_paisa,
       paid_paisa + debt.due_paisa as most_paisa
     from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
   return { ...bill, ...money }

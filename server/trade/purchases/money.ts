@@ -35,11 +35,7 @@ export async function planPayings(
   wanted: Paying,
   replaces: BillOptions['replaces'],
 ): Promise<Paying[]> {
-  const isSameWay =
-    replaces &&
-    (await tx.find(sql`
-      select 1 from purchase where shop_id = ${shop} and id = ${replaces.id} and cash_account_id = ${wanted.cash}`))
-  if (!isSameWay) return [wanted]
+  if (replaces?.cash_account_id !== wanted.cash) return [wanted]
 
   const old = await listPayings(tx, shop, replaces.id)
   const more = wanted.paisa - sumOf(old, (paying) => paying.paisa)

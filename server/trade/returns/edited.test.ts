@@ -10,43 +10,15 @@ import {
   enterPhone,
   phoneLine,
   piecesOf,
-  readLedger,
   saved,
   sell,
   startStockedShop,
   unitAt,
 } from '../../testing/goods.ts'
-import { startShop, type TestShop } from '../../testing/shop.ts'
-import { readTradeState } from '../../testing/trade-state.ts'
+import { startShop } from '../../testing/shop.ts'
+import { readFigures, readTradeState } from '../../testing/trade-state.ts'
 
 const edit = { reason: 'A wrong price' }
-
-/** What a shop says of a bill and of all its money and goods, but for the names of its papers and who edited them. */
-async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', bill: string) {
-  const get = async (path: string) => (await owner.get(path)).body
-  await readTradeState(id)
-  const {
-    lines,
-    id: _,
-    no,
-    purchased_at,
-    at,
-    replaced_by,
-    edited_by_name,
-    ...figures
-  } = await get(`/${kind}s/${bill}`)
-  const { items, ...day } = await get('/reports/day')
-  return {
-    figures: { ...figures, party_id: null, created_by: null, bill_token: null },
-    ledger: await readLedger(id),
-    khata: (await get(`/parties/${figures.party_id}`)).balance,
-    accounts: (await get('/ledger/accounts')).map((account: { balance: number }) => account.balance),
-    stock: await get('/devices/stock-status'),
-    profit: await get('/reports/profit-loss'),
-    returns: (await get('/returns/report'))[kind].totals,
-    day,
-  }
-}
 
 /** Two phones at 45,000 and 60,000 and two cables; the first phone comes back, and is sold to somebody else. */
 test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRequest>, paid: number]>([

@@ -56,7 +56,7 @@ interface Cause {
 async function handOver(
   tx: Transaction,
   asker: Asker,
-  { units: lines, pieces, approved, request }: CheckedSale,
+  { units: lines, pieces, approved, request, edited }: CheckedSale,
   cause: Cause,
 ): Promise<Line[]> {
   await recordUnitEvents(
@@ -93,7 +93,11 @@ async function handOver(
       },
     })),
   )
-  const unchecked = lines.filter(isUnchecked).map((line) => line.device_id)
+  // Passed once, for the same reason: an edit doesn't pass it again.
+  const passed = edited?.override_reason === request.override_reason ? edited?.lines : []
+  const unchecked = lines.flatMap((line) =>
+    isUnchecked(line) && !passed?.some((sold) => sold.device_id === line.device_id) ? line.device_id : [],
+  )
   if (unchecked.length) await recordSkippedChecks(tx, asker, unchecked, request.override_reason!)
   await handOverBoxItems(
     tx,

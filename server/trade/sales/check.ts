@@ -1,9 +1,15 @@
 import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
-import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import { shortestReason } from '../../../contract/reasons.ts'
 import { isHeldByLock, isOnShelf } from '../../../contract/stock/values.ts'
-import { judgedPaisa, type SaleTotals, saleTotals, sumUpLines } from '../../../contract/trade/sale-totals.ts'
+import {
+  type EditedSale,
+  judgedPaisa,
+  type SaleTotals,
+  saleTotals,
+  sumUpLines,
+} from '../../../contract/trade/sale-totals.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { dueDates, dueDayOf, evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
 import { itemLabel } from '../../accessories/item-sql.ts'
@@ -16,7 +22,7 @@ import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { type Approver, approvePrice, type Offer, refusePrice } from '../../stock/price-rules.ts'
 import { keptFor, nameOf, readUnits, type Unit, wordsFor } from '../../stock/units.ts'
-import { type BillOptions, checkPaid, inFigures, refuseTooLarge } from '../bills.ts'
+import { type BillOptions, checkPaid, inFigures, isSameSum, refuseTooLarge } from '../bills.ts'
 import { type Carried, carriedTotals, refuseOtherTerms } from '../carried.ts'
 
 /* What must hold before a sale is saved. */
@@ -35,6 +41,8 @@ export interface SaleOptions extends BillOptions {
   approver?: Approver | null
   /** The unit that is on amanat, and is sold from there. Closing the loan is the caller's. */
   fromLoan?: string | undefined
+  /** Of an edit: what its screen came to. */
+  seenTotal?: Rupees | null | undefined
 }
 
 export type CheckedSale = Awaited<ReturnType<typeof checkSale>>
@@ -45,22 +53,22 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   const at = options.replaces?.at ?? asker.at
   const day = shopDay(at)
   const party = request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null
+  const edited = options.replaces && (await readSoldBefore(tx, shop, options.replaces.id))
   const units = await readUnitLines(tx, asker, request, options.fromLoan)
-  const typed = await readOtherLines(tx, shop, request)
+  const typed = await readOtherLines(tx, shop, request, edited)
 
-  const totals = saleTotals(
-    {
-      ...request,
-      units: units.map(({ price, unit }) => ({ price, category: unit.category })),
-      misc: typed.map(({ qty, unit_price, item }) => ({
-        qty,
-        unit_price,
-        tax_rate: item?.tax_rate,
-        tax_inclusive: item?.tax_inclusive,
-      })),
-    },
-    await readShopSettings(tx, shop),
-  )
+  const sums = {
+    ...request,
+    units: units.map((line) => ({ ...line, category: line.unit.category })),
+    misc: typed.map(({ item, ...line }) => ({
+      ...line,
+      tax_rate: item?.tax_rate,
+      tax_inclusive: item?.tax_inclusive,
+    })),
+  }
+  const settings = await readShopSettings(tx, shop)
+  const totals = saleTotals({ ...sums, edited }, settings)
+  if (edited) refuseOtherTotal(totals, options.seenTotal, saleTotals(sums, settings))
   const money = checkMoney(request, totals, options.exchange?.set_off_paisa ?? 0)
   const plan = checkPlan(request, money.open, day)
 
@@ -74,7 +82,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   })
   const judged = listJudged(totals, units, others)
   const approved = await checkPrices(tx, asker, request, units, judged, options.approver)
-  const sale = { request, at, day, party, units, others, pieces, totals, ...money, plan, approved }
+  const sale = { request, edited, at, day, party, units, others, pieces, totals, ...money, plan, approved }
   const carried = options.replaces?.carried
   if (!carried) return sale
   refuseOtherTerms(carried, party, day)
@@ -87,6 +95,33 @@ function withCarried(kept: SaleTotals, money: { paid: Paisa }, carried: Carried)
   const [total, paid] = [toPaisa(totals.total), money.paid + carried.paid_paisa]
   return { totals, total, paid, open: total - paid }
 }
+
+/** Who saves has seen what it comes to, or the drawer would be short of the difference. */
+function refuseOtherTotal({ total }: SaleTotals, seen: Rupees | null | undefined, today: SaleTotals) {
+  if (!isSameSum(toPaisa(total), toPaisa(seen ?? today.total)))
+    throw new Refusal(seen == null ? 'older_screen' : 'preview_stale')
+}
+
+interface SoldBefore extends EditedSale {
+  tendered_paisa: Paisa | null
+  override_reason: string | null
+  /** `terms`: what its item said on that day. */
+  lines: (EditedSale['lines'][number] & {
+    terms: Pick<SoldItem, 'min_price_paisa' | 'warranty_days' | 'warranty_terms'>
+  })[]
+}
+
+/** What an edited bill had, and hands on to the one that takes its place. */
+const readSoldBefore = (tx: Transaction, shop: string, id: string) =>
+  tx.one<SoldBefore>(sql`
+    select tax_rate, tendered_paisa, override_reason, (
+      select coalesce(json_agg(json_build_object(
+        'device_id', device_id, 'accessory_id', item_id, 'description', label, 'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive,
+        'terms', json_build_object('min_price_paisa', asking_paisa, 'warranty_days', warranty_days, 'warranty_terms', warranty_terms)
+      ) order by position), '[]')
+      from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id and return_id is null
+    ) as lines
+    from sale where shop_id = ${shop} and id = ${id}`)
 
 /** Each with its unit, which this user may sell to this customer now. */
 async function readUnitLines(
@@ -141,8 +176,13 @@ interface SoldItem {
 type OtherLine = NewSale['misc'][number] & { item: SoldItem | undefined; price_paisa: Paisa }
 type CostedLine = OtherLine & { cost_paisa: Paisa }
 
-/** Items and typed lines, the former with what their item says of price, tax and warranty. */
-async function readOtherLines(tx: Transaction, shop: string, { misc }: NewSale): Promise<OtherLine[]> {
+/** Items and typed lines, the former with what their item says of price, tax and warranty, or said when it was sold. */
+async function readOtherLines(
+  tx: Transaction,
+  shop: string,
+  { misc }: NewSale,
+  edited: SoldBefore | undefined,
+): Promise<OtherLine[]> {
   const ids = misc.flatMap((line) => line.accessory_id ?? [])
   const items = ids.length
     ? await tx.list<SoldItem>(sql`
@@ -152,7 +192,8 @@ async function readOtherLines(tx: Transaction, shop: string, { misc }: NewSale):
   return misc.map((line) => {
     const item = items.find(({ id }) => id === line.accessory_id)
     if (line.accessory_id && !item) throw new Refusal('not_found')
-    return { ...line, item, price_paisa: toPaisa(line.unit_price) }
+    const sold = edited?.lines.find((old) => old.accessory_id === line.accessory_id)
+    return { ...line, item: item && { ...item, ...sold?.terms }, price_paisa: toPaisa(line.unit_price) }
   })
 }
 

@@ -65,7 +65,7 @@ export async function voidSale(
 async function replaceSale(
   tx: Transaction,
   asker: Asker,
-  { id, reason, bill_token, ...request }: RequestTo<'POST /sales/:id/replace'>,
+  { id, reason, bill_token, total, ...request }: RequestTo<'POST /sales/:id/replace'>,
 ) {
   await readLiveBill(tx, asker.shop, 'sale', id)
   refuseUnseen(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
@@ -89,7 +89,12 @@ async function replaceSale(
   const old = await takeBackSale(tx, asker, id, { cause: 'correction', reason, replaced_by: document.no })
   const replaces = { ...old, carried }
   const edited = { ...request, devices }
-  const sale = await bookSale(tx, asker, edited, { document, replaces, fromLoan: loan?.device_id })
+  const sale = await bookSale(tx, asker, edited, {
+    document,
+    replaces,
+    fromLoan: loan?.device_id,
+    seenTotal: total,
+  })
   await refuseBoughtByBranch(tx, asker, sold)
   if (loan)
     await endLoan(tx, asker, await readOpenLoan(tx, asker, loan.id), { status: 'sold', invoice: sale.id })
@@ -132,7 +137,7 @@ function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
       rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('sale')}) as paid_for_rest, debt.due_date, void_reason,
       (select json_build_object('id', id, 'no', no) from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
-      rupees(tendered_paisa) as cash_tendered, rupees(${saleProfitPaisa}) as profit,
+      rupees(tendered_paisa) as cash_tendered, override_reason, rupees(${saleProfitPaisa}) as profit,
       rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = change_payment_id), 0)) as khata_adjust,
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id) as installment_plan_id, (
         select json_agg(json_build_object(

@@ -63,10 +63,7 @@ export async function saveSale(
     set_off_paisa: sale.setOff,
     payment: cash && request.payment ? JSON.stringify(request.payment) : null,
     cash_account_id: cash,
-    tendered_paisa:
-      request.cash_tendered == null
-        ? null
-        : toPaisa(request.cash_tendered) + (replaces?.carried?.paid_paisa ?? 0),
+    tendered_paisa: tenderedOf(sale, replaces?.carried?.paid_paisa ?? 0),
     change_payment_id: await take(sale.kept, { notes: `Change of ${no}` }),
     advance_payment_id: await take(sale.advance, {
       notes: `Above ${no}`,
@@ -89,6 +86,14 @@ export async function saveSale(
         ${plan.guarantor_name}, ${plan.guarantor_phone}, ${plan.guarantor_cnic})`)
   await afterSale(tx, asker, bill)
   return bill
+}
+
+/** An edit that says nothing of the cash that was given keeps it, as long as it still covers a bill that is paid in cash. */
+function tenderedOf({ request, edited, open, paid }: CheckedSale, carried: Paisa): Paisa | null {
+  const { cash_tendered: typed, payment } = request
+  if (typed != null) return toPaisa(typed) + carried
+  const given = edited?.tendered_paisa ?? 0
+  return typed === undefined && !payment && !open && given >= paid ? given : null
 }
 
 /** Units first, then the others, as the totals have them. */

@@ -4,9 +4,8 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { MoneyProps } from './pieces.tsx'
 
 /** Low, so that the way on still finds room beside it at the bottom of a phone. */
-export function TotalCard({ bill, figures: { total, tax, rate, rest } }: Omit<MoneyProps, 'change'>) {
+export function TotalCard({ figures: { total, tax, rate, isTaxByItem, rest } }: Pick<MoneyProps, 'figures'>) {
   const { pick, cls } = useUiLanguage()
-  const isByItem = bill.misc.some(({ tax_rate }) => tax_rate != null && tax_rate !== rate)
   return (
     <div className="card px-4 py-1 wide:py-2">
       <div className="flex items-center justify-between gap-3">
@@ -21,7 +20,7 @@ export function TotalCard({ bill, figures: { total, tax, rate, rest } }: Omit<Mo
       {tax > 0 && (
         <p className={`text-end text-muted ${cls('sm')} leading-normal`}>
           {pick('saleTax.incl')} <span className="number">{formatMoney(tax)}</span> (
-          <bdi>{isByItem ? pick('saleTax.byItem') : `${rate}%`}</bdi>)
+          <bdi>{isTaxByItem ? pick('saleTax.byItem') : `${rate}%`}</bdi>)
         </p>
       )}
       {rest > 0 && (

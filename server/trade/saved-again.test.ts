@@ -1,0 +1,149 @@
+import { expect, test } from 'vitest'
+import type { ShopSettings } from '../../contract/settings/settings.ts'
+import type { Sale, SaleRequest } from '../../contract/trade/sales.ts'
+import {
+  asOpened,
+  buy,
+  enterItem,
+  phoneLine,
+  piecesOf,
+  saved,
+  sell,
+  startStockedShop,
+  unitAt,
+} from '../testing/goods.ts'
+import { startShop } from '../testing/shop.ts'
+import { readFigures } from '../testing/trade-state.ts'
+
+/* A bill that is opened to be edited, and saved. Meanwhile the shop has changed. */
+
+const holdTax = { tax_enabled: true, tax_inclusive: true }
+const hbl = { method: 'online', bank: 'HBL' } as const
+
+/** A phone at 30,000, a cable and a typed line at 500 each, with 18 % tax. */
+test.each<
+  [settings: string, sold: Partial<ShopSettings>, since: Partial<ShopSettings>, bill: Partial<SaleRequest>]
+>([
+  ['prices hold their tax', {}, holdTax, { paid: 36_580, cash_tendered: 40_000 }],
+  ['prices no longer hold it', holdTax, { tax_enabled: false }, { paid: 31_000, payment: hbl }],
+  ['phones are taxed at import', {}, { phones_tax_at_import: true }, { paid: 20_000, payment: hbl }],
+  ['phones no longer are', { phones_tax_at_import: true }, { phones_tax_at_import: false }, { paid: 31_180 }],
+])('a sale keeps its tax, its warranty and its money where %s since', async (_, sold, since, bill) => {
+  const shop = await startStockedShop()
+  const { owner, ali, phone, cable } = shop
+  const changeItem = (terms: object) =>
+    saved(owner.patch(`/accessories/${cable.id}`, { name: 'Cable', category: 'cable', price: 300, ...terms }))
+  await changeItem({ warranty_days: 90, warranty_terms: 'No water damage', min_price: 400 })
+  await saved(owner.patch('/shops/current', sold))
+  const misc = [piecesOf(cable, 1, 500), { description: 'Glass', qty: 1, unit_price: 500 }]
+  const devices = [unitAt(phone, 30_000)]
+  const goods = { party_id: ali.id, devices, misc, tax_rate: 18, below_cost_ok: true }
+  const sale = await sell(owner, { ...goods, ...bill })
+
+  await saved(owner.patch('/shops/current', since))
+  await changeItem({
+    warranty_days: 0,
+    warranty_terms: null,
+    min_price: 900,
+    tax_rate: 5,
+    tax_inclusive: true,
+  })
+  await saved(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
+  const look = async (id: string) => {
+    const { lines } = await saved<Sale>(owner.get(`/sales/${id}`))
+    return { ...(await readFigures(shop, 'sale', id)), lines: lines.map((line) => ({ ...line, id: null })) }
+  }
+  const before = await look(sale.id)
+  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${sale.id}`)))
+  const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }))
+  expect(await look(edited.id)).toEqual(before)
+})
+
+test('an edit is refused where its screen came to another total than the server does', async () => {
+  const { owner, phone, cable } = await startStockedShop()
+  const sale = await sell(owner, { devices: [unitAt(phone, 50_000)], tax_rate: 18, paid: 59_000 })
+  const { total, ...byOldScreen } = asOpened(sale)
+  const send = (edit: object) => owner.post(`/sales/${sale.id}/replace`, edit)
+
+  // Prices hold their tax from now on: a screen of an earlier release shows 50,000.
+  await saved(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
+  expect((await send({ ...byOldScreen, paid: 50_000 })).code).toBe('older_screen')
+  expect((await send({ ...byOldScreen, paid: 50_000, total: 50_000 })).code).toBe('preview_stale')
+  // A cable is new on the bill: its price holds the tax.
+  const more = { misc: [piecesOf(cable, 1, 590)], paid: 59_590, total: total + 590 }
+  expect(await saved(send({ ...byOldScreen, ...more }))).toMatchObject({ total: 59_590, tax_amount: 9_090 })
+})
+
+/** A phone for 45,000 and one for 20,000, paid. The first is corrected to 40,000 on the khata: the seller owes 5,000. */
+test.each([
+  { edit: 'saved again', cost: 40_000, paid: 60_000, owed: 5000, left: 65_000 },
+  { edit: 'put back to its first price', cost: 45_000, paid: 65_000, owed: 0, left: 65_000 },
+  { edit: 'dearer still', cost: 46_000, paid: 66_000, owed: 0, left: 66_000 },
+  { edit: 'cheaper still', cost: 38_000, paid: 58_000, owed: 5000, left: 63_000 },
+  { edit: 'not all paid after all', cost: 40_000, paid: 50_000, owed: -10_000, left: 50_000 },
+])('of a purchase that is $edit the seller still owes what he did', async ({ cost, paid, owed, left }) => {
+  for (const isReturned of [false, true]) {
+    const { owner } = await startShop()
+    const lines = [await phoneLine(45_000), await phoneLine(20_000)]
+    const bill = await buy(owner, { devices: lines, paid: 65_000 })
+    const { party_id, kind } = bill
+    const first = { device_id: bill.lines[0]!.device_id, cost: 40_000, mode: 'khata', reason: 'Typed wrong' }
+    await saved(owner.post('/purchases/cost', first))
+    // The second phone goes back for its money, which changes nothing of the first.
+    const back = { purchase_id: bill.id, line_ids: [bill.lines[1]!.id], refund_amount: 20_000 }
+    if (isReturned) await saved(owner.post('/returns/purchase', back))
+    const edit = {
+      ...{ kind, party_id, reason: 'Reference', reference: 'Lot 7' },
+      devices: [{ ...lines[0]!, cost }, ...(isReturned ? [] : lines.slice(1))],
+      paid: isReturned ? paid - 20_000 : paid,
+    }
+    await saved(owner.post(`/purchases/${bill.id}/replace`, edit))
+    expect((await owner.get(`/parties/${party_id}`)).body.balance).toBe(owed)
+    const [drawer] = (await owner.get('/ledger/accounts')).body
+    expect(drawer.balance).toBe(isReturned ? 20_000 - left : -left)
+  }
+})
+
+test('a purchase that is saved again leaves its money in its account, and the typed price of an item that follows its cost', async () => {
+  const { owner } = await startShop()
+  const terms = { name: 'Cable', category: 'cable', pricing_mode: 'markup', markup_pct: 40 } as const
+  const cable = await enterItem(owner, { ...terms, price: 0 })
+  const payment = { method: 'online', bank: 'HBL' } as const
+  const bill = await buy(owner, { misc: [piecesOf(cable, 10, 250)], paid: 2500, payment })
+  await saved(owner.patch(`/accessories/${cable.id}`, { ...terms, price: 500 }))
+  await saved(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
+  const look = async () => [
+    (await owner.get(`/accessories/${cable.id}`)).body.price,
+    ...(await owner.get('/ledger/accounts')).body.map((account: { balance: number }) => account.balance),
+  ]
+  expect(await look()).toEqual([500, 0, -2500, 50_000])
+
+  const replace = (id: string, cost: number) => {
+    const goods = { misc: [piecesOf(cable, 10, cost)], paid: 10 * cost, payment }
+    const { kind, party_id } = bill
+    return saved<{ id: string }>(
+      owner.post(`/purchases/${id}/replace`, { ...goods, kind, party_id, reason: 'Reference' }),
+    )
+  }
+  const again = await replace(bill.id, 250)
+  expect(await look()).toEqual([500, 0, -2500, 50_000])
+  await replace(again.id, 350)
+  expect(await look()).toEqual([350, 0, -3500, 50_000])
+})
+
+test('a phone that was sold without its ID check is not let pass a second time', async () => {
+  const { owner } = await startShop()
+  const bought = await buy(owner, {
+    kind: 'walk_in',
+    devices: [await phoneLine(40_000, { condition: 'used' })],
+  })
+  const devices = [unitAt({ id: bought.lines[0]!.device_id! }, 45_000)]
+  const sale = await sell(owner, { devices, override_reason: 'My brother’s' })
+  const skips = async () => (await owner.get('/shop-audit/verification')).body.bypasses
+  const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, asOpened(sale)))
+  expect([edited.override_reason, await skips()]).toEqual(['My brother’s', 1])
+  await saved(
+    owner.post(`/sales/${edited.id}/replace`, { ...asOpened(edited), override_reason: 'Seen his card' }),
+  )
+  expect(await skips()).toBe(2)
+})
