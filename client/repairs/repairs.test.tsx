@@ -55,6 +55,18 @@ test.each([
   expect(screen.getByTestId('repair-bill').textContent).toMatch(says)
 })
 
+test('of the bill for the shop’s own phone it is told what raises no cost', async () => {
+  const parts = [
+    { description: 'Glass', accessory_id: null, qty: 2, unit_price: 1_000 },
+    { description: 'Battery', accessory_id: 'battery', qty: 1, unit_price: 900 },
+  ]
+  const bill = { parts, labour: 500, total: 3_400 }
+  await openJob({ ...bill, party_id: null })
+  expect(screen.getByTestId('repair-bill').textContent).toContain('Rs. 2,500 of it is typed parts and work')
+  await openJob(bill)
+  expect(screen.getAllByTestId('repair-bill').at(-1)!.textContent).not.toContain('of it')
+})
+
 test('a form that stood open overnight still promises the phone for tomorrow', async () => {
   serve()
   await openScreen(<NewRepairPage />)

@@ -35,21 +35,33 @@ export const shelfPieces = (shop: string) =>
 export const isLow = (shop: string) => sql`(${shelfPieces(shop)} <= item.reorder_level)`
 export const isOut = (shop: string) => sql`(${shelfPieces(shop)} <= 0)`
 
-/** The pieces that are kept for customers, but for this one. */
-export const reservedPieces = (but: string | null = null) => sql`(
-  select coalesce(sum(held.qty_left), 0) from item_reservation held
-  where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
-    and held.party_id is distinct from ${but}::uuid
+const isKept = sql`held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'`
+
+/** The pieces that are kept for one customer. */
+export const piecesKeptFor = (party: string | null) => sql`(
+  select coalesce(sum(held.qty_left), 0) from item_reservation held where ${isKept} and held.party_id = ${party}
 )`
 
-/** All that nobody else may take. */
-export const heldPieces = (but: string | null = null) => sql`(${reservedPieces(but)} + ${fittedPieces})`
+/**
+ * All that nobody but this customer may take: what is kept for others, and what is in repaired phones. A piece that was kept for
+ * somebody and is in his phone by now counts once.
+ */
+export const heldPieces = (but: string | null = null) => sql`(
+  select coalesce(sum(greatest(kept, fitted)), 0) from (
+    select sum(kept) as kept, sum(fitted) as fitted from (
+      select held.party_id, held.qty_left as kept, 0 as fitted from item_reservation held
+      where ${isKept} and held.party_id is distinct from ${but}::uuid
+      union all
+      select job.party_id, 0, part.qty from ${fittedParts} where ${ofItem}
+    ) piece group by party_id
+  ) of_party
+)`
 
 /** The customers for whom some are kept. */
 export const reservedFor = sql`(
   select string_agg(distinct party.name, ', ') from item_reservation held
   join party on party.shop_id = held.shop_id and party.id = held.party_id
-  where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
+  where ${isKept}
 )`
 
 /** The first of the repairs that hold some. */
@@ -59,7 +71,7 @@ export const fittedIn = sql`(select job.id, job.no from ${fittedParts} where ${o
 export const packSizes = (ofShop: object) =>
   sql`${JSON.stringify(ofShop)}::jsonb || coalesce(item.pack_units, '{}')`
 
-/** A customer has bought pieces: what was kept for him is that much less, his oldest reservation first. */
+/** A customer gets pieces, bought or in his repaired phone: what was kept for him is that much less, his oldest reservation first. */
 export const takeFromReservations = (
   tx: Transaction,
   shop: string,
@@ -76,13 +88,13 @@ export const takeFromReservations = (
     from his where shop_id = ${shop} and item_reservation.id = his.id and still < before
     returning his.id, (before - still)::int as qty`)
 
-/** Pieces that a sale took from one reservation. */
+/** Pieces that a sale or a repair took from one reservation. */
 export interface Taken {
   id: string
   qty: number
 }
 
-/** That sale is deleted: they are kept for him again, unless somebody has released the rest since. */
+/** It is undone: they are kept for him again, unless somebody has released the rest since. */
 export const giveBackToReservations = (tx: Transaction, shop: string, taken: Taken[]) =>
   tx.run(sql`
     update item_reservation set qty_left = qty_left + taken.qty, status = 'open'

@@ -82,7 +82,7 @@ export async function makeMoves(
 export const movesByLine = <Line>(lines: Line[], moved: MovedItem[]) =>
   new Map(lines.map((line, at) => [line, moved[at]!]))
 
-/** A sale takes what was kept for its customer, and deleting it gives that back. */
+/** A sale or repair takes what was kept for its customer, and undoing it gives that back. */
 async function settleReservations(
   tx: Transaction,
   { shop }: Asker,

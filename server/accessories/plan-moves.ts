@@ -21,7 +21,7 @@ import {
   takeOut,
   type Valuation,
 } from './costing.ts'
-import { heldPieces, itemLabel, reservedPieces, type Taken } from './item-sql.ts'
+import { heldPieces, itemLabel, piecesKeptFor, type Taken } from './item-sql.ts'
 
 /* What a document's pieces would do to their items. Nothing is written here: `moves.ts` carries a plan out. */
 
@@ -31,7 +31,7 @@ export interface ItemCause {
   document: { type: EntryType | 'adjust_undo'; id: string; no?: string | null }
   /** Without one, the day of the request. */
   day?: Day
-  /** Pieces that are kept for the customer of a sale are his to take. */
+  /** Pieces that are kept for the customer of a sale or a repair are his to take. */
   party?: string | null
   note?: string | null
   /** The bill whose place this one takes: its pieces have been there since then. */
@@ -124,9 +124,9 @@ export async function planMoves(
   return { moved, items, before, undone: [...undone.values()] }
 }
 
-/** Pieces that are kept for the customer of a sale are his to take. */
+/** Whose pieces they will be: what is kept for him is his to take. */
 export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
-  reason === 'sale' ? (party ?? null) : null
+  reason === 'sale' || reason === 'repair' ? (party ?? null) : null
 
 /* Each kind of move changes the item that it is given, and answers what it did. */
 
@@ -335,7 +335,7 @@ async function readHoldings(
   const named = undone.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? []))
   const found = await tx.list<Item>(sql`
     select id, ${itemLabel} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
-      ${heldPieces(buyer)} as held_for_others, ${reservedPieces()} - ${reservedPieces(buyer)} as held_for_buyer, (
+      ${heldPieces(buyer)} as held_for_others, ${piecesKeptFor(buyer)} as held_for_buyer, (
         select coalesce(json_agg(json_build_object('id', id, 'size', qty_in, 'qty', qty_left, 'value', value_left_paisa) order by seq), '[]')
         from (
           select * from item_batch where shop_id = item.shop_id and item_id = item.id and qty_left > 0

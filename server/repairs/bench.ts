@@ -7,7 +7,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { refuseUnseen } from '../core/seen.ts'
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
-import { refuseNoTechnician } from './jobs.ts'
+import { refuseNoTechnician, technicians } from './jobs.ts'
 import {
   findFittedParts,
   type Job,
@@ -50,15 +50,13 @@ async function changeStatus(
   { id, status, still_here }: RequestTo<'POST /repairs/:id/status'>,
 ) {
   const job = await readOpenJob(tx, asker.shop, id)
-  if (status === 'repaired') refuseAtLab(job)
+  if (status === 'repaired') {
+    refuseAtLab(job)
+    await creditWork(tx, asker, id)
+  }
   if (status === 'returned_unrepaired' && still_here) await giveUp(tx, asker, job)
   else if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, job)
   else await moveJob(tx, asker, job, status)
-  // Nobody was chosen at the intake: then it is the work of who has done it.
-  if (status === 'repaired' && asker.user.role === 'technician')
-    await tx.run(sql`
-      update repair_job set technician_id = coalesce(technician_id, ${asker.user.id})
-      where shop_id = ${asker.shop} and id = ${id}`)
   const isGone = status === 'returned_unrepaired' && !still_here
   await logActivity(tx, asker, {
     action: 'update',
@@ -68,6 +66,15 @@ async function changeStatus(
     ...(isGone && (await lostBill(tx, asker.shop, job))),
   })
 }
+
+/** Where nobody was chosen, or somebody who left before it was fixed, it is the work of the technician who has done it. */
+const creditWork = (tx: Transaction, { shop, user }: Asker, id: string) =>
+  tx.run(sql`
+    update repair_job set technician_id = coalesce(
+      case when ready_on is not null or technician_id in (select id from ${technicians(shop)} technician) then technician_id end,
+      ${user.role === 'technician' ? user.id : null}::uuid
+    )
+    where shop_id = ${shop} and id = ${id}`)
 
 /** The job stays open: its owner is told to fetch the phone, and nothing is booked until he has. */
 async function giveUp(tx: Transaction, asker: Asker, job: Job) {

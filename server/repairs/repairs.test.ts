@@ -19,6 +19,8 @@ import {
 import { givePin, knock, staffPin, startShop, testApp } from '../testing/shop.ts'
 import { days, goTo } from '../testing/worked-example.ts'
 
+type Job = Awaited<ReturnType<Awaited<ReturnType<typeof openDesk>>['take']>>
+
 async function openDesk() {
   const shop = await startShop()
   const { owner } = shop
@@ -330,7 +332,7 @@ test('a part goes out under its lowest price no more than an item at the counter
     await saved(owner.put(`${job.at}/parts`, [part]))
     await saved(owner.patch(job.at, { labour }))
     await job.become('repaired')
-    return (more = {}) => salesman.post(`${job.at}/deliver`, more)
+    return (more = {}, who = salesman) => who.post(`${job.at}/deliver`, more)
   }
   const giveBack = await ready(500, 0)
   expect((await giveBack()).code, 'nobody has a PIN yet').toBe('approval_required')
@@ -360,7 +362,14 @@ test('a part goes out under its lowest price no more than an item at the counter
   expect(await seen('price_refused')).toMatchObject([{ user_name: 'salesman', after: 0 }])
   await saved(free({ approval_pin: '4321' }))
   expect(await seen('price_refused'), 'what the owner then allowed is no refusal').toEqual([])
-  expect(await seen('below_cost')).toMatchObject([{ user_name: 'salesman', approved_by: 'Bilal', after: 0 }])
+  const byOwner = await ready(0, 0)
+  expect((await byOwner()).code).toBe('pin_required')
+  await saved(byOwner({}, owner))
+  expect(await seen('price_refused'), 'nor what he then did himself').toEqual([])
+  expect(await seen('below_cost')).toMatchObject([
+    { user_name: 'Bilal', approved_by: null, after: 0 },
+    { user_name: 'salesman', approved_by: 'Bilal', after: 0 },
+  ])
 })
 
 describe('a part that is in a repaired phone', () => {
@@ -399,6 +408,20 @@ describe('a part that is in a repaired phone', () => {
       equity: -1_500,
     })
     await checkBooks(id)
+  })
+
+  test('was kept for its owner, and is kept once: in his phone, and no more once he has it', async () => {
+    const { owner, zain, cable, job, item } = await fitCables(2)
+    await saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 3 }))
+    const free = async () => (await owner.get(`/accessories/${cable.id}/price`)).body.qty
+    const kept = async () => (await owner.get(`/accessories/${cable.id}/reservations`)).body
+    await job.become('repaired')
+    expect(await free()).toBe(7)
+    await saved(job.post('deliver', { paid: 1_000 }))
+    expect([await item(), await kept()]).toMatchObject([{ qty: 8 }, [{ left: 1, status: 'open' }]])
+    expect(await free()).toBe(7)
+    await saved(job.post('reopen', { reason: 'Wrong bill' }))
+    expect([await free(), await kept()]).toMatchObject([7, [{ left: 3 }]])
   })
 
   test.each([
@@ -610,6 +633,23 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
   const rows: StaffActivityRow[] = (await owner.get('/staff-activity')).body
   const repairs = rows.map((row) => [row.user_id, row.repairs_count])
   expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 3, [usman.id]: 1, [shahid.id]: 1 })
+})
+
+test('the open work of a technician who has left is anybody’s, and what he has fixed stays his', async () => {
+  const { owner, hire, take } = await openDesk()
+  const [usman, shahid] = [await hire('technician'), await hire('technician')]
+  const jobs = [await take(), await take(), await take()]
+  for (const { at } of jobs) await saved(owner.patch(at, { technician_id: shahid.id }))
+  const [fixed, ...open] = jobs as [Job, Job, Job]
+  const fix = (who: typeof owner, { at }: Job) => saved(who.post(`${at}/status`, { status: 'repaired' }))
+  await fix(shahid, fixed)
+  await saved(owner.patch(`/staff/${shahid.id}`, { is_active: false }))
+  await saved(fixed.post('status', { status: 'in_progress' }))
+  await fix(usman, fixed)
+  await fix(usman, open[0])
+  await fix(owner, open[1])
+  const done = await Promise.all(jobs.map(async (job) => (await job.read()).technician_id))
+  expect(done).toEqual([shahid.id, usman.id, null])
 })
 
 test('the parts of this phone are offered first, then what repairs use most, and in a new workshop what is not sold by itself', async () => {

@@ -1,9 +1,9 @@
 import { useNavigate } from 'react-router'
-import { less } from '../../../contract/money.ts'
+import { less, sumOf } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { amountOfJob, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { KeyValueRow, LinkButton, Notice, Section } from '../../foundation/kit/index.ts'
+import { KeyValueRow, LinkButton, Notice, Section, Text } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { Whole } from '../record.tsx'
@@ -31,6 +31,7 @@ export function BillCard({ job }: { job: RepairJob }) {
           total={amount}
           label={amount > job.total ? 'counter.estimateCost' : 'common.total'}
         />
+        <NoCost of={job} />
         {/* For the shop's own phone nobody pays. */}
         {job.party_id !== null &&
           (stageOf(job.status) === 'given' ? (
@@ -79,6 +80,18 @@ export const TotalAndAdvance = ({ job: { advance, khata }, total, label = 'commo
     {khata > 0 && total > 0 && <KeyValueRow k="repair.onKhata" v={<Whole minus value={khata} />} />}
   </>
 )
+
+interface NoCostProps {
+  of: Pick<RepairJob, 'party_id' | 'parts' | 'labour'>
+}
+
+/** The shop's own phone costs more by parts from stock and by what was paid outside. The rest of its bill is only written down. */
+export function NoCost({ of: { party_id, parts, labour } }: NoCostProps) {
+  const typed = parts.filter((part) => !part.accessory_id)
+  const amount = sumOf(typed, ({ qty, unit_price }) => qty * unit_price) + labour
+  if (party_id !== null || !amount) return null
+  return <Text text={withValues('repair.noCost', { n: formatMoney(amount) })} size="sm" tone="muted" />
+}
 
 export const LeftToTake = ({ amount }: { amount: number }) => (
   <KeyValueRow k="counter.leftToTake" help="repair.left" v={<Whole strong value={amount} />} />

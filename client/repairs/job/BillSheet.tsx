@@ -28,6 +28,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { NoCost } from './BillCard.tsx'
 import { type Line, lineOf, named, partOf, partOfItem, titleOf, withOthers } from './billLines.ts'
 
 interface Props {
@@ -132,6 +133,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
           help="repair.total"
           value={formatMoney(costOf(parts) + Number(labour))}
         />
+        <NoCost of={{ ...job, parts, labour: Number(labour) }} />
         <ErrorNote error={bill.error} />
         <BottomBar>
           <Button

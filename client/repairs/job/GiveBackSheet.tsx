@@ -15,7 +15,7 @@ import {
   Text,
   useOwnerPin,
 } from '../../foundation/kit/index.ts'
-import { LeftToTake, leftOf, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
+import { LeftToTake, leftOf, NoCost, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
 
 /** The shop's own phone goes back to its stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
@@ -56,7 +56,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
         <Form onSubmit={giveBack}>
           <div className="card px-4 py-2">
             <TotalAndAdvance job={job} total={job.total} />
-            {!isOwn && <LeftToTake amount={left} />}
+            {isOwn ? <NoCost of={job} /> : <LeftToTake amount={left} />}
           </div>
           {!isOwn && (
             <AmountField label="counter.takeNow" help="common.paid" value={taken} onChange={setTyped} />

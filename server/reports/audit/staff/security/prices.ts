@@ -147,14 +147,14 @@ export function priceSources(shop: string, period: Period) {
       from sale
       where shop_id = ${shop} and (${within(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
 
-    // Where the owner then typed his PIN for it, the approved price tells it all.
+    // Where the repaired phone then left for just that, the owner has typed his PIN or given it back himself: that tells it all.
     price_refused: logged(
       shop,
       period,
       sql`action = 'price_refused' and not exists (
-        select from activity agreed
-        where agreed.shop_id = activity.shop_id and agreed.paper_id = activity.paper_id and agreed.action = 'approve'
-          and agreed.at >= activity.at and agreed.of_user_id is not null and agreed.amount_paisa = activity.amount_paisa
+        select from repair_job job join repair_log given on given.shop_id = job.shop_id and given.job_id = job.id
+        where job.shop_id = activity.shop_id and job.id = activity.paper_id and job.total_paisa = activity.amount_paisa
+          and given.to_status = 'delivered' and given.at >= activity.at
       )`,
       { after: sql`rupees(amount_paisa)` },
     ),
