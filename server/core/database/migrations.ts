@@ -1,4 +1,5 @@
 import { readdir, readFile } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isDiskFull } from '../disk.ts'
 import { StartRefusal } from '../environment.ts'
 import { type Database, sql, type Transaction } from './database.ts'
@@ -6,40 +7,128 @@ import { type Database, sql, type Transaction } from './database.ts'
 const folder = new URL('../../migrations/', import.meta.url)
 
 /**
- * Brings the tables up to this release: each numbered file runs once, in its own transaction. `beforeChange` comes before
- * the first of them, where there is data of an older release.
+ * Brings the tables up to this release: each numbered file runs once. All that are missing run in one transaction: cut off
+ * or failed at any moment, the data is still that of the release before, which goes on selling beside this start.
+ * `beforeChange` comes first where there is such data. What a file must mind: docs/server.md.
  */
 export async function migrate(database: Database, beforeChange?: (step: string) => Promise<void>) {
-  const files = (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
-  const ran = await database.transaction(async (tx) => {
+  const [first, hasData] = await database.transaction(async (tx) => {
     await waitForOtherStarts(tx)
     await tx.script(
       'create table if not exists migration (name text primary key, ran_at timestamptz not null default now())',
     )
-    return new Set((await tx.list<{ name: string }>(sql`select name from migration`)).map((row) => row.name))
+    const { missing, ran } = await listSteps(tx)
+    return [missing[0], ran.size > 0]
   })
+  if (!first) return
+  if (hasData) {
+    await beforeChange?.(first.replace(/_.*/, ''))
+    console.log('The data is being made ready for this release. Years of trade take a few minutes …')
+  }
+  const takeSteps = async (tx: Transaction) => {
+    await waitForOtherStarts(tx)
+    const { missing } = await listSteps(tx)
+    if (!missing.length) return
+    await takeTables(tx)
+    let toldAt = Date.now()
+    for (const [at, name] of missing.entries()) {
+      if (Date.now() - toldAt > 5_000) {
+        console.log(`… ${at} of ${missing.length} steps are done.`)
+        toldAt = Date.now()
+      }
+      await takeStep(tx, name)
+    }
+    if (hasData) await sendOthersAway(tx)
+  }
+  for (let isDone = false; !isDone; ) {
+    isDone = await database.transaction(takeSteps).then(
+      () => true,
+      (error) => {
+        if (!isHeldUp(error)) throw error
+        return false
+      },
+    )
+    if (!isDone) await waitForLongest(database)
+  }
+}
+
+async function listSteps(tx: Transaction) {
+  const files = (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
+  const ran = new Set(
+    (await tx.list<{ name: string }>(sql`select name from migration`)).map(({ name }) => name),
+  )
   const unknown = [...ran].find((name) => !files.includes(name))
   if (unknown) {
     throw new StartRefusal(
       `This data was written by a newer Veltora (it knows ${unknown}). Update this one. Nothing was changed.`,
     )
   }
-  const missing = files.filter((name) => !ran.has(name))
-  if (ran.size && missing[0]) await beforeChange?.(missing[0].replace(/_.*/, ''))
-  for (const name of missing) {
-    const text = await readFile(new URL(name, folder), 'utf8')
-    await database.transaction(async (tx) => {
-      await waitForOtherStarts(tx)
-      if (await tx.find(sql`select 1 as ran from migration where name = ${name}`)) return
-      await tx.script(text).catch((error) => {
-        if (isDiskFull(error)) throw error
-        throw new StartRefusal(
-          `The data could not be made ready for this release: ${name} failed (${error.message}). Nothing that was saved is lost. Whoever gave you Veltora can mend this.`,
-        )
-      })
-      await tx.run(sql`insert into migration (name) values (${name})`)
-    })
+  return { ran, missing: files.filter((name) => !ran.has(name)) }
+}
+
+async function takeStep(tx: Transaction, name: string) {
+  await tx.script(await readFile(new URL(name, folder), 'utf8')).catch((error) => {
+    if (isDiskFull(error) || isHeldUp(error)) throw error
+    throw new StartRefusal(
+      `The data could not be made ready for this release: ${name} failed (${error.message}). Nothing was changed: the release before still opens it. Whoever gave you Veltora can mend this.`,
+    )
+  })
+  await tx.run(sql`insert into migration (name) values (${name})`)
+}
+
+/** Its tables, without the schema's name. */
+const ours = sql`pg_class where relkind = 'r' and relnamespace = current_schema()::regnamespace`
+
+/**
+ * Before the first change, so that no step ever waits for a till that waits for it. Every request begins with its sign-in:
+ * once that table is ours, those under way have ended, and none comes in. They wait for ten seconds at most, so whoever
+ * uses the tables for longer than half of that is waited for without holding up the others.
+ */
+async function takeTables(tx: Transaction) {
+  const tables = await tx.list<{ name: string }>(
+    sql`select oid::regclass::text as name from ${ours} order by relname <> 'sign_in_token', relname`,
+  )
+  await tx.script(`
+    set local lock_timeout = 5000;
+    lock table ${tables.map(({ name }) => name).join()} in access exclusive mode;
+    set local lock_timeout to default`)
+}
+
+/** It waited too long for a table, or in a circle. */
+const isHeldUp = ({ code }: { code?: string }) => code === '55P03' || code === '40P01'
+
+/** Until everything that uses the tables now is through. A till is at once; a dump of the database may take minutes. */
+async function waitForLongest(database: Database) {
+  const list = () =>
+    database.transaction((tx) =>
+      tx.list<{ work: string; pid: number; program: string }>(sql`
+        select distinct virtualtransaction as work, pid, application_name as program
+        from pg_locks join pg_stat_activity using (pid)
+        where granted and relation in (select oid from ${ours}) and database = datid and pid <> pg_backend_pid()`),
+    )
+  let left = await list()
+  for (let looks = 1; left.length; looks++) {
+    const [{ program, pid }] = left as [(typeof left)[0]]
+    if (looks === 5)
+      console.log(
+        `${program || 'Another program'} (process ${pid} of the database) works with the shops' data. This start waits until it has ended; the shops go on selling.`,
+      )
+    await wait(500)
+    const now = new Set((await list()).map(({ work }) => work))
+    left = left.filter(({ work }) => now.has(work))
   }
+}
+
+/**
+ * Whoever waits for a table has chosen already which moment of the data he sees, and would find those empty that were
+ * written anew. And a connection that knows a table's columns by heart refuses new ones. None has begun anything, since all
+ * tables are ours: a server connects again and asks anew.
+ */
+async function sendOthersAway(tx: Transaction) {
+  await tx.run(sql`
+    select pg_terminate_backend(pid) from pg_stat_activity
+    where datname = current_database() and usename = current_user and pid <> pg_backend_pid()
+      and pid not in (select pid from pg_locks where locktype = 'advisory' and not granted)`)
 }
 
 /**
