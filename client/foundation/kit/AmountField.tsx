@@ -13,6 +13,10 @@ interface Props extends FieldProps {
   signed?: boolean
   /** Without commas: a year has no thousands. */
   plain?: boolean
+  /** What counts while nothing is typed. It stands there, can be erased, and is back when the field is left empty. */
+  usual?: string | undefined
+  /** More doesn't count. Once the field is left it shows this, and not under the fingers. */
+  most?: number | undefined
   /** Stands under the field when what was typed can't be read. */
   unclear?: TextValue
 }
@@ -27,6 +31,8 @@ export function NumberField({
   decimals = 2,
   signed = false,
   plain = false,
+  usual = '',
+  most = Infinity,
   unclear = decimals ? 'field.badNumber' : 'field.notWhole',
   error,
   className = '',
@@ -38,8 +44,8 @@ export function NumberField({
 }: Props) {
   const typed = useTypedText(value)
   const isUnread = value !== '' && Number.isNaN(Number(value))
-  const bare = value.replace(noNumber, '')
-  const shown = isUnread || plain ? bare : grouped(value)
+  const bare = Number(value) > most ? String(most) : value.replace(noNumber, '') || usual
+  const shown = isUnread || plain ? bare : grouped(bare)
   const storedAs = (text: string) => {
     if (!text.trim()) return ''
     const [, minus, written = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []

@@ -156,7 +156,8 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
               label="exchange.shopPaysNow"
               help="exchange.shopPaysNow"
               hint="exchange.paidHint"
-              value={money.refund === null || toNumber(money.refund) > refund ? String(refund) : money.refund}
+              value={money.refund ?? String(refund)}
+              most={-difference}
               onChange={(typed) => onMoney({ ...money, refund: typed })}
             />
           )}

@@ -52,6 +52,10 @@ const cable = {
   qty: 2,
   price: 300,
 }
+/** Without waiting for what is still on its way. */
+const tapNow = (element: HTMLElement) => act(async () => void fireEvent.click(element))
+const enterIn = (field: HTMLElement) => act(async () => void fireEvent.keyDown(field, { key: 'Enter' }))
+
 const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
 const cheap = { ...saleLineOf(aUnit()), price: '44000' }
 const cheapCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
@@ -181,18 +185,114 @@ test('a bill is not completed while the item that was just scanned is still on i
     'GET /barcodes/lookup': found({ item: cable, sellable: true }),
     'GET /accessories/:id/price': () =>
       new Promise((resolve) => {
-        arrive = () => resolve(aRecord(ItemSalePrice, { qty: 2, price: 300 }))
+        arrive = () => resolve(aRecord(ItemSalePrice, { qty: 2, price: 310 }))
       }),
   })
   await openWith({ misc: [glass], walkIn: true })
   await scan('CABLE-01')
   await waitFor(() => expect(sent(requests, 'GET /accessories/:id/price')).toHaveLength(1))
-  await act(async () => fireEvent.keyDown(screen.getByLabelText('Unit price'), { key: 'Enter' }))
+  // It stands there at once: a second tap would add a second piece.
+  expect(values('Unit price')).toEqual(['200', '300'])
+  await enterIn(screen.getAllByLabelText('Unit price')[0]!)
   expect(sent(requests, 'POST /sales')).toEqual([])
   arrive()
-  await waitFor(() => expect(total()).toBe('Rs. 500'))
+  await waitFor(() => expect(total()).toBe('Rs. 510'))
   await tap(button('Complete sale'))
-  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 500 } }])
+  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 510 } }])
+})
+
+test('a price that comes after its customer was taken off again is not the next one’s', async () => {
+  const prices: (() => void)[] = []
+  serve({
+    'GET /parties': [aParty({ wholesale: true })],
+    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /accessories/:id/price': ({ query }) =>
+      new Promise((given) =>
+        prices.push(() => given(aRecord(ItemSalePrice, { qty: 2, price: query.party_id ? 250 : 300 }))),
+      ),
+  })
+  await open()
+  await scan('CABLE-01')
+  await waitFor(() => expect(prices).toHaveLength(1))
+  await act(async () => fireEvent.click(await screen.findByRole('button', { name: /^Ali/ })))
+  await waitFor(() => expect(prices).toHaveLength(2))
+  // The dealer's arrives first, then that of nobody.
+  await act(async () => prices[1]!())
+  await act(async () => prices[0]!())
+  await waitFor(() => expect(total()).toBe('Rs. 250'))
+  await act(async () => fireEvent.click(button('Change')))
+  await waitFor(() => expect(prices).toHaveLength(3))
+  await act(async () => prices[2]!())
+  await waitFor(() => expect(total()).toBe('Rs. 300'))
+})
+
+test('a phone and a customer that the address names join what was picked meanwhile', async () => {
+  const late: (() => void)[] = []
+  const requests = serve({
+    'GET /parties/:id': () => new Promise((given) => late.push(() => given(aParty()))),
+    'GET /devices': [aUnit()],
+    'GET /devices/:id': () => new Promise((given) => late.push(() => given(aUnit()))),
+  })
+  await open('?party=ali&device=a15')
+  await tapNow(button(/A15/))
+  type(screen.getByLabelText('Sold for (Rs)'), '44500')
+  await tapNow(screen.getByLabelText('Walk-in customer (no name)'))
+  await act(async () => {
+    for (const arrive of late) arrive()
+  })
+  await waitFor(() => expect(isOff(button('Complete sale'))).toBe(false))
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales')).toMatchObject([
+    { body: { party_id: null, devices: [{ device_id: 'a15', price: 44_500 }] } },
+  ])
+})
+
+test('an asking price that has changed since the list was read is followed until one is typed, and said', async () => {
+  serve({ 'GET /devices': [aUnit()], 'GET /devices/:id': aUnit({ asking_price: 43_000 }) })
+  await open()
+  await tap(button(/A15/))
+  expect(values('Sold for (Rs)')).toEqual(['43,000'])
+  screen.getByText('Asking changed 45,000 → 43,000')
+})
+
+test.each([
+  { typed: '20000', isHeld: true },
+  { typed: '15000/', isHeld: true },
+  { typed: '45000', isHeld: false },
+])('cash of $typed for a bill of 45,000 is held back: $isHeld, also from the Enter key', async (cash) => {
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
+  const given = screen.getByLabelText(/^Cash given/)
+  type(given, cash.typed)
+  await enterIn(given)
+  expect(Boolean(screen.queryByRole('dialog'))).toBe(!cash.isHeld)
+})
+
+test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaar', async () => {
+  const requests = serve({ 'POST /sales': aRecord(SavedSale, {}) })
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
+  type(screen.getByLabelText(/^Cash given/), '20000')
+  await tap(button('Put the rest on udhaar'))
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 20_000 } }])
+})
+
+test('tax waits for the shop’s own rate, and one that is erased stays so until the field is left', async () => {
+  serve({ 'GET /shops/current': refusal(500) })
+  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
+  expect(isOff(button('Complete sale'))).toBe(true)
+  type(screen.getByLabelText('Tax %'), '5')
+  expect(isOff(button('Complete sale'))).toBe(false)
+
+  serve({ 'GET /shops/current': shopSettings({ tax_rate: 5 }) })
+  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
+  const rate = screen.getAllByLabelText<HTMLInputElement>('Tax %').at(-1)!
+  act(() => rate.focus())
+  type(rate, '')
+  expect(rate.value).toBe('')
+  act(() => rate.blur())
+  expect(rate.value).toBe('5')
 })
 
 test('several phones are picked at once, and those that are alike get one price', async () => {

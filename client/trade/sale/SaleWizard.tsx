@@ -1,5 +1,5 @@
 import { Pencil } from 'lucide-react'
-import { useLayoutEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { shortestReason } from '../../../contract/reasons.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
@@ -69,7 +69,6 @@ function Counter() {
   const [saved, setSaved] = useState<SavedSale>()
   const closeSheet = () => setSheet(undefined)
 
-  const loading = useOpening(bill, change, () => wizard.go(howMuch))
   const edit = bill.replaces
   const setEditedAddress = useEditedAddress()
   const sending = useSaleSending(bill, shop, entry)
@@ -80,6 +79,7 @@ function Counter() {
     if (search.units && search.units.length < 2) search.setText('')
     wizard.go(howMuch)
   })
+  const loading = useOpening(bill, change, cart, () => wizard.go(howMuch))
   const scans = useCartScans(cart, {
     listens: !saved,
     underSheet: sheet === 'unit' || sheet === 'confirm',
@@ -151,6 +151,11 @@ function Counter() {
     wizard.go(howMuch)
   }
 
+  // The last look shows what will be booked: a price that comes late leads back to the bill.
+  const closeLook = useEffectEvent(() => sheet === 'confirm' && !sending.isPending && closeSheet())
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has changed it
+  useEffect(() => void closeLook(), [figures.total])
+
   // At a desk the two steps are one page.
   const page = isWide && !saved ? whichPhone : step
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top
@@ -162,7 +167,7 @@ function Counter() {
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
       {/* A cart that came or went while editing would make the next bill replace the old one. */}
-      {!edit && <HeldSalesButton onClick={() => setSheet('held')} />}
+      {!edit && <HeldSalesButton disabled={cart.isWaiting} onClick={() => setSheet('held')} />}
       <PickStep
         search={search}
         cart={cart}
@@ -200,7 +205,7 @@ function Counter() {
         onPickUnit={() => setSheet('unit')}
         onPickItem={() => setSheet('item')}
         onTypeLine={cart.addTypedLine}
-        onAddItem={(item) => void cart.addItemLine(item)}
+        onAddItem={cart.addItemLine}
       />
     </BillForm>
   )
@@ -281,7 +286,7 @@ function Counter() {
           onPick={(item) => {
             // At once: on a slow line a second tap would add a second piece.
             closeSheet()
-            void cart.addItemLine(item)
+            cart.addItemLine(item)
           }}
         />
       </BottomSheet>

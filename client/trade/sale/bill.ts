@@ -13,6 +13,8 @@ export interface CartLine {
   device: Device
   price: string
   warranty_days: string
+  /** The asking price that it came with, where another one has taken its place in the field. */
+  asked_before?: number | null
   /** What of its box goes with it now, and what the shop will give later. */
   acc: AccessoryChoices
   /** Its asking price is changed with this sale. */
@@ -30,8 +32,10 @@ export interface CartItemLine extends Partial<Omit<ItemSalePrice, 'price' | 'qty
   accessory_id?: string
   /** The pieces that were there when it was added. */
   stock?: number
-  /** The price was looked up and not typed over: it follows the customer. */
+  /** The price was not typed: it follows the customer. */
   auto?: boolean
+  /** Whose price it is, null being nobody's. Until it has been looked up there is none. */
+  priced_for?: string | null
 }
 
 export interface InstallmentForm {
@@ -164,6 +168,18 @@ export const saleLineOf = (device: Device): CartLine => ({
       .map(({ kind }) => [kind, { state: 'now', date: '' }]),
   ),
 })
+
+/** Its unit as the server has it now. A price that nobody has touched is the asking price, also when that has changed. */
+export function withUnitNow(line: CartLine, device: Device): CartLine {
+  const { asking_price } = line.device
+  const follows =
+    device.asking_price !== asking_price && line.price === amountText(asking_price) && !line.revise
+  return {
+    ...line,
+    device,
+    ...(follows && { price: amountText(device.asking_price), asked_before: asking_price }),
+  }
+}
 
 export const typedLine = (): CartItemLine => ({ key: newUuid(), description: '', qty: '1', unit_price: '' })
 

@@ -10,6 +10,8 @@ import { type Bill, newAskingOf } from './bill.ts'
 export interface BillFigures {
   /** The bill's tax rate, also while tax is off. */
   rate: number
+  /** False while the shop's own rate has not come, and none was typed. */
+  isRateKnown: boolean
   tax: Rupees
   isTaxOnTop: boolean
   /** Some item has another rate than the bill. */
@@ -29,6 +31,8 @@ export interface BillFigures {
   advance: Rupees
   /** The cash that was handed over, once it covers the bill. */
   tendered: Rupees | undefined
+  /** Less was handed over than the bill comes to. */
+  isCashShort: boolean
   change: Rupees
   /** The customer's old udhaar, and how much of the change is kept against it. */
   owed: Rupees
@@ -85,6 +89,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     : evenMonthly(plan.rest_paisa, plan.months)
   return {
     rate,
+    isRateKnown: bill.taxRate !== '' || shop.tax_rate !== undefined,
     tax,
     isTaxOnTop: isTaxOnTop(totals),
     isTaxByItem: totals.lines.slice(bill.lines.length).some((line) => line.rate !== rate),
@@ -97,6 +102,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     // Less than a rupee is the rate's rounding.
     advance: isFromAbroad && less(offered, total) >= 1 ? less(offered, total) : 0,
     tendered,
+    isCashShort: takesCash && tendered === undefined,
     change,
     owed,
     kept: bill.toKhata ? Math.min(change, owed) : 0,

@@ -12,7 +12,7 @@ export const highestRate = 100
 
 /** The parts of the form, by their `data-part`, in the order in which they stand. */
 export type BillPart =
-  'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'plan' | 'kept' | 'check'
+  'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'plan' | 'cash' | 'kept' | 'check'
 
 interface Counter {
   role: Role | undefined
@@ -40,11 +40,13 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
     // Of a discount that leaves nothing at all the next part tells.
     loss: total <= 0 || !atLoss.includes(true) || (bill.lossOk && manages(role)),
     discount: Number(bill.discount) >= 0 && total > 0,
-    tax: !bill.taxOn || (figures.rate >= 0 && figures.rate <= highestRate),
+    tax: !bill.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= highestRate),
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),
     // What is left either way needs a khata to stand on.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= lastDueDay),
+    // The drawer would be expected to hold the whole bill.
+    cash: !figures.isCashShort,
     kept: !lines.some(({ device }) => isKeptFrom(device, party?.id)),
     check: lines.every(({ device }) => mayPassIdCheck(device, bill.overrideReason, role)),
   }

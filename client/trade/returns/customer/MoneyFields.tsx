@@ -36,7 +36,8 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           label="counter.returnCredit"
           hint="ret.lessIfKept"
           help="sale.returnCredit"
-          value={shown(draft.credit, money.value)}
+          value={draft.credit ?? String(money.value)}
+          most={money.value}
           onChange={(credit) => set({ credit })}
           onKeyDown={onEnter(pressMain)}
         />
@@ -61,7 +62,8 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
             <AmountField
               label="counter.giveBack"
               help="sale.giveBack"
-              value={shown(draft.refund, money.paid)}
+              value={draft.refund ?? String(money.paid)}
+              most={money.paid}
               onChange={(refund) => set({ refund })}
               onKeyDown={onEnter(pressMain)}
             />
@@ -95,7 +97,3 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
     </>
   )
 }
-
-/** A field never shows more than what counts: the counter hands over what he reads there. */
-const shown = (typed: string | null, most: number) =>
-  typed === null || Number(typed) > most ? String(most) : typed

@@ -2,7 +2,7 @@ import { Trash2 } from 'lucide-react'
 import { memo, useId, useState } from 'react'
 import { warrantyDays } from '../../../../contract/trade/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { formatMoney } from '../../../foundation/format/index.ts'
+import { formatMoney, whole } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   Badge,
@@ -54,7 +54,7 @@ export const UnitLineCard = memo(({ folds, ...props }: Props & { folds: boolean 
   const remove = () =>
     change(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
   // For good: it must not fold at the first digit of its price.
-  if (!isOpen && (isAtLoss || !Number(line.price))) setOpen(true)
+  if (!isOpen && (isAtLoss || !Number(line.price) || line.asked_before !== undefined)) setOpen(true)
   if (!folds || isOpen) return <OpenCard {...props} onRemove={remove} />
   return (
     <div data-testid="cart-line" data-part="lines">
@@ -90,6 +90,14 @@ function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & {
       }
     >
       {Boolean(device.asking_price) && <Asking line={line} under={under} onChange={onChange} />}
+      {line.asked_before !== undefined && (
+        <Notice
+          title={withValues('confirm.askingChanged', {
+            a: whole(line.asked_before ?? 0),
+            b: whole(device.asking_price ?? 0),
+          })}
+        />
+      )}
       <AmountField
         id={useId()}
         data-first

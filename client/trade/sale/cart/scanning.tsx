@@ -50,7 +50,7 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
     beep('missed' in scanned ? 'error' : 'ok')
     setMissed('missed' in scanned ? scanned.missed : undefined)
     if ('unit' in scanned) cart.addUnits([scanned.unit], true)
-    if ('item' in scanned) await cart.addItemLine(scanned.item)
+    if ('item' in scanned) cart.addItemLine(scanned.item)
   }
 
   // The cursor stands in a price most of the time.

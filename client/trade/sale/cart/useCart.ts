@@ -7,7 +7,15 @@ import { isOnline } from '../../../foundation/connection/online.ts'
 import { queryString } from '../../../foundation/connection/queries.ts'
 import { apiGet, apiRequest } from '../../../foundation/connection/requests.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { amountText, type Bill, type ChangeBill, saleLineOf, typedLine } from '../bill.ts'
+import {
+  amountText,
+  type Bill,
+  type CartItemLine,
+  type ChangeBill,
+  saleLineOf,
+  typedLine,
+  withUnitNow,
+} from '../bill.ts'
 import { findKnownItem } from './known.ts'
 
 /** As much of an item as a list or a scan tells. */
@@ -16,7 +24,7 @@ export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'variant' | '
 export interface Cart {
   /** `isFresh`: their records have just come from the server, not from a list that may be old. */
   addUnits: (units: Device[], isFresh?: boolean) => void
-  addItemLine: (item: PickedItem) => Promise<void>
+  addItemLine: (item: PickedItem) => void
   addTypedLine: () => void
   /** An answer is on its way that will change the bill. Completed now, the goods would leave without being on it. */
   isWaiting: boolean
@@ -29,13 +37,12 @@ export const atTheCounter = { patience: 8_000 }
 /** Puts goods on the bill. Answers come in any order, so each changes only what nobody has touched meanwhile. */
 export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, onAdded: () => void): Cart {
   const { pick } = useUiLanguage()
-  const partyId = bill.party?.id
   const [awaited, setAwaited] = useState(0)
   const waitFor: Cart['waitFor'] = (answer) => {
     setAwaited((count) => count + 1)
     return answer.finally(() => setAwaited((count) => count - 1))
   }
-  usePricesOfCustomer(bill, change, waitFor)
+  const isPricing = usePricesOfCustomer(bill, change)
 
   async function refreshUnit({ id }: Device) {
     const device = await apiGet(`/api/v1/devices/${id}`).catch(() => undefined)
@@ -43,14 +50,17 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
     change(({ lines }) => ({
       lines: lines.map((line) =>
         line.device.id === id
-          ? { ...line, device, acc: Object.keys(line.acc).length ? line.acc : saleLineOf(device).acc }
+          ? {
+              ...withUnitNow(line, device),
+              acc: Object.keys(line.acc).length ? line.acc : saleLineOf(device).acc,
+            }
           : line,
       ),
     }))
   }
 
   return {
-    isWaiting: awaited > 0,
+    isWaiting: awaited > 0 || isPricing,
     waitFor,
 
     addUnits(units, isFresh = false) {
@@ -64,16 +74,14 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
       if (!isFresh) for (const unit of units) void refreshUnit(unit)
     },
 
-    async addItemLine(item) {
-      const { price, qty: stock, ...terms } = (await waitFor(findPrice(item.id, partyId))) ?? ownPriceOf(item)
-      const added = {
-        ...terms,
+    // At once, at the price that the list has: where nothing changes after a tap, the next one adds a second piece.
+    addItemLine(item) {
+      const added: CartItemLine = {
+        ...pricedAs(ownPriceOf(item)),
         key: newUuid(),
         description: itemTitle(item, pick),
         qty: '1',
-        unit_price: amountText(price),
         accessory_id: item.id,
-        stock,
         auto: true,
       }
       change(({ misc }) => {
@@ -81,7 +89,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
         if (!there) return { misc: [...misc, added] }
         const qty = Number(there.qty) + 1
         // A line of an edited bill knows no stock: its own pieces are not among those on the shelf.
-        if (!sellsPastZero && there.stock !== undefined && qty > stock) return {}
+        if (!sellsPastZero && there.stock !== undefined && qty > there.stock) return {}
         return { misc: misc.map((line) => (line === there ? { ...line, qty: String(qty) } : line)) }
       })
       onAdded()
@@ -95,34 +103,39 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
   }
 }
 
-/** Prices that nobody typed follow the customer: a dealer gets his own. */
-function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill, waitFor: Cart['waitFor']) {
-  const reprice = useEffectEvent(async (partyId: string | undefined, signal: AbortSignal) => {
-    const items = misc.flatMap(({ auto, accessory_id }) => (auto && accessory_id) || [])
-    if (!items.length) return
-    const priceOf = async (id: string) => {
-      const known = findKnownItem((item) => item.id === id)
-      return [id, (await findPrice(id, partyId)) ?? (known && ownPriceOf(known))] as const
-    }
-    const prices = new Map(await waitFor(Promise.all(items.map(priceOf))))
-    if (signal.aborted) return
-    change((bill) => ({
-      misc: bill.misc.map((line) => {
-        const now = line.auto && prices.get(line.accessory_id!)
-        return now
-          ? { ...line, unit_price: amountText(now.price), tier: now.tier, min_price: now.min_price }
-          : line
-      }),
-    }))
+/** Prices that nobody typed follow the customer: a dealer gets his own. Tells whether one is still being looked up. */
+function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
+  const buyer = party?.id ?? null
+  const isUnpriced = (line: CartItemLine) => line.auto && line.priced_for !== buyer
+  const asked = misc.filter(isUnpriced).map(({ accessory_id }) => accessory_id!)
+  const lookUp = useEffectEvent(async (id: string) => {
+    const known = findKnownItem((item) => item.id === id)
+    const found = (await findPrice(id, party?.id)) ?? (known && ownPriceOf(known))
+    // He may have been taken off again, and the price typed.
+    change((bill) =>
+      (bill.party?.id ?? null) === buyer
+        ? {
+            misc: bill.misc.map((line) =>
+              line.accessory_id === id && line.auto && line.priced_for !== buyer
+                ? { ...line, ...(found && pricedAs(found)), priced_for: buyer }
+                : line,
+            ),
+          }
+        : {},
+    )
   })
-  const partyId = party?.id
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each item and customer
   useEffect(() => {
-    // The prices of a customer who was taken off again must not arrive after those of the next.
-    const asking = new AbortController()
-    void reprice(partyId, asking.signal)
-    return () => asking.abort()
-  }, [partyId])
+    for (const id of asked) void lookUp(id)
+  }, [asked.join(), buyer])
+  return asked.length > 0
 }
+
+const pricedAs = ({ price, qty: stock, ...terms }: ItemSalePrice) => ({
+  ...terms,
+  unit_price: amountText(price),
+  stock,
+})
 
 async function findPrice(item: string, party_id: string | undefined): Promise<ItemSalePrice | undefined> {
   if (!isOnline()) return

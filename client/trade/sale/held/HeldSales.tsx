@@ -28,13 +28,15 @@ import { heldSaleOf, type Resumed, resumeHeldSale } from './resume.ts'
 // Never fresh: another till may have held or resumed one a moment ago.
 const useHeldSalesQuery = () => useShopQuery('/api/v1/sales/held', { staleTime: 0 })
 
-export function HeldSalesButton({ onClick }: { onClick: () => void }) {
+export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; disabled: boolean }) {
   const count = useHeldSalesQuery().data?.length
   if (!count) return null
   return (
     <WithHelp help="sale.held">
       <button
         type="button"
+        // What is on its way to this bill would land on the other one.
+        disabled={disabled}
         onClick={onClick}
         className={`flex min-h-12 w-full items-center gap-3 rounded-control px-4 transition hover:shade ${tints.khata}`}
       >

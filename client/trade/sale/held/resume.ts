@@ -2,7 +2,7 @@ import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../../parties/payments/paymentDraft.ts'
-import { type Bill, type CartLine, newBill } from '../bill.ts'
+import { type Bill, type CartLine, newBill, withUnitNow } from '../bill.ts'
 
 /** A bill without what is settled when the customer is back: the cash he gives, and what has to be allowed. */
 type SaleCart = Omit<
@@ -50,7 +50,7 @@ async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
     throw error
   })
   if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
-  // These two as they are now, and for this user: the server will ask by them, and the form must have a place to answer.
-  const { cost_price, verification_status } = now
-  return { ...line, device: { ...line.device, cost_price, verification_status } }
+  // These as they are now, and for this user: the server will ask by them, and the form must have a place to answer.
+  const { cost_price, verification_status, asking_price } = now
+  return withUnitNow(line, { ...line.device, cost_price, verification_status, asking_price })
 }

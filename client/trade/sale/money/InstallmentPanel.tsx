@@ -70,8 +70,9 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             compact
             label="inst.monthly"
             help="sale.inst.monthly"
-            value={inst.monthly || amountText(figures.monthly)}
-            // Emptied, it shows the even share again: another amount is typed over it.
+            value={inst.monthly}
+            // The even share.
+            usual={amountText(figures.monthly)}
             onFocus={({ target }) => target.select()}
             onChange={(monthly) => set({ monthly })}
           />
@@ -81,7 +82,8 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             help="sale.inst.dueDay"
             error={upTo(Number(inst.dueDay), lastDueDay)}
             // Until one is typed it follows the first date.
-            value={inst.dueDay || String(dueDayOf(null, inst.firstDue))}
+            value={inst.dueDay}
+            usual={String(dueDayOf(null, inst.firstDue))}
             onFocus={({ target }) => target.select()}
             onChange={(dueDay) => set({ dueDay })}
           />

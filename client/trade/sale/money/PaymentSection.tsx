@@ -4,6 +4,7 @@ import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   Checkbox,
+  ChipButton,
   DateField,
   FieldLabel,
   KeyValueRow,
@@ -33,6 +34,7 @@ export function PaymentSection(props: MoneyProps) {
     change({
       inst: { ...inst, on },
       ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),
+      ...(on && cashAsPart(props)),
     })
 
   return (
@@ -58,7 +60,7 @@ export function PaymentSection(props: MoneyProps) {
           remittance
           udhaar={!inst.on}
           value={payment}
-          onChange={(payment) => change({ payment })}
+          onChange={(payment) => change({ payment, ...(payment.method === 'udhaar' && cashAsPart(props)) })}
         />
       </div>
       {bill.lines.length > 0 && (
@@ -77,6 +79,10 @@ export function PaymentSection(props: MoneyProps) {
     </>
   )
 }
+
+/** Cash that doesn't cover the bill is what is paid of it now, once the rest may wait. */
+const cashAsPart = ({ bill, figures }: Pick<MoneyProps, 'bill' | 'figures'>) =>
+  figures.isCashShort && { paidNow: bill.cashGiven, cashGiven: '', partPay: newPaymentDraft() }
 
 function Tax({ bill, figures, change }: MoneyProps) {
   const { pick } = useUiLanguage()
@@ -105,8 +111,8 @@ function Tax({ bill, figures, change }: MoneyProps) {
           help="sale.taxRate"
           suffix="%"
           error={upTo(figures.rate, highestRate)}
-          value={bill.taxRate || String(figures.rate)}
-          // Emptied, it shows the shop's rate again: another one is typed over it.
+          value={bill.taxRate}
+          usual={figures.isRateKnown ? String(figures.rate) : undefined}
           onFocus={({ target }) => target.select()}
           onChange={(taxRate) => change({ taxRate })}
         />
@@ -143,7 +149,7 @@ function CashGiven({ bill, figures, change }: MoneyProps) {
   const { tendered, owed, kept } = figures
   const mayKeep = Math.min(figures.change, owed)
   return (
-    <div className="space-y-2">
+    <div data-part="cash" className="space-y-2">
       <AmountField
         label="sale.cashGiven"
         help="sale.cashGiven"
@@ -157,7 +163,17 @@ function CashGiven({ bill, figures, change }: MoneyProps) {
             v={<MoneyAmount value={less(figures.change, kept)} tone="ink" size="lg" />}
           />
         ) : (
-          bill.cashGiven !== '' && <Text text="sale.cashShort" tone="payable" bold />
+          figures.isCashShort && (
+            <div className="flex flex-wrap items-center justify-between gap-2">
+              <Text text="sale.cashShort" tone="payable" bold />
+              <ChipButton
+                text="sale.restOnUdhaar"
+                onClick={() =>
+                  change({ payment: newPaymentDraft('udhaar'), ...cashAsPart({ bill, figures }) })
+                }
+              />
+            </div>
+          )
         )}
       </div>
       {mayKeep > 0 && (
