@@ -48,9 +48,11 @@ export const PublicBill = record({
   paid: money,
   /** How it came, where that was not all with the bill. */
   paid_in: parts,
+  /** Money of his that the shop holds for the rest: of it only `due` is left to pay. */
+  held: money,
   due: money,
   due_date: date.nullable(),
-  installments: z.array(record({ due_date: date, amount: money, paid: money })),
+  installments: z.array(record({ due_date: date, amount: money, paid: money, left: money })),
   fbr_invoice_no: z.string().nullable(),
 })
 export type PublicBill = z.output<typeof PublicBill>

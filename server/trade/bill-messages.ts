@@ -9,7 +9,7 @@ import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice, sayKhata, type Voice } from '../money/letters.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { duePaisa, pricedBy } from './bill-sql.ts'
-import { listPlans } from './installments/plans.ts'
+import { listPlans, onKhata } from './installments/plans.ts'
 
 /* What the owner, the customer and the seller are told of a new bill, as far as the owner wants it. */
 
@@ -18,6 +18,8 @@ interface Told {
   /** Of what has not come back, like the lines. */
   total_paisa: Paisa
   due_paisa: Paisa
+  /** What his khata holds of it. */
+  khata_paisa: Paisa
   due_date: Day | null
   party_id: string | null
   name: string | null
@@ -56,19 +58,15 @@ export async function writeBillMessages(
     bill.replaces && say.replaces(bill.replaces),
     ...bill.lines.slice(0, mostLines),
     bill.lines.length > mostLines && say.more(bill.lines.length - mostLines),
-    `${say.total}: ${money(bill.total_paisa)}`,
+    bill.lines.length ? `${say.total}: ${money(bill.total_paisa)}` : say.returned,
   ]
-  const left =
-    bill.due_paisa > 0 &&
-    inLines(
-      `${say.left}: ${money(bill.due_paisa)}`,
-      kind === 'sale' && (await sayWhen(tx, asker, voice, id, bill.due_date)),
-    )
+  const when = kind === 'sale' && bill.due_paisa > 0 && (await sayWhen(tx, asker, voice, id, bill.due_date))
+  const sayLeft = (paisa: Paisa) => paisa > 0 && inLines(`${say.left}: ${money(paisa)}`, when)
   const subject = `${shopName}: ${say[kind].title} ${bill.no}`
   const body = inLines(
     subject,
     ...facts,
-    left,
+    sayLeft(bill.due_paisa),
     name && `${say[kind].party}: ${name}`,
     `${say.by}: ${bill.by}`,
   )
@@ -83,7 +81,12 @@ export async function writeBillMessages(
   if (tellsParty && bill.party_id && name && bill.phone) {
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
     const tellsKhata = kind === 'sale' && (bill.due_paisa > 0 || balance !== 0)
-    const ofHisKhata = inLines(left, tellsKhata && sayKhata(voice, balance))
+    const held = bill.due_paisa - bill.khata_paisa
+    const ofHisKhata = inLines(
+      held > 0 && `${say[kind].held}: ${money(held)}`,
+      sayLeft(bill.khata_paisa),
+      tellsKhata && sayKhata(voice, balance),
+    )
     messages.push({
       topic: 'bill_to_party',
       about: id,
@@ -145,7 +148,7 @@ const inLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).j
 function readTold(tx: Transaction, shop: string, kind: BillKind, id: string) {
   const table = rawSql(kind)
   return tx.one<Told>(sql`
-    select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
+    select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, ${onKhata} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(
@@ -167,32 +170,42 @@ const en = {
     title: 'sale',
     party: 'Customer',
     opening: (shop: string, no: string) => `your bill ${no} from ${shop}:`,
+    held: 'Your money with the shop',
   },
   purchase: {
     title: 'stock added',
     party: 'Seller',
     opening: (shop: string, no: string) => `${shop} has bought from you (${no}):`,
+    held: 'Set against what you owed',
   },
   hello: (name: string) => `Assalam o Alaikum ${name},`,
   replaces: (no: string) => `(corrects bill ${no})`,
   more: (count: number) => `and ${count} more`,
   total: 'Total',
+  returned: 'Everything on this bill was returned.',
   left: 'On udhaar',
   promised: 'Promised by',
   by: 'By',
 }
 
 const ur: typeof en = {
-  sale: { title: 'سیل', party: 'گاہک', opening: (shop, no) => `آپ کا بل ${no}، ${shop} کی طرف سے:` },
+  sale: {
+    title: 'سیل',
+    party: 'گاہک',
+    opening: (shop, no) => `آپ کا بل ${no}، ${shop} کی طرف سے:`,
+    held: 'دکان کے پاس آپ کی رقم',
+  },
   purchase: {
     title: 'نیا مال',
     party: 'بیچنے والا',
     opening: (shop, no) => `آپ سے ${shop} نے یہ خریدا (${no}):`,
+    held: 'آپ کے پرانے ادھار میں کٹے',
   },
   hello: (name) => `السلام علیکم ${name}،`,
   replaces: (no) => `(بل ${no} کی درستی)`,
   more: (count) => `اور ${count} مزید`,
   total: 'کل',
+  returned: 'اس بل کا سارا مال واپس ہو چکا ہے۔',
   left: 'ادھار',
   promised: 'وعدے کی تاریخ',
   by: 'اندراج',

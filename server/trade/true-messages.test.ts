@@ -235,6 +235,21 @@ test.each<[string, number, (owner: TestUser, back: { id: string }) => Promise<un
   },
 )
 
+test('a bill that came back whole before its message went is not told as one of nothing', async () => {
+  await goTo('2031-03-03', '12:00')
+  const { owner } = await startShop()
+  await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
+  const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
+  const { id, lines } = await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 46_000)] })
+  const [before] = await waiting(owner)
+  const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund' }
+  const { id: returned } = await saved<{ id: string }>(owner.post('/returns/sale', back))
+  const [told] = await waiting(owner)
+  expect(told!.body).toMatch(/from .*:\nEverything on this bill was returned\.\nThank you/)
+  await saved(owner.post(`/returns/${returned}/void`, { reason: 'Kept' }))
+  expect((await waiting(owner)).map(({ body }) => body)).toEqual([before!.body])
+})
+
 test('an edited bill is told without what had come back, and with what is still owed on it', async () => {
   await goTo('2031-03-03', '12:00')
   const { owner } = await startShop()

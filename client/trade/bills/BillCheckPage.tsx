@@ -9,6 +9,7 @@ import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   CardList,
+  Facts,
   KeyValueRow,
   ListRow,
   Section,
@@ -129,6 +130,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
             {listParts(bill.refund)}
             <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
             {listParts(bill.paid_in)}
+            {bill.held > 0 && <KeyValueRow k="billcheck.held" v={<Written>{rupees(bill.held)}</Written>} />}
             {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}
             {bill.due_date && (
               <KeyValueRow k="billcheck.promisedBy" v={<Written>{formatDate(bill.due_date)}</Written>} />
@@ -142,15 +144,24 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
       {bill.installments.length > 0 && (
         <Section title="billcheck.installments">
           <CardList>
-            {bill.installments.map(({ due_date, amount, paid }) => (
+            {bill.installments.map(({ due_date, amount, paid, left }) => (
               <ListRow
                 key={due_date}
                 title={<Written>{formatDate(due_date)}</Written>}
                 sub={
-                  paid > 0 && (
-                    <>
-                      {pick('billcheck.paid')} <Written>{rupees(paid)}</Written>
-                    </>
+                  (paid > 0 || bill.held > 0) && (
+                    <Facts>
+                      {paid > 0 && (
+                        <>
+                          {pick('billcheck.paid')} <Written>{rupees(paid)}</Written>
+                        </>
+                      )}
+                      {bill.held > 0 && (
+                        <>
+                          {pick('billcheck.due')} <Written>{rupees(left)}</Written>
+                        </>
+                      )}
+                    </Facts>
                   )
                 }
                 right={<Written>{rupees(amount)}</Written>}

@@ -211,17 +211,28 @@ test('the public check names phones alike once, with the ends of their IMEIs', a
 
 test('the public check writes money as the paper does, and says by when the rest is to come', async () => {
   const installments = [
-    { due_date: '2026-03-10', amount: 600.25, paid: 100 },
-    { due_date: '2026-04-10', amount: 600.25, paid: 0 },
+    { due_date: '2026-03-10', amount: 600.25, paid: 100, left: 0 },
+    { due_date: '2026-04-10', amount: 600.25, paid: 0, left: 600.25 },
   ]
-  const bill = { total: 1200.5, paid: 100, due: 1100.5, due_date: '2026-04-10', installments }
+  const bill = {
+    total: 1200.5,
+    paid: 100,
+    held: 500.25,
+    due: 600.25,
+    due_date: '2026-04-10',
+    installments,
+  }
   serve({
     'GET /public/bill/:token': aRecord(PublicBill, { ...bill, currency: { ...currency, symbol: 'AED' } }),
   })
   await open('/b/token')
   const sums = (await screen.findByTestId('bill-sums')).textContent
-  expect(sums).toContain('TotalAED 1,200.50PaidAED 100Left to payAED 1,100.50Promised by10-04-2026')
-  expect(document.body.textContent).toContain('10-03-2026Paid AED 100AED 600.2510-04-2026AED 600.25')
+  expect(sums).toContain(
+    'TotalAED 1,200.50PaidAED 100Your money with the shopAED 500.25Left to payAED 600.25Promised by10-04-2026',
+  )
+  expect(document.body.textContent).toContain(
+    '10-03-2026Paid AED 100 · Left to pay AED 0AED 600.2510-04-2026Left to pay AED 600.25AED 600.25',
+  )
 })
 
 test('the public check of a cancelled bill claims no money that went back with it', async () => {

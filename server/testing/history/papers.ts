@@ -44,6 +44,7 @@ function proveBill(page: string, check: PublicBill) {
   const lines = rowsOf(goods).filter(({ cells }) => cells.length === 4)
   const said = { total: sum('Total'), returned: sum('Goods returned'), due: sum('Left to pay') }
   const paid = sum('Old phone in exchange', 'Paid', 'Paid later')
+  const held = sum('Your money with the shop')
   const offTheRest = sum('Taken off what was left to pay')
   const gone = sum(
     'Money handed back',
@@ -55,22 +56,26 @@ function proveBill(page: string, check: PublicBill) {
     {
       lines: sumOf(lines, ({ cells }) => paisaOf(cells[3])),
       ...said,
-      total: paid + offTheRest + said.due,
+      total: paid + offTheRest + held + said.due,
       returned: offTheRest + gone,
     },
     page,
   ).toEqual({ lines: sum('Subtotal') || sum('Total without tax') || said.total, ...said })
-  expect([check.total, check.paid, check.returned, check.due].map(toPaisa), check.no).toEqual([
+  expect([check.total, check.paid, check.returned, check.held, check.due].map(toPaisa), check.no).toEqual([
     said.total,
     paid,
     said.returned,
+    held,
     said.due,
   ])
   const parts = (of: { amount: number }[]) => sumOf(of, ({ amount }) => toPaisa(amount))
   expect(parts(check.refund)).toBe(said.returned)
   if (check.paid_in.length) expect(parts(check.paid_in), check.no).toBe(paid)
   if (check.installments.length)
-    expect(parts(check.installments) - sumOf(check.installments, (due) => toPaisa(due.paid))).toBe(said.due)
+    expect([
+      sumOf(check.installments, (due) => toPaisa(due.left)),
+      parts(check.installments) - sumOf(check.installments, (due) => toPaisa(due.paid)),
+    ]).toEqual([said.due, held + said.due])
 }
 
 function proveReceipt(page: string) {

@@ -36,10 +36,13 @@ export const isRunning = sql`(plan.cancelled_at is null and debt.due_paisa is no
 const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
   join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
-/** As in the ageing of khatas, his money counts against the oldest bills: what he owes is owed first on the newest. */
-const onKhata = sql`least(${duePaisa}, greatest(0, balance_paisa - (
+/**
+ * What a khata holds of a bill's due, of `debt` and `party`: nobody is asked for more. As in the ageing of khatas, money that has paid no
+ * bill yet counts against the oldest: what is owed is owed first on the newest.
+ */
+export const onKhata = sql`least(${duePaisa}, greatest(0, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
   select coalesce(sum(due_paisa), 0) from debt later
-  where later.shop_id = debt.shop_id and later.party_id = debt.party_id and later.direction = 'in' and later.due_paisa > 0
+  where later.shop_id = debt.shop_id and later.party_id = debt.party_id and later.direction = debt.direction and later.due_paisa > 0
     and later.document_type <> 'opening_balance' and (later.day, later.created_at) > (debt.day, debt.created_at)
 )))::bigint`
 const terms = sql`rest_paisa, months, monthly_paisa, due_day, first_due,

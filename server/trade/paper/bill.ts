@@ -7,6 +7,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { boxOfLine, duePaisa, paidLaterPaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import { onKhata } from '../installments/plans.ts'
 
 /** A sale as those outside the shop get it: the customer, his QR code, the tax authority. No cost is in it. */
 export interface IssuedBill {
@@ -29,6 +30,9 @@ export interface IssuedBill {
   returned_paisa: Paisa
   /** Where the money for what came back is: the parts of `returned_paisa`. */
   refund: Sum[]
+  /** Money of his that the shop holds and that has paid no bill yet, as far as it covers this one: he is not asked for it again. */
+  held_paisa: Paisa
+  /** What he still has to bring. */
   due_paisa: Paisa
   due_date: Day | null
   payment: PaymentDetails | null
@@ -89,7 +93,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
       ) as back,
-      ${duePaisa} as due_paisa, due_date, payment, tendered_paisa, public_token,
+      ${duePaisa} - ${onKhata} as held_paisa, ${onKhata} as due_paisa, due_date, payment, tendered_paisa, public_token,
       ${amountOf(sql`change_payment_id`)} as kept_paisa, ${amountOf(sql`advance_payment_id`)} as advance_paisa,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by, (
         with recursive earlier as (
@@ -99,12 +103,14 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         )
         select coalesce(json_agg(no order by age desc), '[]') from earlier join sale old on old.shop_id = ${shop} and old.id = earlier.id
       ) as corrects,
-      (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null and sale.voided_at is null) as plan_id,
+      -- Goods that came back have taken their installments with them: those of the others are still to be paid.
+      (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id and cancelled_at is null and sale.voided_at is null
+        and (returned_paisa = 0 or ${duePaisa} > 0)) as plan_id,
       (select json_build_object('no', fbr_invoice_no, 'is_test', env = 'sandbox') from fbr_submission
         where shop_id = sale.shop_id and sale_id = sale.id and (corrected_at is null or fbr_invoice_no is not null)) as fbr,
       (select json_build_object('name', name, 'name_ur', name_ur, 'phone', phone, 'cnic', cnic, 'address', address, 'city', city)
         from party where shop_id = sale.shop_id and id = sale.party_id) as customer
-    from sale ${withDebt('sale')}
+    from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
       cross join lateral (
         select coalesce(sum(refund_paisa), 0) as refunded, coalesce(sum(kept_paisa), 0) as cut
         from bill_return where shop_id = sale.shop_id and sale_id = sale.id and voided_at is null
@@ -114,6 +120,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
       ) spent
     where sale.shop_id = ${shop} and sale.id = ${id}`)
   const { back, ...bill } = found
+  if (bill.held_paisa && bill.status !== 'returned') bill.status = bill.due_paisa ? 'partially_paid' : 'paid'
   // A phone that came back damaged is faulty before anybody has written down what is wrong with it.
   const isFaulty = sql`(cardinality(faults) > 0 or exists (
     select from device_event sold

@@ -183,10 +183,73 @@ test('the page behind the code says how the bill was paid, and by when the rest 
   const plan = await sell(owner, { party_id, devices, paid: 15_000, installments })
   await saved(owner.post(`/installments/${plan.installment_plan_id}/collect`, { amount: 12_500 }))
   expect((await checkOf(plan.id)).installments).toEqual([
-    { due_date: '2099-02-01', amount: 10_000, paid: 10_000 },
-    { due_date: '2099-03-01', amount: 10_000, paid: 2500 },
-    { due_date: '2099-04-01', amount: 10_000, paid: 0 },
+    { due_date: '2099-02-01', amount: 10_000, paid: 10_000, left: 0 },
+    { due_date: '2099-03-01', amount: 10_000, paid: 2500, left: 7500 },
+    { due_date: '2099-04-01', amount: 10_000, paid: 0, left: 10_000 },
   ])
+})
+
+test('paper, code and message ask for no more than he owes, and name his money that the shop holds', async () => {
+  const { owner } = await startShop()
+  await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
+  const ali = await addParty(owner, 'Ali', { phone: '03214445556' })
+  await saved(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 10_000 }))
+  const plan = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitAt(await enterPhone(owner), 45_000)],
+    paid: 15_000,
+    installments: { months: 3, first_due: '2099-02-01' },
+  })
+  for (const format of ['thermal', 'a4']) {
+    const page = await printed(owner, plan.id, `format=${format}`)
+    expect(page).toContain('Your money with the shop Rs. 10,000 Left to pay Rs. 20,000')
+    expect(page).toContain('Rs. 20,000 is to be paid in installments.')
+    expect(page).toMatch(/1 01-02-2099 10,000 0 .*2 01-03-2099 10,000 10,000/)
+  }
+  const { held, due, state, installments } = await checkOf(plan.id)
+  expect([held, due, state, installments.map(({ left }) => left)]).toEqual([
+    10_000,
+    20_000,
+    'partial',
+    [0, 10_000, 10_000],
+  ])
+  expect((await owner.get('/notifications')).body[0].body).toContain(
+    'Your money with the shop: Rs. 10,000\nOn udhaar: Rs. 20,000\nRs. 10,000 is due on 01-03-2099.\nYour khata now stands at Rs. 20,000.',
+  )
+
+  const sana = await addParty(owner, 'Sana')
+  const old = await sell(owner, { party_id: sana.id, misc: [cable], paid: 200, due_date: '2099-02-01' })
+  const line = { description: 'Old phone', qty: 1, unit_cost: 800 }
+  await buy(owner, { party_id: sana.id, misc: [line], paid: 0 })
+  const page = await printed(owner, old.id)
+  expect(page).toContain('Your money with the shop Rs. 800 Nothing is left to pay.')
+  expect(await checkOf(old.id)).toMatchObject({ paid: 200, held: 800, due: 0, due_date: null, state: 'paid' })
+})
+
+test('a phone that came back takes its installments along, until the return is deleted', async () => {
+  const { owner } = await startShop()
+  const sale = {
+    party_id: (await addParty(owner)).id,
+    devices: [unitAt(await enterPhone(owner), 45_000)],
+    misc: [cable],
+    paid: 16_000,
+    installments: { months: 3, first_due: '2099-02-01' },
+  }
+  const { id, lines, installment_plan_id: plan } = await sell(owner, sale)
+  await saved(owner.post(`/installments/${plan}/collect`, { amount: 12_000 }))
+  const read = async () => [await printed(owner, id), await checkOf(id)] as const
+  const [paper, check] = await read()
+  expect([paper.includes('Installment plan'), check.installments.length]).toEqual([true, 3])
+
+  for (const line_ids of [[lines[0]!.id], lines.map((line) => line.id)]) {
+    const back = { invoice_id: id, line_ids, settlement: 'refund' }
+    const { id: returned } = await saved<{ id: string }>(owner.post('/returns/sale', back))
+    const [without, now] = await read()
+    expect([without.includes('Installment plan'), now.installments, now.due]).toEqual([false, [], 0])
+    expect(without).toContain('Money handed back')
+    await saved(owner.post(`/returns/${returned}/void`, { reason: 'Kept after all' }))
+    expect(await read()).toEqual([paper, check])
+  }
 })
 
 test("the code on a corrected bill's paper leads to the bill as it is now, with the terms of its goods", async () => {

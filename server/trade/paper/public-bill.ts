@@ -67,13 +67,15 @@ async function readPublicBill(
     refund: bill.refund.map(inRupees),
     paid: toRupees(sumOf(ways, ({ paisa }) => paisa)),
     paid_in: ways.some(({ paisa }) => paisa !== bill.at_counter_paisa) ? ways.map(inRupees) : [],
+    held: toRupees(bill.held_paisa),
     due: toRupees(bill.due_paisa),
     due_date: bill.due_paisa ? bill.due_date : null,
     installments: plan
-      ? plan.dues.map(({ due_date, amount_paisa, paid_paisa }) => ({
+      ? plan.dues.map(({ due_date, amount_paisa, paid_paisa, asked_paisa }) => ({
           due_date,
           amount: toRupees(amount_paisa),
           paid: toRupees(paid_paisa),
+          left: toRupees(asked_paisa),
         }))
       : [],
     fbr_invoice_no: bill.fbr?.no ?? null,

@@ -140,16 +140,20 @@ function writeMoney(paper: Paper, bill: IssuedBill) {
     any('Paid later', 'بعد میں ادا', bill.later_paisa),
     any('Goods returned', 'مال واپس', bill.returned_paisa),
     ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa, { part: true })),
+    any('Your money with the shop', 'دکان کے پاس آپ کی رقم', bill.held_paisa),
     due > 0 && figure('money', 'Left to pay', 'باقی رقم', due, { strong: true }),
     due > 0 && figure('day', 'Promised by', 'وعدے کی تاریخ', bill.due_date),
   ])
 }
 
-function sayState(paper: Paper, { status, due_paisa, plan_id }: IssuedBill) {
+function sayState(paper: Paper, { status, due_paisa, held_paisa, plan_id }: IssuedBill) {
   if (status === 'void') return { en: 'This bill no longer counts.', ur: 'یہ بل منسوخ ہو چکا ہے۔' }
   if (status === 'returned')
     return { en: 'Everything on this bill was returned.', ur: 'اس بل کا سارا مال واپس ہو چکا ہے۔' }
-  if (!due_paisa) return { en: 'Paid in full. Thank you!', ur: 'پوری رقم ادا ہو گئی۔ شکریہ!' }
+  if (!due_paisa)
+    return held_paisa
+      ? { en: 'Nothing is left to pay. Thank you!', ur: 'کچھ ادا کرنا باقی نہیں۔ شکریہ!' }
+      : { en: 'Paid in full. Thank you!', ur: 'پوری رقم ادا ہو گئی۔ شکریہ!' }
   const due = paper.money(due_paisa)
   return plan_id
     ? { en: `${due} is to be paid in installments.`, ur: `${due} قسطوں میں ادا ہوں گے۔` }
@@ -158,6 +162,7 @@ function sayState(paper: Paper, { status, due_paisa, plan_id }: IssuedBill) {
 
 function writePlan(paper: Paper, plan: StandingPlan) {
   const hasPaid = plan.dues.some((due) => due.paid_paisa)
+  const isCovered = plan.khata_paisa < plan.remaining_paisa
   const { dues } = plan
   // Two halves side by side keep a year's plan on the sheet that is signed.
   const half = Math.ceil(dues.length / 2)
@@ -170,6 +175,8 @@ function writePlan(paper: Paper, plan: StandingPlan) {
         column('day', 'Due on', 'تاریخ', (due) => due.due_date),
         column('money', 'Amount', 'رقم', (due) => due.amount_paisa),
         hasPaid && column('money', 'Paid', 'ادا', (due) => due.paid_paisa || null),
+        // Money of his that the shop holds comes first.
+        isCovered && column('money', 'Left to pay', 'باقی رقم', (due) => due.asked_paisa),
       ]),
     )
   return html`<div class="plan">${[
