@@ -4,9 +4,10 @@ import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { addDocument } from '../testing/documents.ts'
-import { addParty, saved } from '../testing/goods.ts'
-import { formWith, startShop, testApp } from '../testing/shop.ts'
+import { addParty, buy, saved, sell } from '../testing/goods.ts'
+import { formWith, startShop, type TestUser, testApp } from '../testing/shop.ts'
 
+const charger = { description: 'Charger', qty: 1, unit_cost: 500 }
 const attack = '=1+1 <img src=x onerror=alert(1)>'
 
 test('receipts and lists carry what outsiders typed as plain text, in both languages', async () => {
@@ -120,6 +121,33 @@ test('a receipt names all that its money was set against when it came, and nothi
   expect(words).toContain(
     `Set against Amount Rs. invoice 1,000 repair 500 Len-den ${loan.no} 3,000 The khata 500 Total 5,000 `,
   )
+})
+
+test.each([
+  {
+    who: 'a dealer',
+    deal: (party_id: string, owner: TestUser) => buy(owner, { party_id, misc: [charger], paid: 100 }),
+    balance: 'Owed by the shop',
+    rows: ['"Bought by the shop, PUR-000001",,,500,500', 'Paid by the shop with PUR-000001,,100,,400'],
+  },
+  {
+    who: 'a customer',
+    deal: (party_id: string, owner: TestUser) =>
+      sell(owner, { party_id, misc: [{ ...charger, unit_price: 500 }], paid: 100 }),
+    balance: 'Left to pay',
+    rows: ['Bill INV-000001,,500,,500', 'Paid with INV-000001,,,100,400'],
+  },
+])('the printed khata of $who says who got what, and who owes', async ({ deal, balance, rows }) => {
+  const { owner } = await startShop()
+  const { id } = await addParty(owner, 'Usman')
+  await deal(id, owner)
+  const csv = await saved<string>(owner.get(`/exports/parties/${id}/statement?format=csv`))
+  expect(
+    csv
+      .split('\r\n')
+      .map((line) => line.replace(/^[^,]+,/, ''))
+      .slice(0, 3),
+  ).toEqual([`Entry,Details,Taken from the shop (Rs.),Given to the shop (Rs.),${balance} (Rs.)`, ...rows])
 })
 
 test('the list of expenses and its total know no deleted one', async () => {

@@ -100,6 +100,13 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
     reverses_id ? shown.has(reverses_id) : undoneHere.has(entry_id ?? '')
   const sum = (side: 'debit_paisa' | 'credit_paisa') => (all: KhataLine[]) =>
     sumOf(all, (line) => (isGone(line) ? 0 : (line[side] ?? 0)))
+  // Nobody should have to know what a minus means: what either owes has its own column.
+  const owes = (side: 1 | -1) => lines.some((line) => line.balance_paisa * side > 0)
+  const balance = (en: string, ur: string, side: 1 | -1) => {
+    const left = (line?: KhataLine) =>
+      line && line.balance_paisa * side >= 0 ? Math.abs(line.balance_paisa) : null
+    return column('money', en, ur, left, { total: (all) => left(all.at(-1)) })
+  }
   // Said in words too: plain text strikes nothing through.
   const sayWhat = (line: KhataLine): Words => {
     const { en, ur } = line.what
@@ -117,15 +124,15 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
           column('day', 'Date', 'تاریخ', (line) => line.day),
           column('text', 'Entry', 'اندراج', sayWhat),
           column('text', 'Details', 'تفصیل', (line) => line.note),
-          column('money', 'Bought or taken', 'خریدا یا لیا', (line) => line.debit_paisa || null, {
+          // Goods and money alike, whoever bought and whoever paid.
+          column('money', 'Taken from the shop', 'دکان سے لیا', (line) => line.debit_paisa || null, {
             total: sum('debit_paisa'),
           }),
-          column('money', 'Paid or given', 'ادا کیا یا دیا', (line) => line.credit_paisa || null, {
+          column('money', 'Given to the shop', 'دکان کو دیا', (line) => line.credit_paisa || null, {
             total: sum('credit_paisa'),
           }),
-          column('money', 'Left to pay', 'باقی', (line) => line.balance_paisa, {
-            total: (all) => all.at(-1)?.balance_paisa,
-          }),
+          (owes(1) || !owes(-1)) && balance('Left to pay', 'باقی', 1),
+          owes(-1) && balance('Owed by the shop', 'دکان کے ذمے', -1),
         ],
         { look: (line) => isGone(line) && 'gone' },
       ),

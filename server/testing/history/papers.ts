@@ -11,20 +11,28 @@ export async function provePapers({ id: shop, owner }: Branch) {
   const { database } = await testApp()
   const { bills, payments, khatas } = await database.snapshot((tx) =>
     tx.one<{
-      bills: { id: string; token: string }[]
+      bills: { id: string; token: string; party: string | null }[]
       payments: string[]
-      khatas: { party: string; day: string }[]
+      khatas: { party: string; day: string; owes: Paisa }[]
     }>(sql`
       select
-        (select json_agg(json_build_object('id', id, 'token', public_token)) from sale where shop_id = ${shop} and voided_at is null) as bills,
+        (select json_agg(json_build_object('id', id, 'token', public_token, 'party', party_id)) from sale where shop_id = ${shop} and voided_at is null) as bills,
         (select json_agg(id) from payment where shop_id = ${shop} and voided_at is null) as payments,
         (select json_agg(khata) from (
-          select party_id as party, percentile_disc(0.5) within group (order by day) as day from journal_line
+          select party_id as party, percentile_disc(0.5) within group (order by day) as day,
+            sum(debit_paisa - credit_paisa) as owes
+          from journal_line
           where shop_id = ${shop} and party_id is not null group by party_id
         ) khata) as khatas`),
   )
   const read = (path: string) => saved<string>(owner.get(path))
-  for (const { id, token } of bills) proveBill(await read(`/sales/${id}/receipt`), await checkBill(token))
+  const asked = new Map<string | null, Paisa>()
+  for (const { id, token, party } of bills) {
+    const check = await checkBill(token)
+    proveBill(await read(`/sales/${id}/receipt`), check)
+    asked.set(party, (asked.get(party) ?? 0) + toPaisa(check.due))
+  }
+  for (const { party, owes } of khatas) expect(asked.get(party) ?? 0).toBeLessThanOrEqual(Math.max(0, owes))
   for (const id of payments) proveReceipt(await read(`/payments/${id}/receipt`))
   for (const { party, day } of khatas)
     for (const khata of ['statement?', `ledger?date_from=${day}&`, `ledger?date_to=${day}&`])
@@ -92,12 +100,16 @@ function proveKhata(page: string) {
   const rows = rowsOf(page)
   const total = rows.pop()
   if (!total) return
-  const sides = (row: Row) => row.cells.slice(-3).map(paisaOf) as [Paisa, Paisa, Paisa]
-  const [bought, paid, left] = sides(total)
+  const names = Array.from(page.matchAll(/<th\b[^>]*>(.*?)<\/th>/gs), ([, name]) => name!)
+  const amount = (row: Row, name: string) =>
+    paisaOf(row.cells.at(names.findIndex((one) => one.startsWith(name)) - names.length))
+  const sides = (row: Row) => [amount(row, 'Taken from the shop'), amount(row, 'Given to the shop')] as const
+  const left = (row: Row) => amount(row, 'Left to pay') - amount(row, 'Owed by the shop')
+  const [taken, given] = sides(total)
   const counted = rows.filter((row) => !row.isGone).map(sides)
-  expect([sumOf(counted, ([side]) => side), sumOf(counted, ([, side]) => side)], page).toEqual([bought, paid])
-  const before = page.includes('Balance before') ? sides(rows[0]!)[2] : 0
-  expect(before + bought - paid, page).toBe(left)
+  expect([sumOf(counted, ([side]) => side), sumOf(counted, ([, side]) => side)], page).toEqual([taken, given])
+  const before = page.includes('Balance before') ? left(rows[0]!) : 0
+  expect(before + taken - given, page).toBe(left(total))
 }
 
 type Row = ReturnType<typeof rowsOf>[number]
