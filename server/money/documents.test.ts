@@ -78,6 +78,29 @@ test('a receipt says the same balance whenever it is printed, also one from befo
   expect(await lastLines()).toEqual(printed)
 })
 
+test('the receipt of an edited payment has the balance of its own moment, and names a bill once', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Usman')
+  const sellFor = (unit_price: number) =>
+    sell(owner, { party_id, misc: [{ ...charger, unit_price }], paid: 0 })
+  const { no } = await sellFor(5_000)
+  const first = await saved<{ id: string }>(
+    owner.post('/payments', { party_id, direction: 'in', amount: 1_000 }),
+  )
+  await sellFor(300)
+  const edit = (id: string, change: object) =>
+    saved<{ id: string }>(owner.put(`/payments/${id}`, { reason: 'Typed wrong', ...change }))
+  const wordsOf = async ({ id }: { id: string }) =>
+    (await saved<string>(owner.get(`/payments/${id}/receipt`))).replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
+  const second = await edit(first.id, { amount: 1_200 })
+  const third = await edit(second.id, { amount: 1_500 })
+  expect(await wordsOf(third)).toContain(
+    `Set against Amount Rs. ${no} 1,500 After this payment: Usman owes the shop Rs. 3,500.`,
+  )
+  const earlier = await edit(third.id, { amount: 1_500, date: addDays(shopDay(new Date()), -2) })
+  expect(await wordsOf(earlier)).toContain('After this payment: The shop owes Rs. 1,500 to Usman.')
+})
+
 test.each([
   {
     payment: { method: 'cheque', bank: 'Meezan', reference: '004512', cheque_date: '2027-02-15' },

@@ -104,8 +104,8 @@ export async function bookPayment(
   }
 }
 
-/** A bill that was paid phone by phone is told once. */
-function sumByDocument(allocations: Allocation[]): PaymentResult['allocations'] {
+/** A bill that was paid phone by phone, or once more by an edit, is told once. */
+export function sumByDocument(allocations: Allocation[]): PaymentResult['allocations'] {
   const documents = new Map<string, { document_no: string; paisa: Paisa }>()
   for (const { document_id, document_no, amount_paisa } of allocations) {
     const paisa = amount_paisa + (documents.get(document_id)?.paisa ?? 0)
@@ -142,14 +142,23 @@ async function savePayment(
 ) {
   const { no } = payment
   const { user_id, edited_by } = madeBy(asker, replaces)
+  // As the khata stood at its own moment: an edited payment keeps it, unless it goes to another day.
+  const before =
+    replaces?.day === payment.day
+      ? sql`${replaces.balance_after_paisa - onKhata(replaces)}::bigint`
+      : sql`(
+        select balance_paisa - coalesce((
+          select sum(debit_paisa - credit_paisa) from journal_line later
+          where later.shop_id = party.shop_id and later.party_id = party.id and later.day > ${payment.day}
+        ), 0) from party where shop_id = ${asker.shop} and id = ${party.id}
+      )`
   const { id } = await tx.one<{ id: string }>(sql`
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, details, cash_account_id,
       notes, due_date, user_id, edited_by, replaces_id, balance_after_paisa)
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
       ${payment.day}, ${payment.at}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
       ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${user_id}, ${edited_by}, ${replaces?.id ?? null},
-      (select balance_paisa from party where shop_id = ${asker.shop} and id = ${party.id})
-        + ${payment.direction === 'out' ? payment.amount_paisa : -payment.amount_paisa})
+      ${before} + ${onKhata(payment)})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
   await post(
@@ -175,6 +184,10 @@ async function savePayment(
   )
   return { id, no, amount_paisa: amount }
 }
+
+/** What a payment adds to what the party owes. */
+const onKhata = ({ direction, amount_paisa }: Pick<PaymentRecord, 'direction' | 'amount_paisa'>) =>
+  direction === 'out' ? amount_paisa : -amount_paisa
 
 /** The old entry is deleted and a corrected one takes its place, for the same documents up to the new amount. */
 async function correctPayment(
@@ -257,12 +270,18 @@ async function checkDelete(
   return { ok: true, blockers: [] }
 }
 
-type StoredPayment = PaymentRecord & { id: string; party_id: string; user_id: string; payment_token: string }
+interface StoredPayment extends PaymentRecord {
+  id: string
+  party_id: string
+  user_id: string
+  payment_token: string
+  balance_after_paisa: Paisa
+}
 
 async function readLivePayment(tx: Transaction, shop: string, id: string) {
   const found = await tx.read<StoredPayment & { is_void: boolean; successor: string | null }>(sql`
     select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, user_id,
-      ${paymentToken} as payment_token, voided_at is not null as is_void,
+      balance_after_paisa, ${paymentToken} as payment_token, voided_at is not null as is_void,
       (select no from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id) as successor
     from payment where shop_id = ${shop} and id = ${id}`)
   const { is_void, successor, ...payment } = found

@@ -13,6 +13,7 @@ import { bothNames, type Text, takePaper } from '../core/documents/paper.ts'
 import { facts, largeAmount, lineTable, person, result, stamp } from '../core/documents/pieces.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { listAllocations } from './allocations.ts'
+import { sumByDocument } from './payments.ts'
 import { readFreeMoney } from './recount.ts'
 
 /** The paper that a payment or len-den entry is given with. */
@@ -99,9 +100,9 @@ async function listParts(tx: Transaction, shop: string, id: string, payment: Pai
     select document_id as id, document_no as no from debt
     where shop_id = ${shop} and document_id = any(${covered.map((part) => part.document_id)}::uuid[])`)
   const parts: { what: Text; paisa: Paisa }[] = [
-    ...(await listAllocations(tx, shop, id))
-      .filter(({ adjusted }) => !adjusted)
-      .map((part) => ({ what: part.document_no, paisa: part.amount_paisa })),
+    ...sumByDocument((await listAllocations(tx, shop, id)).filter(({ adjusted }) => !adjusted)).map(
+      (part) => ({ what: part.document_no, paisa: toPaisa(part.amount) }),
+    ),
     ...covered.map((part) => ({
       what: numbers.find((document) => document.id === part.document_id)!.no,
       paisa: part.amount_paisa,
