@@ -14,7 +14,7 @@ import type { FileStore } from '../core/files.ts'
 import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
 import { type Asker, owner, subject } from '../core/http/requests.ts'
 import { type Entry, zip } from '../core/zip.ts'
-import { picturesOfChecks } from '../stock/id-check/pictures.ts'
+import { namedPictures } from '../stock/id-check/pictures.ts'
 import { listShopIds } from '../users/businesses.ts'
 
 /** The whole shop as one archive: a JSON file for each table, and its pictures. It leaves while it is still being read. */
@@ -65,7 +65,7 @@ async function* listEntries(
   // A branch may have taken one for a check of this shop's.
   const shops = await database.snapshot((tx) => listShopIds(tx, asker))
   const named = await database.snapshot((tx) =>
-    tx.list<{ path: string | null }>(picturesOfChecks(sql`(${asker.shop})`)),
+    tx.list<{ path: string | null }>(namedPictures(sql`(${asker.shop})`)),
   )
   for (const path of new Set([
     ...(await files.list(asker.shop)),

@@ -6,7 +6,7 @@ import { sql } from '../../core/database/database.ts'
 import { openFileStore } from '../../core/files.ts'
 import { addParty, buy, phoneLine, saved } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
-import { clearPictures } from './pictures.ts'
+import { clearPictures, picturesIn } from './pictures.ts'
 
 test('the photos of an identity card go when no record names them any more, or its purchase was cancelled', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
@@ -53,6 +53,19 @@ test('the photos of an identity card go when no record names them any more, or i
   await aWeekLater()
   expect(await left()).toEqual(new Set([logo, unsaved]))
   await rm(folder, { recursive: true })
+})
+
+test('every column that holds a picture is known where those that no record names are deleted', async () => {
+  const { database } = await testApp()
+  const columns = await database.snapshot((tx) =>
+    tx.list<{ table: string; column: string }>(sql`
+      select table_name as table, column_name as column from information_schema.columns
+      where table_schema not in ('pg_catalog', 'information_schema') and column_name ~ '(^|_)(path|photo|picture|image|scan)s?(_|$)'`),
+  )
+  const isKnown = ({ table, column }: (typeof columns)[number]) =>
+    Object.entries(picturesIn).some(([name, paths]) => name === table && paths.includes(column))
+  expect(columns.filter(isKnown)).toHaveLength(6)
+  expect(columns.filter((column) => !isKnown(column))).toEqual([])
 })
 
 test('a purchase that was deleted by mistake and is entered again has its ID check, one from somebody else has only its flag', async () => {

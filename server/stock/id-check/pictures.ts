@@ -1,8 +1,30 @@
-import { type Database, type Sql, sql } from '../../core/database/database.ts'
+import { type Database, joinSql, rawSql, type Sql, sql } from '../../core/database/database.ts'
 import type { FileStore } from '../../core/files.ts'
 import { paperDays } from '../intake.ts'
 
 const hour = 60 * 60_000
+
+const ofCheck = ['cnic_front_path', 'cnic_back_path', 'seller_photo_path', 'thumb_path', 'declaration_path']
+
+/**
+ * Where a column holds pictures, as a list of paths. What none of these names is deleted after a week: a test fails until a new
+ * column stands here.
+ */
+export const picturesIn = {
+  shop: `array[settings ->> 'logo_path']`,
+  id_check: `device_photos || array[${ofCheck.join(', ')}]`,
+}
+
+/** Every picture that a record of these shops names. */
+export const namedPictures = (shops: Sql) =>
+  joinSql(
+    Object.entries(picturesIn).map(
+      ([table, paths]) => sql`
+        select unnest(${rawSql(paths)}) as path from ${rawSql(table)}
+        where ${rawSql(table === 'shop' ? 'id' : 'shop_id')} in ${shops}`,
+    ),
+    ' union ',
+  )
 
 /**
  * Photos of identity cards are nobody's to keep without a reason. Removes every shop's pictures that no record names, such as
@@ -22,22 +44,18 @@ export async function clearPictures(database: Database, files: FileStore) {
           union all
           select bill.id, bill.replaces_id from cancelled join purchase bill on bill.shop_id = ${id} and bill.id = cancelled.replaces_id
         )
-        update id_check set cnic_front_path = null, cnic_back_path = null, seller_photo_path = null, thumb_path = null,
-          declaration_path = null, device_photos = '{}'
+        update id_check set device_photos = '{}', ${rawSql(ofCheck.map((column) => `${column} = null`).join(', '))}
         where shop_id = ${id} and (device_id, round) in (
           select device_id, seq from device_event join cancelled on document_id = cancelled.id where shop_id = ${id}
-        ) and coalesce(cnic_front_path, cnic_back_path, seller_photo_path, thumb_path, declaration_path, device_photos[1]) is not null`)
+        ) and array_remove(${rawSql(picturesIn.id_check)}, null) <> '{}'`)
       // A branch adds its pictures to the check of the shop that bought the phone.
-      return tx.list<{ path: string }>(sql`
-        select settings ->> 'logo_path' as path from shop where id = ${id}
-        union
-        ${picturesOfChecks(sql`(select id from shop where business_id = (select business_id from shop where id = ${id}))`)}`)
+      return tx.list<{ path: string | null }>(
+        namedPictures(
+          sql`(select id from shop where business_id = (select business_id from shop where id = ${id}))`,
+        ),
+      )
     })
     const kept = new Set(named.map(({ path }) => path))
     await files.removeOthers(id, kept, Date.now() - paperDays * 24 * hour)
   }
 }
-
-export const picturesOfChecks = (shops: Sql) => sql`
-  select unnest(device_photos || array[cnic_front_path, cnic_back_path, seller_photo_path, thumb_path, declaration_path]) as path
-  from id_check where shop_id in ${shops}`
