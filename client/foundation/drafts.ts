@@ -23,8 +23,11 @@ const place = (key: string) => `${ofUser()}${useSession.getState().activeShopId}
 const saved = new Set<string>()
 const presets = new Map<string, unknown>()
 
-/** The visit to a screen that holds a long form: the `key` to draw the form with. */
-export function useVisit(): string {
+/**
+ * The visit to a screen that holds a long form: the `key` to draw the form with. A form over one record is one visit, whichever way
+ * leads back to it.
+ */
+export function useVisit(record?: string): string {
   const { key: entry, search } = useLocation()
   const move = useNavigationType()
   const edited = new URLSearchParams(search).get('replace')
@@ -38,9 +41,9 @@ export function useVisit(): string {
     if (now.visit !== entry) write(`visit:${entry}`, now.visit)
     setLast(now)
   }
-  visit = now.visit
+  visit = record ?? now.visit
   const shop = useSession(({ activeShopId }) => activeShopId)
-  return `${shop} ${visit}`
+  return `${shop} ${record ?? now.visit}`
 }
 
 function visitOf(entry: string) {

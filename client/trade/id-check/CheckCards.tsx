@@ -39,7 +39,7 @@ interface Props {
   set: (changes: Partial<Verification>) => void
 }
 
-interface SellerProps extends Omit<Props, 'unit'> {
+interface SellerProps extends Props {
   seller: Party | null | undefined
   onSeller: (seller: Party | null) => void
   /** Another branch has bought it: there he has his khata. */
@@ -48,12 +48,14 @@ interface SellerProps extends Omit<Props, 'unit'> {
 
 export type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
 
-export function SellerCard({ check, set, seller, onSeller, soldTo }: SellerProps) {
-  const front = usePhotoUpload('cnic', (cnic_front_path) => set({ cnic_front_path }))
-  const back = usePhotoUpload('cnic', (cnic_back_path) => set({ cnic_back_path }))
-  const face = usePhotoUpload('seller', (seller_photo_path) => set({ seller_photo_path }))
-  const thumb = usePhotoUpload('thumb', (thumb_path) => set({ thumb_path }))
-  const phone = usePhotoUpload('device', (path) =>
+export function SellerCard({ unit, check, set, seller, onSeller, soldTo }: SellerProps) {
+  const front = usePhotoUpload(unit, 'cnic', 'cnic_front_path', (cnic_front_path) => set({ cnic_front_path }))
+  const back = usePhotoUpload(unit, 'cnic', 'cnic_back_path', (cnic_back_path) => set({ cnic_back_path }))
+  const face = usePhotoUpload(unit, 'seller', 'seller_photo_path', (seller_photo_path) =>
+    set({ seller_photo_path }),
+  )
+  const thumb = usePhotoUpload(unit, 'thumb', 'thumb_path', (thumb_path) => set({ thumb_path }))
+  const phone = usePhotoUpload(unit, 'device', 'device_photos', (path) =>
     set({ device_photos: [path, ...check.device_photos.slice(1)] }),
   )
   return (
@@ -191,6 +193,7 @@ export function DeclarationCard({
       />
       <SignaturePad
         {...signature}
+        unit={unit}
         path={check.declaration_path}
         onSigned={(declaration_path) => set({ declaration_path, declaration_signed: true })}
       />

@@ -1,12 +1,14 @@
 import { useMutation } from '@tanstack/react-query'
 import { type PointerEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import type { Device } from '../../../contract/stock/devices.ts'
 import { uploadFile } from '../../foundation/connection/files.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { useDraftState } from '../../foundation/drafts.ts'
 import { Badge, Button, ErrorNote, FieldLabel, LinkButton } from '../../foundation/kit/index.ts'
-import { uploads } from './storedPictures.ts'
+import { uploadsOf } from './storedPictures.ts'
 
 export interface SignatureProps {
+  unit: Device
   path: string | null
   onSigned: (path: string) => void
   /** Stores what is drawn and was not stored yet: by the time that the check is saved, the seller has left. */
@@ -24,13 +26,14 @@ interface Drawing {
 type Dot = [x: number, y: number]
 
 /** The seller's signature. Until it is stored the drawing is a draft: the phone may throw the page away, and he has left. */
-export function SignaturePad({ path, onSigned, drawn, draft }: SignatureProps) {
+export function SignaturePad({ unit, path, onSigned, drawn, draft }: SignatureProps) {
   const [drawing, setDrawing] = useDraftState<Drawing | null>(draft, null)
   const [isSigningAgain, setSigningAgain] = useState(drawing !== null)
   const picture = useStoredPicture(path)
   if (!path || isSigningAgain)
     return (
       <Pad
+        unit={unit}
         drawn={drawn}
         drawing={drawing}
         onDrawn={setDrawing}
@@ -57,16 +60,16 @@ export function SignaturePad({ path, onSigned, drawn, draft }: SignatureProps) {
 // White in the dark look too: the ink is dark, as it will be printed.
 const paper = 'block h-[160px] w-full overflow-hidden rounded-control border border-edge bg-white'
 
-interface PadProps extends Pick<SignatureProps, 'onSigned' | 'drawn'> {
+interface PadProps extends Pick<SignatureProps, 'unit' | 'onSigned' | 'drawn'> {
   drawing: Drawing | null
   onDrawn: (drawing: Drawing | null) => void
 }
 
-function Pad({ onSigned, drawn, drawing, onDrawn }: PadProps) {
+function Pad({ unit, onSigned, drawn, drawing, onDrawn }: PadProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const stroke = useRef<Dot[]>(null)
   const save = useMutation({
-    ...uploads,
+    ...uploadsOf(unit.id),
     mutationFn: async () => uploadFile(await toPng(canvas.current!), 'signature'),
     onSuccess: (path) => onSigned(path),
   })

@@ -8,7 +8,7 @@ import { aRecord } from '../../testing/blank.ts'
 import { drawPictures } from '../../testing/pictures.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { type Answers, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { VerifyPage } from './VerifyPage.tsx'
 
 const unit = aRecord(Device, {
@@ -208,6 +208,48 @@ test('after the phone has thrown the page away its photos and the signature are 
   await reload()
   expect(screen.queryByTestId('photo-stored')).toBeNull()
   expect(button('Use this signature').disabled).toBe(true)
+})
+
+test.each([
+  { photo: 'was still going up when the page was left', isCut: false },
+  { photo: 'found no connection', isCut: true },
+])('a photo that $photo is there when the check is opened anew, until it is saved', async ({ isCut }) => {
+  drawPictures()
+  let arrive = () => {}
+  const goingUp = new Promise<{ path: string }>((answer) => {
+    arrive = () => answer({ path: 'face.jpg' })
+  })
+  await open({ 'POST /files': isCut ? noAnswer : () => goingUp })
+  await choose('sellerPhoto', 'face.jpg')
+  if (isCut) await screen.findByText(/The server does not answer/)
+  const leave = () => {
+    cleanup()
+    sessionStorage.clear()
+  }
+  leave()
+  await act(async () => arrive())
+
+  const requests = await open({ 'POST /files': { path: 'face.jpg' } })
+  await screen.findByTestId('photo-stored')
+  expect(requests.some(({ address }) => address === 'POST /files')).toBe(isCut)
+  leave()
+  await open({})
+  await tap(await screen.findByRole('button', { name: 'Save' }))
+  await screen.findByText('Verification saved')
+  leave()
+  await open({})
+  expect(screen.queryByTestId('photo-stored')).toBeNull()
+})
+
+test('the next one at this device finds no photos that another has taken', async () => {
+  drawPictures()
+  await open({ 'POST /files': { path: 'face.jpg' } })
+  await choose('sellerPhoto', 'face.jpg')
+  await screen.findByTestId('photo-stored')
+  cleanup()
+  signIn({ id: 'ali' })
+  await open({})
+  expect(screen.queryByTestId('photo-stored')).toBeNull()
 })
 
 test('of two photos of the same card the newer one is kept, whichever arrives last', async () => {

@@ -33,14 +33,14 @@ import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCa
 import { CheckOutcome } from './CheckOutcome.tsx'
 import { PastCheck } from './PastCheck.tsx'
 import { SavedResult } from './SavedResult.tsx'
-import { uploads } from './storedPictures.ts'
+import { forgetSaved, uploadsOf } from './storedPictures.ts'
 import { toneOf } from './verdict.ts'
 
 /** The ID check of a used phone: who sold it, and that it is not stolen. */
 export function VerifyPage() {
   const { id = '' } = useParams()
   const at = useSearchParams()[0].get('at')
-  const visit = useVisit()
+  const visit = useVisit(id)
   const unit = useDeviceQuery(id)
   // Null: it has no check yet. An entry of its history leads to the check of that time.
   const saved: UseQueryResult<SavedVerification | null> = useShopQuery(
@@ -66,7 +66,7 @@ export function VerifyPage() {
       ) : answer ? (
         <CheckOutcome unit={unit.data} answer={answer} onEdit={() => show()} />
       ) : (
-        <CheckForm key={`${id} ${visit}`} unit={unit.data} saved={saved.data} onSaved={show} />
+        <CheckForm key={visit} unit={unit.data} saved={saved.data} onSaved={show} />
       )}
     </div>
   )
@@ -131,32 +131,34 @@ function CheckForm({ unit, saved, onSaved }: Props) {
   const soldTo = saved?.bought_in ? saved : null
   const cnic = check.cnic_no || soldTo?.seller?.cnic || seller?.cnic || null
   // Saved before they are there, the pictures and the number on the card would be missing.
-  const isOnItsWay = [useIsMutating(uploads) > 0, useIsReadingCnic() && !cnic].includes(true)
+  const isOnItsWay = [useIsMutating(uploadsOf(unit.id)) > 0, useIsReadingCnic() && !cnic].includes(true)
   const write = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)
   const drawn = useRef<() => Promise<string>>(null)
   const save = async () => {
     // When it can't be stored it says so under the drawing, which stays.
     const signature = await drawn.current?.().catch(() => null)
     if (signature === null) return
-    write.mutate(
-      {
-        ...check,
-        ...(signature && { declaration_path: signature, declaration_signed: true }),
-        cnic_no: cnic,
-        egadget_ref: check.egadget_ref || null,
-        pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
-        physical_notes: check.physical_notes || null,
-        check_token: saved?.check_token ?? null,
-      },
-      {
-        // Another branch has added to it: what is on the screen follows, and what was changed here stays.
+    const whole = {
+      ...check,
+      ...(signature && { declaration_path: signature, declaration_signed: true }),
+      cnic_no: cnic,
+      egadget_ref: check.egadget_ref || null,
+      pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
+      physical_notes: check.physical_notes || null,
+      check_token: saved?.check_token ?? null,
+    }
+    const forget = () => {
+      clearDrafts()
+      forgetSaved(whole)
+    }
+    write
+      .mutateAsync(whole, {
+        // Another has added to it: what is on the screen follows, and what was changed here stays.
         onError: (error) => isPreviewStale(error) && void refreshShop(),
-        onSuccess: (answer) => {
-          clearDrafts()
-          onSaved(answer)
-        },
-      },
-    )
+        onSuccess: onSaved,
+      })
+      // Also when the page was left meanwhile.
+      .then(forget, () => {})
   }
 
   const card = { unit, check, set }
@@ -164,7 +166,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
     <Columns>
       <Column>
         <UnitRow unit={unit} />
-        <SellerCard check={check} set={set} seller={seller} onSeller={chooseSeller} soldTo={soldTo} />
+        <SellerCard {...card} seller={seller} onSeller={chooseSeller} soldTo={soldTo} />
       </Column>
       <Column>
         <StolenPhoneCard {...card} />
