@@ -27,8 +27,8 @@ const place = 'check-photos'
 const longestRest = 6 * 24 * 3_600_000
 const taken = new Map<string, Taken>()
 const underWay = new Map<Taken, Promise<string>>()
-/** The newest photo of each is kept, whichever is made smaller first. */
-const chosen = new Map<string, File>()
+/** Whose turn it is for each of them: the newest photo is kept, whichever is made smaller first. */
+const chosen = new Map<string, object>()
 
 function keep(one: Taken) {
   taken.set(one.id, one)
@@ -64,11 +64,12 @@ export function forgetSaved(check: Verification) {
 
 /** Nothing, when a newer photo has taken its place. */
 async function store(id: string, photo: File, purpose: UploadPurpose): Promise<string | undefined> {
-  chosen.set(id, photo)
+  const turn = {}
+  chosen.set(id, turn)
   let one = taken.get(id)
   if (!one || one.photo !== photo) {
     one = { id, at: Date.now(), photo: await shrinkPhoto(photo) }
-    if (chosen.get(id) !== photo) return
+    if (chosen.get(id) !== turn) return
     keep(one)
   }
   const answer = underWay.get(one) ?? uploadFile(one.photo!, purpose)
