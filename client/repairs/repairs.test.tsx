@@ -166,16 +166,21 @@ test('a technician is offered no giving back', async () => {
 test('a bill whose parts are refused makes no phone ready', async () => {
   const parts = [
     { description: 'Glass', accessory_id: null, qty: 0, unit_price: 200 },
-    { description: '', accessory_id: null, qty: 1, unit_price: 50 },
+    { description: '', accessory_id: null, qty: 1, unit_price: 0 },
   ]
   const requests = await openJob(
     { status: 'received', parts },
-    { 'PUT /repairs/:id/parts': refusal(409, 'repair_closed') },
+    { 'PATCH /repairs/:id': refusal(409, 'repair_closed') },
   )
   await tap(button(/^It is fixed/))
   await tap(button(/^It is fixed/))
   await screen.findByText('English repair_closed')
-  expect(writes(requests).map(({ body }) => body)).toEqual([[{ ...parts[0], qty: 1 }]])
+  expect(writes(requests)).toMatchObject([{ body: { parts: [{ ...parts[0], qty: 1 }], status: 'repaired' } }])
+
+  // A price without a name would be lost, and with it what the customer was told.
+  await tap(button('+ Part'))
+  type(screen.getAllByLabelText('Price').at(-1)!, '500')
+  expect([button('Save'), button(/^It is fixed/)].map(isOff)).toEqual([true, true])
 })
 
 test('what another has changed on the bill meanwhile stays, and a typed name that is an item’s brings its price', async () => {
@@ -190,15 +195,10 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
   const requests = await openJob(job, {
     'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', ...job }),
     'GET /accessories': [mic],
-    // The other bench saves between this one's look at the job and its write.
-    'PUT /repairs/:id/parts': ({ query }: Asked) => {
-      if (query.parts_token === 'new') return undefined
-      job = { ...job, parts: [{ ...glass, unit_price: 70 }, flex], parts_token: 'new' }
-      return refusal(409, 'preview_stale')
-    },
+    // The other bench has saved since this one looked at the job.
     'PATCH /repairs/:id': ({ body }: Asked) => {
-      if ((body as { labour_before: number }).labour_before === 800) return undefined
-      job = { ...job, labour: 800 }
+      if (body.parts_token === 'new') return undefined
+      job = { ...job, parts: [{ ...glass, unit_price: 70 }, flex], parts_token: 'new', labour: 800 }
       return refusal(409, 'preview_stale')
     },
   })
@@ -216,13 +216,15 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
     { description: 'Mic', accessory_id: 'mic', qty: 1, unit_price: 200 },
     { description: 'Cleaning', accessory_id: null, qty: 1, unit_price: 0 },
   ]
-  await vi.waitFor(() =>
-    expect(
-      writes(requests)
-        .slice(-2)
-        .map(({ body }) => body),
-    ).toEqual([[{ ...glass, unit_price: 50 }, ...typed, flex], { labour: 800, labour_before: 800 }]),
-  )
+  // He sees what it comes to now, and says so once more.
+  await screen.findByText(/^This bill has changed since you opened it/)
+  screen.getByText('Rs. 1,250')
+  expect(writes(requests)).toHaveLength(1)
+  await tap(button('Save'))
+  expect(writes(requests).at(-1)!.body).toEqual({
+    ...{ parts: [{ ...glass, unit_price: 50 }, ...typed, flex], parts_token: 'new' },
+    ...{ labour: 800, labour_before: 800 },
+  })
 })
 
 test('parts join a repair’s bill by scan, and a code that is none of them leads nowhere', async () => {
@@ -246,13 +248,18 @@ test('where it cannot be read what another has put on the bill, nothing is saved
   const job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
   const requests = await openJob(
     {},
-    { 'GET /repairs/:id': () => (isBroken ? refusal(404, 'not_found') : job) },
+    {
+      'GET /repairs/:id': () => (isBroken ? refusal(404, 'not_found') : job),
+      'PATCH /repairs/:id': refusal(409, 'preview_stale'),
+    },
   )
   await tap(button(/^It is fixed/))
   isBroken = true
   await tap(button('Save'))
-  await screen.findByText('English not_found')
-  expect(writes(requests)).toEqual([])
+  await screen.findByText('English preview_stale')
+  // A second try says again what this one has seen.
+  await tap(button('Save'))
+  expect(writes(requests).map(({ body }) => body.parts_token)).toEqual([job.parts_token, job.parts_token])
 })
 
 test.each([

@@ -163,8 +163,13 @@ export const repairsApi = {
       .max(100)
       .transform((parts) => ({ parts })),
   },
+  /** What is named changes, all of it or nothing. */
   'PATCH /repairs/:id': {
     body: z.object({
+      parts: z.array(PartRequest).max(100).optional(),
+      /** Of the parts as the user found them. Once they are others, his are refused as `preview_stale`. */
+      parts_token: z.string().optional(),
+      status: status.extract(['repaired']).optional(),
       labour: rupees.optional(),
       /** As the user found it. When it is another by now, the new one is refused as `preview_stale`. */
       labour_before: rupees.optional(),

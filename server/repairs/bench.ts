@@ -22,15 +22,16 @@ import {
 export const bench = subject((on) => {
   on.post('/repairs/:id/status', { who: shopStaff, once: true }, changeStatus)
   on.put('/repairs/:id/parts', { who: shopStaff }, saveParts)
-  on.patch('/repairs/:id', { who: shopStaff }, changeJob)
+  on.patch('/repairs/:id', { who: shopStaff, once: true }, changeJob)
 })
 
 /** What is not named stays. */
 async function changeJob(
   tx: Transaction,
   asker: Asker,
-  { id, labour, labour_before, technician_id }: RequestTo<'PATCH /repairs/:id'>,
+  { id, parts, parts_token, status, labour, labour_before, technician_id }: RequestTo<'PATCH /repairs/:id'>,
 ) {
+  if (parts) await saveParts(tx, asker, { id, parts, parts_token })
   const job = await readOpenJob(tx, asker.shop, id)
   if (labour_before !== undefined && toPaisa(labour_before) !== job.labour_paisa)
     throw new Refusal('preview_stale')
@@ -39,9 +40,11 @@ async function changeJob(
     await tx.run(sql`
       update repair_job set technician_id = ${technician_id} where shop_id = ${asker.shop} and id = ${id}`)
   }
-  if (labour === undefined)
+  if (labour !== undefined)
+    await saveBill(tx, asker, job, job.total_paisa - job.labour_paisa, toPaisa(labour))
+  else if (!parts)
     await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
-  else await saveBill(tx, asker, job, job.total_paisa - job.labour_paisa, toPaisa(labour))
+  if (status) await changeStatus(tx, asker, { id, status, still_here: false })
 }
 
 async function changeStatus(

@@ -300,6 +300,17 @@ test('of two who save a bill at once the second is told, and overwrites nothing'
   expect(await read()).toMatchObject({ parts: [{ description: 'Glass' }], labour: 900, total: 1_300 })
 })
 
+test('parts, work and "it is fixed" are saved together or not at all', async () => {
+  const { owner, take } = await openDesk()
+  const { at, read } = await take()
+  const { parts_token, labour } = await read()
+  const bill = { parts: [{ description: 'Glass', qty: 1, unit_price: 400 }], parts_token, status: 'repaired' }
+  const refused = await owner.patch(at, { ...bill, labour: 900, labour_before: labour + 1 })
+  expect([refused.code, await read()]).toMatchObject(['preview_stale', { status: 'received', parts: [] }])
+  await saved(owner.patch(at, { ...bill, labour: 900, labour_before: labour }))
+  expect(await read()).toMatchObject({ status: 'repaired', labour: 900, total: 1_300 })
+})
+
 test('a bill below the cost of its parts is given by the owner or a manager, who read who tried', async () => {
   const { owner, hire, cable, take } = await openDesk()
   const [salesman, manager] = [await hire('salesman'), await hire('manager')]

@@ -1,4 +1,3 @@
-import { useMutation } from '@tanstack/react-query'
 import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
@@ -6,6 +5,7 @@ import { less, sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { goesBy, onShelf, searchItems } from '../../accessories/record.ts'
+import { useReader } from '../../foundation/connection/entries.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -24,6 +24,7 @@ import {
   HoldSheet,
   IconButton,
   LoadState,
+  Notice,
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -40,24 +41,20 @@ interface Props {
 /** Parts and work charge. For a phone on the bench it also says "it is fixed". */
 export function BillSheet({ job, onClose, onSaved }: Props) {
   const { data: items = [], error, refetch } = useShopQuery('/api/v1/accessories')
-  const [seen] = useState(job.parts)
-  const [first] = useState(() => seen.map(lineOf))
+  /** As the user knows it: what is saved is what stands before him. */
+  const [seen, setSeen] = useState(job)
+  const [hasChanged, setHasChanged] = useState(false)
+  const [first] = useState(() => seen.parts.map(lineOf))
   const [lines, setLines] = useState(first)
   /** The line whose name was typed last: the items on offer follow it. */
   const [typingIn, setTypingIn] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
-  const { mutateAsync: saveParts } = useShopMutation(
-    'PUT',
-    ({ parts_token }: Pick<RepairJob, 'parts' | 'parts_token'>) =>
-      `/api/v1/repairs/${job.id}/parts?parts_token=${parts_token}`,
-    { body: ({ parts }) => parts },
-  )
-  const { mutateAsync: saveLabour } = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
-  const { mutateAsync: saveStatus } = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/status`)
+  const reader = useReader()
+  const bill = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
   const isOnBench = stageOf(job.status) !== 'ready'
-  // A line without a name is not saved, so it must not count in the total either.
-  const parts = lines.map(partOf).filter((part) => part.description)
-  const labour = typedLabour ?? labourOf(job, parts)
+  const parts = lines.map(partOf).filter(({ description, unit_price }) => description || unit_price)
+  const isNameless = parts.some(({ description }) => !description)
+  const labour = typedLabour ?? labourOf(seen, parts)
 
   const change = (line: Line, changes: Partial<Line>) =>
     setLines(lines.map((one) => (one === line ? { ...one, ...changes } : one)))
@@ -89,30 +86,28 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     })
   }
 
-  async function saveBill() {
+  const save = (isFixed: boolean) =>
+    bill.isPending ||
+    bill.mutate(
+      {
+        ...{ parts, parts_token: seen.parts_token, labour: Number(labour), labour_before: seen.labour },
+        ...(isFixed && { status: 'repaired' }),
+      },
+      { onSuccess: onSaved, onError: (error) => isPreviewStale(error) && showChanged().catch(() => {}) },
+    )
+  /** Another has saved the bill meanwhile: both their work stands in it, and its total is looked at again. */
+  async function showChanged() {
     const now = await apiGet(`/api/v1/repairs/${job.id}`)
-    const together = withOthers(parts, seen, now.parts)
-    const work = typedLabour ?? labourOf(now, together)
-    // The first write alone makes it a saved bill: a second try must still send the same.
-    setLabour(work)
-    await saveParts({ parts: together, parts_token: now.parts_token })
-    await saveLabour({ labour: Number(work), labour_before: now.labour })
+    if (!reader.isOpen) return
+    setLines(withOthers(parts, seen.parts, now.parts).map(lineOf))
+    setSeen(now)
+    setHasChanged(true)
+    bill.reset()
   }
-  const bill = useMutation({
-    async mutationFn(isFixed: boolean) {
-      // Another has saved in this very moment: what he did is read, too, and stays.
-      for (let tries = 1; ; tries++) {
-        const failure = await saveBill().catch((error) => error)
-        if (!failure) break
-        if (!isPreviewStale(failure) || tries === 5) throw failure
-      }
-      if (isFixed) await saveStatus({ status: 'repaired' })
-    },
-  })
-  const save = (isFixed: boolean) => bill.isPending || bill.mutate(isFixed, { onSuccess: onSaved })
   return (
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>
+        {hasChanged && <Notice title="sedit.changed" />}
         <HoldSheet when={lines !== first} />
         {lines.map((line) => (
           <PartLine
@@ -141,6 +136,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
             className="flex-1 px-2!"
             variant={isOnBench ? 'secondary' : 'primary'}
             text="common.save"
+            missing={isNameless ? 'counter.partName' : undefined}
             loading={bill.isPending}
           />
           {isOnBench && (
@@ -149,6 +145,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
               className="flex-1 px-2!"
               icon={<Check size={20} />}
               text="counter.markReady"
+              missing={isNameless ? 'counter.partName' : undefined}
               loading={bill.isPending}
               onClick={() => save(true)}
             />
