@@ -6,6 +6,7 @@ import { shopDay } from '../../contract/days.ts'
 import { closeTestApp, enterAsOwner, newPhone, openTestApp } from '../testing/shop.ts'
 import { backUp, listOutdated } from './backups.ts'
 import { sql } from './database/database.ts'
+import { openEmbedded } from './database/embedded.ts'
 import { openFileStore } from './files.ts'
 
 test.each([
@@ -111,7 +112,7 @@ test('the owner reads on his home screen that no backup could be made, until the
   await closeTestApp()
 })
 
-test('a release that changes the data copies it first, and changes nothing where it can not', {
+test('a release that changes the data copies it first, once however often it begins, and changes nothing where it can not', {
   timeout: 300_000,
 }, async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -119,8 +120,9 @@ test('a release that changes the data copies it first, and changes nothing where
   const backups = join(folder, 'before')
   const step = '053_newest_units.sql'
   const { database } = await openTestApp({ DATA_DIR })
-  // As an older release left it.
-  await database.transaction((tx) => tx.run(sql`delete from migration where name = ${step}`))
+  // As an older release left it. The second step can't run again.
+  const cutOff = '130_item_prices_before.sql'
+  await database.transaction((tx) => tx.run(sql`delete from migration where name in (${step}, ${cutOff})`))
   const isChanged = async (settings: Record<string, string>) => {
     const { database } = await openTestApp({ DATA_DIR, ...settings })
     return database.transaction((tx) => tx.find(sql`select 1 as yes from migration where name = ${step}`))
@@ -128,6 +130,10 @@ test('a release that changes the data copies it first, and changes nothing where
 
   const unplugged = isChanged({ BACKUP_DIR: join(folder, 'unplugged/veltora') })
   await expect(unplugged).rejects.toThrow('Nothing was changed. Make room')
+  await expect(isChanged({ BACKUP_DIR: backups })).rejects.toThrow(`${cutOff} failed`)
+  const { pool, close } = await openEmbedded(DATA_DIR)
+  await pool.query('insert into migration (name) values ($1)', [cutOff])
+  await close()
   expect(await isChanged({ BACKUP_DIR: backups })).toBeTruthy()
   await closeTestApp()
   const copies = await readdir(backups)

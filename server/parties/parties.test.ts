@@ -140,14 +140,28 @@ test('numbers that were saved as they were typed are brought into their form', a
     Danish: '0097150 1234567',
     Ehsan: '0300 1234567 / 0321 7654321',
     Faisal: '+92 42 35761234',
+    Wang: '86 138 12345678',
+    'Wang again': '8613812345678',
+    Klaus: '4915112345678',
+    // A number of Brazil, or a card from Sibi: only his WhatsApp tells.
+    Pedro: '5511912345678',
+    Paulo: '5511912345679',
+    Qasim: '92 0300 7654321',
   }
+  const onWhatsApp = ['Paulo', 'Qasim']
   const { database } = await testApp()
-  const file = new URL('../migrations/140_phones_in_one_form.sql', import.meta.url)
   for (const [name, phone] of Object.entries(written)) {
     const { id } = (await owner.post('/parties', { name, kinds: ['customer'] })).body
-    await database.transaction((tx) => tx.run(sql`update party set phone = ${phone} where id = ${id}`))
+    await database.transaction((tx) =>
+      tx.run(
+        sql`update party set phone = ${phone}, whatsapp = ${onWhatsApp.includes(name) ? phone : null} where id = ${id}`,
+      ),
+    )
   }
-  await database.transaction(async (tx) => tx.script(await readFile(file, 'utf8')))
+  for (const step of ['140_phones_in_one_form', '196_numbers_from_abroad']) {
+    const file = new URL(`../migrations/${step}.sql`, import.meta.url)
+    await database.transaction(async (tx) => tx.script(await readFile(file, 'utf8')))
+  }
   const saved = (await owner.get('/parties')).body as Party[]
   expect(Object.fromEntries(saved.map(({ name, phone, cnic }) => [name, phone ?? cnic]))).toEqual({
     Ali: '03001234567',
@@ -157,6 +171,12 @@ test('numbers that were saved as they were typed are brought into their form', a
     Danish: '+971501234567',
     Ehsan: '0300 1234567 / 0321 7654321',
     Faisal: '04235761234',
+    Wang: '8613812345678',
+    'Wang again': '86138-1234567-8',
+    Klaus: '4915112345678',
+    Pedro: '55119-1234567-8',
+    Paulo: '5511912345679',
+    Qasim: '03007654321',
   })
   const again = saved.find(({ name }) => name === 'Ali again')!
   expect((await owner.patch(`/parties/${again.id}`, { phone: again.phone, city: 'Lahore' })).status).toBe(200)

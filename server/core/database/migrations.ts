@@ -23,7 +23,7 @@ export async function migrate(database: Database, beforeChange?: (step: string) 
   if (!first) return
   if (hasData) {
     await beforeChange?.(first.replace(/_.*/, ''))
-    console.log('The data is being made ready for this release. Years of trade take a few minutes …')
+    console.log('The data is being made ready for this release. With years of trade this takes a while …')
   }
   const takeSteps = async (tx: Transaction) => {
     await waitForOtherStarts(tx)
@@ -40,15 +40,13 @@ export async function migrate(database: Database, beforeChange?: (step: string) 
     }
     if (hasData) await sendOthersAway(tx)
   }
-  for (let isDone = false; !isDone; ) {
-    isDone = await database.transaction(takeSteps).then(
-      () => true,
-      (error) => {
-        if (!isHeldUp(error)) throw error
-        return false
-      },
-    )
-    if (!isDone) await waitForLongest(database)
+  for (;;) {
+    try {
+      return await database.transaction(takeSteps)
+    } catch (error) {
+      if (!isHeldUp(error as Failure)) throw error
+      await waitForLongest(database)
+    }
   }
 }
 
@@ -73,6 +71,8 @@ async function takeStep(tx: Transaction, name: string) {
       `The data could not be made ready for this release: ${name} failed (${error.message}). Nothing was changed: the release before still opens it. Whoever gave you Veltora can mend this.`,
     )
   })
+  // Its own tables and functions for a while may be called as those of another step.
+  await tx.script('discard temp')
   await tx.run(sql`insert into migration (name) values (${name})`)
 }
 
@@ -94,8 +94,10 @@ async function takeTables(tx: Transaction) {
     set local lock_timeout to default`)
 }
 
+type Failure = Error & { code?: string }
+
 /** It waited too long for a table, or in a circle. */
-const isHeldUp = ({ code }: { code?: string }) => code === '55P03' || code === '40P01'
+const isHeldUp = ({ code }: Failure) => code === '55P03' || code === '40P01'
 
 /** Until everything that uses the tables now is through. A till is at once; a dump of the database may take minutes. */
 async function waitForLongest(database: Database) {
