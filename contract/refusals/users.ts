@@ -85,6 +85,11 @@ export const userRefusals = {
     en: 'Somebody already logs in with this number. Use another one.',
     ur: 'اس نمبر سے کوئی پہلے ہی لاگ اِن کرتا ہے۔ دوسرا نمبر لکھیں۔',
   },
+  staff_disabled: {
+    status: 409,
+    en: '{{name}} is in your list already, and disabled. Open him there and press "Enable".',
+    ur: '{{name}} پہلے سے آپ کی فہرست میں ہے، مگر بند ہے۔ اسے وہاں کھول کر "چالو کریں" دبائیں۔',
+  },
   owner_unchangeable: {
     status: 403,
     en: "An owner's account can't be changed here. Change your own password under More.",

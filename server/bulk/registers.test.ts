@@ -128,6 +128,17 @@ test('expenses that an earlier upload brought are told before they count twice',
   expect(told((await check()).body).join()).not.toContain('twice')
 })
 
+test('"Cash" is the drawer, unless another account is called so', async () => {
+  const shop = await startShop()
+  const paidFrom = async () => {
+    await send(shop, 'import/expenses', csv('category,amount,account', 'Rent,500,Cash'))
+    return (await shop.owner.get('/expenses')).body[0].account_name
+  }
+  expect(await paidFrom()).toBe('Cash (galla)')
+  await saved(shop.owner.post('/ledger/accounts', { kind: 'cash', name: 'Cash', opening_balance: 900 }))
+  expect(await paidFrom()).toBe('Cash')
+})
+
 test('people go to another branch as all that they are', async () => {
   const shop = await startShop()
   const { owner: there, id } = await shop.openBranch()
@@ -222,6 +233,18 @@ test.each([
     kind: 'expenses',
     lines: ['category,amount', 'Rent,15000', 'tea,300', 'Tea,-300'],
     says: [/^ok/, /^ok/, /^error.*without a minus/],
+  },
+  {
+    kind: 'expenses',
+    lines: [
+      'category,amount,account',
+      'Salary,30000,Cash',
+      'Electricity,8200,cash',
+      'بجلی کا بل,8200,کیش',
+      'petrol,500,Bank',
+      'Gadget,500,Cash',
+    ],
+    says: [/^ok/, /^ok/, /^ok/, /^ok/, /^error.*not on the Lists/],
   },
 ])('words and slips that every register of $kind has', async ({ kind, lines, says }) => {
   const check = (await send(await startShop(), `preview/${kind}`, csv(...lines))).body

@@ -187,9 +187,12 @@ export class Row {
 
   private choose(key: string, typed: string, orOwn = false): string | null {
     const word = plain(typed)
-    const chosen = this.lists[key]?.find(({ value, name, also = [] }) =>
-      [value, name.en, name.ur, ...also].map(plain).includes(word),
-    )
+    const isMeant = (names: string[]) => names.map(plain).includes(word)
+    const list = this.lists[key] ?? []
+    // A name of the shop's own comes before what registers call another one.
+    const chosen =
+      list.find(({ value, name }) => isMeant([value, name.en, name.ur])) ??
+      list.find(({ also = [] }) => isMeant(also))
     if (chosen || orOwn) return chosen?.value ?? typed
     return this.fail(key, `"${typed}" is not on the Lists sheet.`, `"${typed}" فہرست (Lists شیٹ) میں نہیں۔`)
   }

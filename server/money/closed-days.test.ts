@@ -327,6 +327,42 @@ test('a difference of the drawer is told again each evening, with its first day,
   expect(await count(500)).toMatchObject({ difference: 0, old_difference: null })
 })
 
+test.each([
+  { by: 'the forgotten tea', since: null },
+  { by: 'the forgotten tea, dated on its own day', since: null },
+  { by: 'another opening balance', since: null },
+  { by: 'an expense that a bank paid', since: days[1] },
+  { by: 'an expense that was deleted again', since: days[1] },
+])(
+  '500 were missing; $by was entered, and that evening’s shortage is an old one: $since',
+  async ({ by, since }) => {
+    await goTo(days[0])
+    const { owner } = await startShop()
+    const [drawer, bank] = await saved<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
+    const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+    const category_id = categories.find(({ key }) => key === 'tea')!.id
+    const setOpening = (opening_balance: number) =>
+      saved(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance }))
+    const count = (counted: number) => saved<DayClose>(owner.post('/expenses/day-close', { counted }))
+    await setOpening(5_000)
+    await count(5_000)
+    await goTo(days[1])
+    expect(await count(4_500)).toMatchObject({ difference: -500, old_difference: null })
+    await goTo(days[2])
+    if (by === 'another opening balance') await setOpening(4_500)
+    else {
+      const tea = await saved<Expense>(owner.post('/expenses', { category_id, amount: 500 }))
+      const changes = { category_id, amount: 500 }
+      if (by.includes('dated')) await saved(owner.put(`/expenses/${tea.id}`, { ...changes, date: days[0] }))
+      if (by.includes('bank'))
+        await saved(owner.put(`/expenses/${tea.id}`, { ...changes, cash_account_id: bank.id }))
+      if (by.includes('deleted')) await saved(owner.post(`/expenses/${tea.id}/void`, { reason }))
+    }
+    const { old_difference } = await count(3_800)
+    expect(old_difference).toEqual(since && { amount: -500, since })
+  },
+)
+
 test('what the owner takes is no expense, also where its day was closed and its money moves later', async () => {
   await goTo(days[0])
   const { owner } = await startShop()

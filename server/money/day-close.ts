@@ -29,7 +29,7 @@ export async function findDayClose(tx: Transaction, shop: string, day: Day): Pro
 
 /**
  * The difference of the last count before a day, and the first of the counts that all had it. It is put right by an entry of just
- * that amount: a shortage by an expense of the kind "Other", a surplus by a typed line of a cash bill.
+ * that amount: an expense from the drawer, another opening balance, and a surplus also by a typed line of a cash bill.
  */
 const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
   tx.find<NonNullable<DayClose['old_difference']>>(sql`
@@ -40,9 +40,12 @@ const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
     ),
     compared as (
       select count.day, last.paisa, sign(count.paisa) = sign(last.paisa) and abs(count.paisa) >= abs(last.paisa) and not exists (
-        select from expense join expense_category category on category.id = category_id and category.key = 'other'
-        where expense.shop_id = ${shop} and expense.day between count.day and next_day and created_at between count.at and next_at
-          and amount_paisa = -count.paisa and voided_at is null
+        select from journal_line line
+        join cash_account drawer on drawer.shop_id = line.shop_id and drawer.id = cash_account_id and kind = 'cash'
+        join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id and type in ('expense', 'opening_balance')
+        -- What is entered after midnight may lie in the drawer of the evening before.
+        where line.shop_id = ${shop} and line.day between count.day and next_day + 1 and written_at between count.at and next_at
+        group by document_id having sum(debit_paisa - credit_paisa) = count.paisa
       ) and not exists (
         select from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
         where sale.shop_id = ${shop} and sale.day between count.day and next_day and sale.at between count.at and next_at

@@ -50,3 +50,17 @@ test('somebody from another branch gets this shop too, and keeps his password an
   const { body } = await knock('/auth/login', { phone: hamza.phone, password: hamza.password })
   expect(body.me.shops.map((shop: { id: string }) => shop.id)).toEqual([id, branch])
 })
+
+test('who left and is taken on again: the owner reads that he stands disabled in his list, and where he is added he stays so', async () => {
+  const { owner, openBranch } = await startShop()
+  const hamza = someone()
+  const { body: user } = await owner.post('/staff', hamza)
+  await owner.patch(`/staff/${user.id}`, { is_active: false })
+  expect((await owner.post('/staff', hamza)).code).toBe('staff_disabled')
+  const branch = await openBranch()
+  expect((await branch.owner.post('/staff', hamza)).body).toMatchObject({
+    is_active: false,
+    kept_login: true,
+  })
+  expect((await branch.owner.post('/staff', hamza)).code).toBe('staff_disabled')
+})

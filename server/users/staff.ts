@@ -76,10 +76,11 @@ type Newcomer = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
 
 /** Somebody who already works in another branch keeps his sign-in, and gets this shop too. */
 async function hire(tx: Transaction, asker: Asker, newcomer: Newcomer) {
-  const colleague = await tx.find<StaffUser>(sql`
-    select ${staffColumns} from app_user
-    where phone = ${newcomer.phone} and business_id = ${asker.business}
-      and not exists (select 1 from shop_member where shop_id = ${asker.shop} and user_id = app_user.id)`)
+  const known = await tx.find<StaffUser>(sql`
+    select ${staffColumns} from app_user where phone = ${newcomer.phone} and business_id = ${asker.business}`)
+  const isHere = known && (await findStaff(tx, asker.shop, known.id))
+  if (isHere && !known.is_active) throw new Refusal('staff_disabled', { name: known.name })
+  const colleague = isHere ? undefined : known
   const user = colleague ?? (await addUser(tx, asker, newcomer))
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${asker.shop}, ${user.id})`)
   await logActivity(tx, asker, { action: 'create', entity: 'user', ref: user.name })

@@ -160,7 +160,11 @@ function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void })
     <BottomSheet open onClose={onClose} title={{ en: user.name }}>
       <div className="space-y-5">
         {opened.kept_login ? (
-          <Alert kind="success" text="staff.keptLogin" />
+          <Alert
+            {...(user.is_active
+              ? { kind: 'success', text: 'staff.keptLogin' }
+              : { text: 'staff.keptDisabled' })}
+          />
         ) : (
           hasBranches && <Text text="staff.holdsEverywhere" size="sm" tone="muted" />
         )}

@@ -67,6 +67,23 @@ test('of a salesman from another branch the sheet says what he kept', async () =
   expect(button('Salesman').getAttribute('aria-pressed')).toBe('true')
 })
 
+test('of one who is disabled in the other branches it says so, until he is enabled', async () => {
+  serve({
+    'GET /staff': [],
+    'POST /staff': { ...hamza, is_active: false, kept_login: true },
+    'PATCH /staff/:id': hamza,
+  })
+  await openScreen(<StaffPage />, 'owner')
+  await tap(button('Add staff'))
+  type(field('Name'), 'Hamza')
+  type(field('Mobile number'), '3001234567')
+  type(screen.getByLabelText('Password', { selector: 'input' }), '123456')
+  await tap(button('Save'))
+  expect(screen.getByRole('alert').textContent).toMatch(/disabled in all branches/)
+  await tap(button('Enable'))
+  expect(screen.getByRole('alert').textContent).toMatch(/keeps his password/)
+})
+
 test("an owner's row does not open; a user's sheet sends one change at a time and follows the answers", async () => {
   const requests = serve({
     'GET /staff': [{ ...hamza, id: 'b', name: 'Bilal', role: 'owner' }, hamza],

@@ -11,7 +11,15 @@ import { dateHelp, freeText, inList, namedChoice, optional, required, sample, wo
 import { oneByOne } from '../pieces.ts'
 import type { Planning, Sheet } from '../sheet.ts'
 
-const registerWords: Record<string, string[]> = { rent: ['Rent'], tea: ['Tea', 'چائے'] }
+/** What registers call the built-in categories. A bare کرایہ may be the shop's or the rickshaw's. */
+const registerWords: Record<string, string[]> = {
+  rent: ['Rent'],
+  bills: ['Electricity', 'Electricity bill', 'Bijli', 'Bijli ka bill', 'Bills', 'بجلی', 'بجلی کا بل', 'بل'],
+  salary: ['Salary', 'Staff salary', 'Tankhwah', 'Tankhah', 'تنخواہ'],
+  tea: ['Tea', 'Chai', 'Food', 'Khana', 'چائے', 'کھانا'],
+  transport: ['Petrol', 'Fuel', 'Transport', 'پیٹرول', 'پٹرول'],
+  mobile: ['Internet', 'Phone bill', 'انٹرنیٹ'],
+}
 
 const drawer = words('Cash (galla)', 'گلہ')
 
@@ -39,7 +47,10 @@ export const expenses: Sheet = {
       ...namedChoice(category),
       also: registerWords[category.key],
     })),
-    account: (await listAccounts(tx, shop)).map(namedChoice),
+    account: (await listAccounts(tx, shop)).map((account) => ({
+      ...namedChoice(account),
+      also: account.is_default ? ['Cash', 'Galla', 'Drawer', 'کیش', 'نقد'] : [],
+    })),
   }),
 
   async plan(work, rows) {
