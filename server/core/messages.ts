@@ -19,9 +19,9 @@ export interface NewMessage {
   for_owner?: boolean
   /** Tells what this user paid for goods: no other salesman may read it. */
   buyer?: string
-  /** Whose khata it speaks of. When that moves before it has gone, `takeBackUntrue` takes it back. */
+  /** Whom of the shop's people it is for. Once his number is corrected it goes there, and `takeBackUntrue` looks after his khata. */
   party?: string
-  /** All that it says of the khata, as it stands in the body: only this is taken back, and the rest still goes. */
+  /** All that it says of his khata, as it stands in the body: only this is taken back, and the rest still goes. Without it all is. */
   khata_words?: string
 }
 
@@ -107,10 +107,27 @@ export const dropMessages = (tx: Transaction, shop: string, topic: string, about
 export const takeBackUntrue = (tx: Transaction, shop: string, party: string) =>
   tx.run(sql`
     with corrected as (
-      update message set body = replace(body, khata_words, ''), party_id = null, khata_words = null
-      where shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is not null
+      update message set body = replace(body, khata_words, ''), khata_words = ''
+      where shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words <> ''
     ),
     ${takeBack(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is null`)}`)
+
+/** What still waits for somebody whose number or address was corrected goes to the new one, or nowhere once there is none. */
+export async function readdressMessages(
+  tx: Transaction,
+  shop: string,
+  /** Of `message`. */
+  isHis: Sql,
+  { from, to }: Record<'from' | 'to', string | null>,
+) {
+  if (!from || from === to) return
+  const waiting = sql`shop_id = ${shop} and ${isHis} and recipient = ${from} and status <> 'sent'`
+  await tx.run(
+    to
+      ? sql`update message set recipient = ${to} where ${waiting}`
+      : sql`delete from message where ${waiting}`,
+  )
+}
 
 /** One that left without an answer may have arrived: it is kept as sent, so that the next reminder keeps its distance. */
 const takeBack = (which: Sql) => sql`

@@ -16,6 +16,7 @@ import {
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { readdressMessages } from '../core/messages.ts'
 
 export const parties = subject((on) => {
   on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
@@ -119,6 +120,8 @@ export async function changeParty(
   { id, ...changes }: RequestTo<'PATCH /parties/:id'>,
 ) {
   const party = await readKhata(tx, asker.shop, id)
+  const isHim = sql`shop_id = ${asker.shop} and id = ${id}`
+  const before = await readParty(tx, isHim)
   // A second khata from before numbers had one form keeps his as it was written.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
@@ -126,8 +129,7 @@ export async function changeParty(
   const isRenamed = name !== party.name
   // The Urdu name was that of the old one.
   if (isRenamed) changes.name_ur ??= null
-  if (Object.keys(changes).length)
-    await tx.run(sql`update party set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`)
+  if (Object.keys(changes).length) await tx.run(sql`update party set ${assignments(changes)} where ${isHim}`)
   const owes = party.balance_paisa !== 0 && isRenamed
   await logActivity(tx, asker, {
     action: 'update',
@@ -136,7 +138,13 @@ export async function changeParty(
     // Two people who swap names have swapped their debts.
     ...(owes && { amount_paisa: party.balance_paisa, renamed: { from: party.name, to: name } }),
   })
-  return readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`)
+  const after = await readParty(tx, isHim)
+  for (const number of ['phone', 'whatsapp'] as const)
+    await readdressMessages(tx, asker.shop, sql`party_id = ${id}`, {
+      from: before[number],
+      to: after[number] ?? after.phone,
+    })
+  return after
 }
 
 async function refuseTakenPhone(

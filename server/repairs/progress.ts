@@ -152,5 +152,12 @@ async function writeFetchMessage(
     ? `we are sorry: your ${device_desc} (${no}) could not be repaired. Please collect it from ${shopName}.`
     : `your ${device_desc} (${no}) is ready. Please collect it from ${shopName}.`
   const body = words.letter(nameOf(customer), language === 'ur' ? inUrdu : inEnglish)
-  await writeMessage(tx, shop, { topic: 'repair_ready', about: id, recipient: phone, body })
+  await writeMessage(tx, shop, {
+    topic: 'repair_ready',
+    about: id,
+    recipient: phone,
+    body,
+    party: party_id,
+    khata_words: '',
+  })
 }

@@ -2,7 +2,7 @@ import { logActivity } from '../core/activity.ts'
 import { noSql, readFirst, sql } from '../core/database/database.ts'
 import { type Asker, mayManage, owner, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
-import { hasFailed, listChannels, listMessages } from '../core/messages.ts'
+import { hasFailed, listChannels, listMessages, readdressMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { planDaily } from './daily.ts'
 
@@ -33,7 +33,13 @@ export const messages = subject((on) => {
 
   on.get('/notifications/settings', { who: owner }, (tx, asker) => readNotificationSettings(tx, asker.shop))
   on.put('/notifications/settings', { who: owner }, async (tx, asker, settings) => {
-    await planDaily(tx, asker.shop, await readNotificationSettings(tx, asker.shop), settings)
+    const before = await readNotificationSettings(tx, asker.shop)
+    await planDaily(tx, asker.shop, before, settings)
+    for (const address of ['owner_whatsapp', 'owner_email'] as const)
+      await readdressMessages(tx, asker.shop, sql`for_owner`, {
+        from: before[address],
+        to: settings[address],
+      })
     await tx.run(
       sql`update shop set notification_settings = ${JSON.stringify(settings)} where id = ${asker.shop}`,
     )

@@ -98,7 +98,8 @@ export async function writeBillMessages(
         ofHisKhata,
         spoken.thanks,
       ),
-      ...(ofHisKhata && { party: bill.party_id, khata_words: `${ofHisKhata}\n` }),
+      party: bill.party_id,
+      khata_words: ofHisKhata && `${ofHisKhata}\n`,
       ...(kind === 'purchase' && { buyer: bill.by_id }),
     })
   }

@@ -250,6 +250,37 @@ test('a bill that came back whole before its message went is not told as one of 
   expect((await waiting(owner)).map(({ body }) => body)).toEqual([before!.body])
 })
 
+test('what still waits goes to the number as it was corrected, and nothing of anybody else', async () => {
+  await goTo('2031-03-03', '12:00')
+  const { owner } = await startShop()
+  const wishes = { customer_on_sale_whatsapp: true, owner_on_sale_whatsapp: true }
+  const setOwner = (owner_whatsapp: string) =>
+    saved(owner.put('/notifications/settings', { ...wishes, owner_whatsapp }))
+  await setOwner('03001112223')
+  const wrong = '03214445556'
+  const sana = await addParty(owner, 'Sana', { phone: wrong })
+  // His sister's number, under which his messages still go.
+  const ali = await addParty(owner, 'Ali', { phone: '03214445557', whatsapp: wrong })
+  const job = { party_id: sana.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
+  const { id } = await saved<{ id: string }>(owner.post('/repairs', job))
+  await saved(owner.post(`/repairs/${id}/status`, { status: 'repaired' }))
+  const misc = [{ description: 'Cable', qty: 1, unit_price: 500 }]
+  await sell(owner, { party_id: sana.id, misc })
+  await sell(owner, { party_id: ali.id, misc })
+  // Her khata moves meanwhile.
+  await saved(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 100 }))
+  await saved(owner.patch(`/parties/${sana.id}`, { phone: '03214445558' }))
+  await setOwner('03001112224')
+  await at('2031-03-03', '12:01')
+  expect(gateway.texts.map(({ phone, text }) => [phone, text.split('\n')[0]]).sort()).toEqual([
+    ['923001112224', expect.stringContaining('sale INV')],
+    ['923001112224', expect.stringContaining('sale INV')],
+    ['923214445556', 'Assalam o Alaikum Ali,'],
+    ['923214445558', 'Assalam o Alaikum Sana,'],
+    ['923214445558', 'Assalam o Alaikum Sana,'],
+  ])
+})
+
 test('an edited bill is told without what had come back, and with what is still owed on it', async () => {
   await goTo('2031-03-03', '12:00')
   const { owner } = await startShop()
