@@ -75,7 +75,7 @@ export const RepairJob = RepairRow.extend({
   khata: money,
   /** What was taken at a giving back that was undone. */
   taken_before: money.nullable(),
-  /** What the closed job still has on the khata: owed by the customer, and owed to him. */
+  /** What the closed job still has on the khata, as far as that holds it: owed by the customer, and owed to him. */
   due: money,
   credit: money,
   warranty_days: z.number().nullable(),
@@ -136,8 +136,9 @@ export const PublicRepairStatus = record({
   bill: money,
   paid: money,
   left: money,
-  /** What he has paid above the bill and not had back. */
+  /** Of what he has paid above the bill, what the shop owes him. The rest is for his khata. */
   owed: money,
+  to_khata: money,
   warranty_days: z.number().nullable(),
   /** Once it is given back: the first day and the last. */
   warranty: record({ from: date, until: date }).nullable(),

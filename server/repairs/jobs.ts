@@ -13,6 +13,7 @@ import { isNumber } from '../core/numbers.ts'
 import { findAhead } from '../money/free-money.ts'
 import { readFreeMoney } from '../money/recount.ts'
 import { partyKnownBy, partyMatches } from '../parties/parties.ts'
+import { onKhata } from '../trade/installments/plans.ts'
 import { numberOfCode } from '../trade/paper/codes.ts'
 import {
   isLate,
@@ -99,7 +100,7 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
     select ${rowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${paidInAll}) as paid, rupees(taken_before_paisa) as taken_before,
-      rupees(coalesce(due_paisa, 0)) as due, rupees(coalesce(credit_paisa, 0)) as credit, balance_paisa, (
+      rupees(${onKhata}) as due, rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, balance_paisa, (
         select coalesce(sum(greatest(0, case when unfixed_on is not null then 0 when total_paisa > 0 then total_paisa else estimate_paisa end - advance_paisa)), 0)::bigint
         from repair_job earlier
         where earlier.shop_id = repair_job.shop_id and earlier.party_id = repair_job.party_id and closed_on is null

@@ -42,7 +42,7 @@ const bringSlip = {
 }
 
 function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publicUrl: string | undefined) {
-  const { final, bill, paid, left, owed } = billOf(job)
+  const { final, bill, paid, left, owed, to_khata } = billOf(job)
   const warranty = warrantyOf(job)
   const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
   const money = (en: string, ur: string, rupees: Rupees, more = {}) =>
@@ -79,8 +79,9 @@ function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publ
       final
         ? money('Bill', 'بل', bill)
         : money('Likely cost', 'اندازاً خرچ', bill, { noSecret: 'It is what the customer was told.' }),
-      job.status === 'delivered' ? money('Paid', 'ادا شدہ', paid) : money('Advance', 'ایڈوانس', job.paid),
-      job.status !== 'delivered' && money('From your khata', 'آپ کے کھاتے سے', paid - job.paid),
+      job.status === 'delivered' ? money('Paid', 'ادا شدہ', job.paid) : money('Advance', 'ایڈوانس', job.paid),
+      money('From your khata', 'آپ کے کھاتے سے', paid - job.paid),
+      money('To your khata', 'آپ کے کھاتے میں', to_khata),
       job.party_id !== null && money('Left to pay', 'باقی رقم', left, { strong: true }),
       money('Owed to the customer', 'گاہک کو دینے ہیں', owed, { strong: true }),
     ]),

@@ -60,15 +60,20 @@ export function billOf(job: WholeJob) {
   const isGiven = stageOf(job.status) === 'given'
   const final = isGiven || job.unfixed || job.total > 0
   const bill = job.status === 'cancelled' ? 0 : amountOfJob(job)
-  const open = Math.max(0, toPaisa(bill) - toPaisa(job.paid))
+  const open = toPaisa(bill) - toPaisa(job.paid)
+  const khata = toPaisa(job.khata)
   // What he has on his khata pays it, as it will once the job is closed.
-  const ahead = Math.min(open, Math.max(0, toPaisa(job.khata)))
+  const left = isGiven && job.party_id ? toPaisa(job.due) : Math.max(0, open - Math.max(0, khata))
+  // What he has paid above it first goes off what he owes there.
+  const above = final ? Math.max(0, -open) : 0
+  const owed = isGiven ? toPaisa(job.credit) : Math.max(0, above + Math.min(0, khata))
   return {
     final,
     bill,
-    paid: toRupees(toPaisa(job.paid) + ahead),
-    left: toRupees(open - ahead),
-    owed: isGiven ? job.credit : final ? Math.max(0, toRupees(toPaisa(job.paid) - toPaisa(bill))) : 0,
+    paid: toRupees(toPaisa(job.paid) + Math.max(0, open) - left),
+    left: toRupees(left),
+    owed: toRupees(owed),
+    to_khata: toRupees(above - owed),
   }
 }
 

@@ -583,6 +583,38 @@ describe('a giving back that is undone', () => {
   })
 })
 
+test('what was paid above the bill is promised back only as far as he owes nothing else', async () => {
+  const { owner, take, pay, zain } = await openDesk()
+  const job = await take({ advance: 2_000 })
+  await job.bill(1_500)
+  const slip = async () =>
+    (await saved<string>(owner.get(`${job.at}/job-sheet`))).replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
+  const isTold = async (to_khata: number, owed: number) => {
+    expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0, to_khata, owed })
+    expect(await slip()).toContain(
+      [
+        `2,000${to_khata && ` To your khata Rs. ${to_khata}`}`,
+        ...(owed ? [`Owed to the customer Rs. ${owed}`] : []),
+      ].join(' '),
+    )
+  }
+  await pay(zain, 'out', 300)
+  await isTold(300, 200)
+  await sell(owner, { party_id: zain.id, misc: [{ description: 'Cover', qty: 1, unit_price: 900 }], paid: 0 })
+  await isTold(500, 0)
+  await job.become('repaired')
+  await saved(job.post('deliver'))
+  await isTold(500, 0)
+  expect(await slip()).not.toContain('Owed to')
+
+  await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 5_000 }] })
+  const next = await take()
+  await next.bill(700)
+  await next.become('repaired')
+  await saved(next.post('deliver'))
+  expect(await next.seen(), 'the shop owes him more').toMatchObject({ bill: 700, paid: 700, left: 0 })
+})
+
 test('a phone that could not be fixed waits for its owner, who is told to fetch it', async () => {
   await goTo(days[0])
   const { id, owner, take, messages, balanceOf, zain } = await openDesk()

@@ -76,6 +76,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         {repair.left > 0 && (
           <KeyValueRow k="rstatus.left" v={<b className="text-xl">{money(repair.left)}</b>} />
         )}
+        {repair.to_khata > 0 && <KeyValueRow k="rstatus.toKhata" v={money(repair.to_khata)} />}
         {repair.owed > 0 && (
           <KeyValueRow k="rstatus.owesYou" v={<b className="text-xl">{money(repair.owed)}</b>} />
         )}
