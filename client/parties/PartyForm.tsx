@@ -1,10 +1,11 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { soundsLike } from '../../contract/search.ts'
-import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
+import { useShopQuery } from '../foundation/connection/queries.ts'
+import { areAnswered, usePartiesQuery } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
-import { digitsOnly, foldDigits, formatCnic, phoneForApi } from '../foundation/format/index.ts'
+import { digitsOnly, foldDigits, formatCnic, isValidPhone, phoneForApi } from '../foundation/format/index.ts'
 import {
   Button,
   CardList,
@@ -17,7 +18,7 @@ import {
   TextField,
 } from '../foundation/kit/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
-import type { TextValue } from '../foundation/text/translator.ts'
+import { type TextValue, withValues } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { touched } from '../foundation/touched.ts'
 import { CnicPhotoReader, useIsReadingCnic } from './cnic/CnicPhotoReader.tsx'
@@ -29,6 +30,8 @@ export interface NewParty {
   name?: string
   phone?: string
   cnic?: string
+  /** Digits that are no whole number of either kind: taken for one, a reminder would go to a stranger. */
+  notWhole?: string
 }
 
 /** What somebody was looked for by is what is known of him. */
@@ -44,7 +47,11 @@ export function newPartyOf(search: string): NewParty {
   const isCnic = /^[1-9]/.test(number) && digitsOnly(number).length === 13
   return {
     ...(name && { name }),
-    ...(isCnic ? { cnic: formatCnic(number) } : { phone: phoneForApi(number) }),
+    ...(isCnic
+      ? { cnic: formatCnic(number) }
+      : isValidPhone(number)
+        ? { phone: phoneForApi(number) }
+        : digitsOnly(number) && { notWhole: number.trim() }),
   }
 }
 
@@ -58,10 +65,11 @@ interface Props {
   onDone: (party: Party) => void
 }
 
-export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }: Props) {
+export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDone }: Props) {
+  const { notWhole, ...known } = typed
   const [fields, setFields] = useState(() => ({
     ...fieldsOf(party, defaultKinds),
-    ...typed,
+    ...known,
   }))
   const [opened] = useState(() => recordOf(fields))
   const [detailed, setDetailed] = useState(hasDetails(fields))
@@ -87,12 +95,23 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }:
   }
 
   const isReading = useIsReadingCnic()
+  const namesakes = useNamesakes(party ? '' : fields.name)
+  const [isAsking, setAsking] = useState(false)
   const save = () => {
+    // A second khata of his would hide what is owed on the first.
+    if (!namesakes.isAnswered) return setAsking(true)
     const record = recordOf(fields)
     const onSuccess = (saved: Party) => onDone(saved)
     if (party) edit.mutate(touched(record, opened), { onSuccess })
     else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
+  const goOn = useEffectEvent(() => {
+    setAsking(false)
+    if (!namesakes.people.length) save()
+  })
+  useEffect(() => {
+    if (isAsking && namesakes.isAnswered) goOn()
+  }, [isAsking, namesakes.isAnswered])
 
   return (
     <Form onSubmit={save}>
@@ -105,8 +124,12 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }:
         autoComplete="off"
         {...field('name')}
       />
-      {!party && <Namesakes name={fields.name} onChoose={onDone} />}
-      <PhoneField label="party.phoneOpt" {...field('phone')} />
+      <SavedBefore title="party.sameName" people={namesakes.people} onChoose={onDone} />
+      <PhoneField
+        label="party.phoneOpt"
+        error={notWhole && !fields.phone ? withValues('party.notWhole', { n: notWhole }) : undefined}
+        {...field('phone')}
+      />
       <KindChoice value={fields.kinds} onChange={(kinds) => set({ kinds })} />
       <OnOff
         box
@@ -139,7 +162,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }:
       <Button
         full
         text="common.save"
-        loading={add.isPending || edit.isPending || (isReading && !fields.cnic)}
+        loading={add.isPending || edit.isPending || isAsking || (isReading && !fields.cnic)}
         disabled={!fields.kinds.length}
       />
     </Form>
@@ -177,19 +200,22 @@ function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party
   return <SavedBefore title="party.alreadySaved" people={owners.slice(0, 3)} onChoose={onChoose} />
 }
 
-/** Also the dealer who buys for once: a second khata of his would hide what is owed on the first. */
-function Namesakes({ name, onChoose }: { name: string; onChoose: (party: Party) => void }) {
-  const q = useSettledText(name.trim())
-  const { data: found = [] } = useShopQuery(q.length < 2 ? null : `/api/v1/parties${queryString({ q })}`, {
-    search: true,
-  })
-  return (
-    <SavedBefore
-      title="party.sameName"
-      people={found.filter((party) => soundsLike(party, q))}
-      onChoose={onChoose}
-    />
-  )
+/** Also the dealer who buys for once. The list that stands there while one types is no answer to what was typed. */
+function useNamesakes(typed: string) {
+  const name = typed.trim()
+  const q = useSettledText(name)
+  const isNamed = q.length >= 2
+  const found = usePartiesQuery(isNamed ? { q } : null)
+  return {
+    people: (isNamed && found.data?.filter((party) => soundsLike(party, q))) || [],
+    // One that can't be had holds nobody up.
+    isAnswered:
+      q === name &&
+      (!isNamed ||
+        found.isError ||
+        found.fetchStatus === 'paused' ||
+        Boolean(found.data && areAnswered(found))),
+  }
 }
 
 interface SavedBeforeProps {

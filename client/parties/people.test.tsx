@@ -190,14 +190,34 @@ function Picker() {
 
 test('a new person begins as what was looked for, each part in its field', () => {
   expect(
-    ['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali (0345 1234567)', '3520212345671', '+34 612 345 678'].map(newPartyOf),
+    [
+      ...['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali (0345 1234567)', '3520212345671', '+34 612 345 678'],
+      ...['0333 4455 66778', '4567', '352021234567'],
+    ].map(newPartyOf),
   ).toEqual([
     { name: 'Ali 2' },
     { phone: '03451234567' },
     { name: 'Ali', phone: '03451234567' },
     { cnic: '35202-1234567-1' },
     { phone: '+34612345678' },
+    { notWhole: '0333 4455 66778' },
+    { notWhole: '4567' },
+    { notWhole: '352021234567' },
   ])
+})
+
+test('nobody gets a second khata because the search for his name was still under way', async () => {
+  const onDone = vi.fn()
+  people = [{ ...ali, name: 'Sajid Butt' }]
+  await show(<PartyForm typed={{ notWhole: '4567' }} onDone={onDone} />)
+  screen.getByText(/4567.* is no whole number/)
+  write(/^Name/, 'Sajid Butt')
+  await press('Save')
+  await screen.findByText('Use this person')
+  expect(asked('POST')).toEqual([])
+  // He has seen them: this one is another.
+  await press('Save')
+  await waitFor(() => expect(asked('POST')).toHaveLength(1))
 })
 
 test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {

@@ -4,7 +4,7 @@ import { shortestOfFix } from '../../../contract/reasons.ts'
 import type { ReturnSettlement } from '../../../contract/trade/returns.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { RefusalBlockers } from '../../foundation/corrections/index.ts'
+import { RefusalBlockers, useFreshAnswer } from '../../foundation/corrections/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
@@ -13,6 +13,7 @@ import {
   DonePanel,
   Figure,
   Form,
+  LoadState,
   MoneyAmount,
   SaveButton,
   SegmentedChoice,
@@ -66,12 +67,19 @@ const settlements = [
   { value: 'income', text: 'sale.income' },
 ] as const
 
-/** Takes lines back at once, without the return wizard's preview. */
-export const QuickReturnSheet = (props: Props) => (
-  <BottomSheet open onClose={props.onClose} title="sale.return">
-    <QuickReturn {...props} />
-  </BottomSheet>
-)
+/** Takes lines back at once, without the return wizard's preview. So it goes by the bill as it is now: he may have paid since. */
+export function QuickReturnSheet({ sale, onClose }: Props) {
+  const now = useFreshAnswer({ url: `/api/v1/sales/${sale.id}` })
+  return (
+    <BottomSheet open onClose={onClose} title="sale.return">
+      {now.data ? (
+        <QuickReturn sale={now.data} onClose={onClose} />
+      ) : (
+        <LoadState error={now.error} retry={now.again} />
+      )}
+    </BottomSheet>
+  )
+}
 
 function QuickReturn({ sale, onClose }: Props) {
   const stillOut = sale.lines.filter((line) => !line.returned_at)
@@ -81,13 +89,23 @@ function QuickReturn({ sale, onClose }: Props) {
   const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
   const [reason, setReason] = useState('')
   const takeBack = useShopMutation('POST', () => '/api/v1/returns/sale')
+  const money = customerReturnMoney({
+    lines: stillOut.filter(({ id }) => ticked.includes(id)).map((line) => line.net_total),
+    due: sale.balance_due,
+    credit: null,
+    refund: settlement === 'refund' ? null : '0',
+    rest: settlement === 'credit' ? 'khata' : 'cut',
+  })
   const confirm = () =>
     takeBack.mutate({
       invoice_id: sale.id,
       line_ids: ticked,
       settlement,
+      // What stands here is what is booked.
+      refund_amount: money.refund,
+      kept_amount: money.kept,
       ...(reason.trim() && { reason: reason.trim() }),
-      // It names its lines, and the server reckons the money.
+      // It names its lines and the money.
       preview_token: null,
     })
   const made = takeBack.data
@@ -137,13 +155,7 @@ function QuickReturn({ sale, onClose }: Props) {
         value={settlement}
         onChange={setSettlement}
       />
-      {ticked.length > 0 && (
-        <Outcome
-          settlement={settlement}
-          lines={stillOut.filter(({ id }) => ticked.includes(id)).map((line) => line.net_total)}
-          due={sale.balance_due}
-        />
-      )}
+      {ticked.length > 0 && <Outcome settlement={settlement} {...money} />}
       <TextField
         label="common.reason"
         help="sale.returnReason"
@@ -156,22 +168,12 @@ function QuickReturn({ sale, onClose }: Props) {
   )
 }
 
-interface OutcomeProps {
+interface OutcomeProps extends Pick<ReturnType<typeof customerReturnMoney>, 'refund' | 'kept' | 'balance'> {
   settlement: ReturnSettlement
-  lines: number[]
-  /** What he still owes on the bill: it is cleared first. */
-  due: number
 }
 
 /** What the salesman is about to hand over, and what is left on the bill's khata. */
-function Outcome({ settlement, lines, due }: OutcomeProps) {
-  const { refund, kept, balance } = customerReturnMoney({
-    lines,
-    due,
-    credit: null,
-    refund: settlement === 'refund' ? null : '0',
-    rest: settlement === 'credit' ? 'khata' : 'cut',
-  })
+function Outcome({ settlement, refund, kept, balance }: OutcomeProps) {
   return (
     <div className="space-y-2" aria-live="polite">
       {settlement === 'income' ? (

@@ -362,6 +362,18 @@ test.each([
   expect(ticked()).toEqual([])
 })
 
+test('"Return items" goes by the bill as it is now, and books what it says', async () => {
+  const old = aSale({ balance_due: 9_000 })
+  const requests = serve({ 'GET /sales/:id': aSale({ balance_due: 0 }), 'POST /returns/sale': made })
+  await openScreen(<QuickReturnSheet sale={old} onClose={() => {}} />)
+  await screen.findAllByText('Rs. 10,000')
+  await tap(screen.getByRole('button', { name: 'Confirm' }))
+  expect(sentTo(requests, 'POST /returns/sale')[0]!.body).toMatchObject({
+    refund_amount: 10_000,
+    kept_amount: 0,
+  })
+})
+
 test.each(['owner', 'salesman'] as const)('the report offers its corrections by role: %s', async (role) => {
   const report = aRecord(ReturnsReport, { show_cost: role === 'owner' })
   report.sale.rows = [cableBack]

@@ -90,7 +90,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   const firstList = showsUnits ? 'transfer.phones' : 'transfer.items'
 
   // As in a sale: the app would leave the page for what was scanned.
-  const missed = useGoodsScans(
+  const { missed, isLooking } = useGoodsScans(
     (unit) => setUnits((chosen) => (chosen.some(({ id }) => id === unit.id) ? chosen : [...chosen, unit])),
     (item) => setItems((chosen) => withPiece(chosen, item)),
   )
@@ -191,7 +191,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
           />
         )}
         <SaveButton
-          write={sending}
+          write={{ ...sending, isPending: sending.isPending || isLooking }}
           icon={<Send size={20} />}
           text="transfer.send"
           missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : firstList}

@@ -3,22 +3,29 @@ import { useEffect, useRef, useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { apiGet } from '../../foundation/connection/requests.ts'
+import { apiRequest } from '../../foundation/connection/requests.ts'
 import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { atTheCounter } from '../sale/cart/useCart.ts'
 
 /** A code whose goods can't be sent: nothing goes by it, the phone isn't in stock, or no pieces are left. */
 type Missed = { code: string; status?: string; isOut?: boolean } | { error: unknown }
 type Scanned = { unit: Device } | { item: ItemRow } | { missed: Missed }
 
-/** Puts what is scanned among the goods that go. Gives the last code that missed, until one is taken. */
+/**
+ * Puts what is scanned among the goods that go. Gives the last code that missed, until one is taken, and whether one is still
+ * being looked up: sent without it, it would lie in the parcel and stand in this shop's stock.
+ */
 export function useGoodsScans(addUnit: (unit: Device) => void, addItem: (item: ItemRow) => void) {
   const [missed, setMissed] = useState<Missed>()
+  const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
+      setAwaited((count) => count + 1)
       const scanned = await lookUp(code).catch((error: unknown): Scanned => ({ missed: { error } }))
+      setAwaited((count) => count - 1)
       beep('missed' in scanned ? 'error' : 'ok')
       setMissed('missed' in scanned ? scanned.missed : undefined)
       if ('unit' in scanned) addUnit(scanned.unit)
@@ -27,17 +34,17 @@ export function useGoodsScans(addUnit: (unit: Device) => void, addItem: (item: I
     // The cursor stands in a quantity or in the note.
     { untyped: true },
   )
-  return missed
+  return { missed, isLooking: awaited > 0 }
 }
 
 async function lookUp(code: string): Promise<Scanned> {
-  const found = await lookupBarcode(code)
+  const found = await lookupBarcode(code, atTheCounter)
   if (found.device) {
-    const unit = await apiGet(`/api/v1/devices/${found.device.id}`)
+    const unit = await apiRequest('GET', `/api/v1/devices/${found.device.id}`, undefined, atTheCounter)
     return isOnShelf(unit.status) ? { unit } : { missed: { code, status: unit.status } }
   }
   if (!found.item) return { missed: { code } }
-  const item = await apiGet(`/api/v1/accessories/${found.item.id}`)
+  const item = await apiRequest('GET', `/api/v1/accessories/${found.item.id}`, undefined, atTheCounter)
   return item.qty > 0 ? { item } : { missed: { code, isOut: true } }
 }
 

@@ -116,6 +116,23 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
   })
 })
 
+test('a transfer waits for the scan that is still being looked up', async () => {
+  onTestFinished(installScanListener())
+  let arrive = () => {}
+  serve({
+    'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
+    'GET /devices/:id': aRecord(Device, { id: 'a15', status: 'in_stock' }),
+    'GET /barcodes/lookup': () => new Promise((given) => (arrive = () => given(aRecord(BarcodeLookup, {})))),
+  })
+  await openScreen(<TransferNewPage />, 'owner', '/transfers/new?device=a15')
+  const send = screen.getByRole('button', { name: 'Send now' })
+  await scan('LATE')
+  expect(isOff(send)).toBe(true)
+  await act(async () => arrive())
+  await screen.findByText('Item not found')
+  expect(isOff(send)).toBe(false)
+})
+
 test('a shop of accessories alone is asked for its items once', async () => {
   serve({ 'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }] })
   await openScreen(<TransferNewPage />)

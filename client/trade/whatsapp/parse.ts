@@ -140,8 +140,8 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
       return found(readDay(value, { from: localDate() }))
     case 'person': {
       // With his number beside it, which a line of its own may have told already.
-      const { name, phone, cnic } = newPartyOf(value)
-      return { person: name, phone: before.phone ?? phone, cnic: before.cnic ?? cnic }
+      const { name, phone, notWhole, cnic } = newPartyOf(value)
+      return { person: name, phone: before.phone ?? phone ?? notWhole, cnic: before.cnic ?? cnic }
     }
     case 'by':
     case 'note':
