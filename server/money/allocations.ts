@@ -1,6 +1,7 @@
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { dayOf } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 
 /* Payments and credits that are set against bills and old balances. Only this subject does that, and it recounts afterwards. */
@@ -114,13 +115,23 @@ const undoCreditUses = (tx: Transaction, shop: string, which: Sql) =>
     ) per_debt
     where shop_id = ${shop} and debt.document_id = per_debt.id`)
 
-/** A return that is undone leaves no credit: what it had paid owes again, the last first. */
+/**
+ * A return that is undone leaves no credit: what it had paid owes again, the last first. Money that had paid off a part of the
+ * credit before then has still done so.
+ */
 export async function takeBackCredits(tx: Transaction, shop: string, party: string) {
   const used = await tx.find<CreditUse & { id: number; missing_paisa: Paisa }>(sql`
-    select id, credit_id, credit_use.document_id, credit_use.amount_paisa, debt.amount_paisa - settled_paisa as missing_paisa
-    from debt join credit_use on credit_use.shop_id = debt.shop_id and credit_id = debt.document_id
-    where debt.shop_id = ${shop} and party_id = ${party} and settled_paisa < debt.amount_paisa
-    order by id desc limit 1`)
+    select id, credit_id, document_id, amount_paisa, missing_paisa
+    from (
+      select use.*, debt.amount_paisa - settled_paisa + coalesce((
+        select sum(cover.amount_paisa) from cover join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
+        where cover.shop_id = use.shop_id and cover.document_id = credit_id
+          and (payment.day, payment.at) <= (${dayOf(sql`use.at`)}, use.at) and credit_since <= use.at
+      ), 0)::bigint as missing_paisa
+      from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
+      where debt.shop_id = ${shop} and party_id = ${party} and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
+    ) use
+    where missing_paisa > 0 order by id desc limit 1`)
   if (!used) return
   const { id, missing_paisa, ...use } = used
   await undoCreditUses(tx, shop, sql`id = ${id}`)

@@ -232,3 +232,28 @@ test.each([
     expect(await open()).toEqual([0, 4_000, 900, 400])
   },
 )
+
+test.each([
+  { story: 'before the other bill', cashFirst: true, open: [0, 5_000] },
+  // It lay free until the second return, whose credit it paid off in part.
+  { story: 'after the first return had paid the other bill', cashFirst: false, open: [0, 4_400] },
+])('an undone return leaves a bill as it was, with cash that came $story', async ({ cashFirst, open }) => {
+  for (const [type, back] of [
+    ['invoice', 'out'],
+    ['purchase', 'in'],
+  ] as const) {
+    const ali = await meet()
+    const returned = await addDocument(shop, type, ali.id, 0)
+    const addOther = () => addDocument(shop, type, ali.id, 5_000)
+    const before = cashFirst ? undefined : await addOther()
+    await returned.change(-600)
+    await ali.pay(back, 600)
+    const other = before ?? (await addOther())
+    const both = () => Promise.all([returned.open(), other.open()])
+    expect(await both()).toEqual(open)
+    await returned.change(-2_000)
+    expect(await both()).toEqual([0, 3_000])
+    await returned.change(2_000)
+    expect(await both()).toEqual(open)
+  }
+})

@@ -163,3 +163,17 @@ test('a salesman sends back what another bought without learning its price, and 
   ])
     expect((await salesman.post('/returns/purchase', unpaid)).code).toBe('unpaid_return_needs_manager')
 })
+
+test('what the seller had paid back for a corrected price stays so when the return of its phone is undone', async () => {
+  const { shop, owner, phone, bill, back, get } = await startWithPurchase({ misc: [], paid: 40_000 })
+  const { party_id } = bill
+  const price = { device_id: phone.id, cost: 33_000, mode: 'khata', reason: 'Agreed later' }
+  await saved(owner.post('/purchases/cost', price))
+  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 7000 }))
+  const other = await buy(owner, { party_id, devices: [await phoneLine(20_000)] })
+  const { id } = await saved<SavedReturn>(owner.post('/returns/purchase', back({ refund_amount: 20_000 })))
+  expect((await get(`/purchases/${other.id}`)).balance_due).toBe(7000)
+  await saved(owner.post(`/returns/${id}/void`, why))
+  expect((await get(`/purchases/${other.id}`)).balance_due).toBe(20_000)
+  await checkBooks(shop.id)
+})
