@@ -36,9 +36,6 @@ export interface Allocation extends Wish {
   document_no: string
 }
 
-export const oldestFirst = (bills: OpenBill[]): Wish[] =>
-  bills.map(({ document_id, due_paisa }) => ({ document_id, amount_paisa: due_paisa }))
-
 /**
  * Each bill takes what was meant for it, but never more than it still owes: a payment that waited on a phone may find
  * its bill paid or deleted. The rest is not spread over others.

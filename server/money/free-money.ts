@@ -1,3 +1,4 @@
+import type { Day } from '../../contract/days.ts'
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 
@@ -9,6 +10,18 @@ export interface Open {
   /** Of money the way it went, of a document the way of the money that pays it. */
   direction: Direction
   paisa: Paisa
+  /** Day and moment from which it is there. */
+  began?: string
+  /** The day for which a bill, a due of it or len-den is promised. Until then nobody owes it. */
+  due_on?: Day | null
+}
+
+const isLater = ({ due_on }: Open, day: Day) => due_on != null && due_on > day
+
+/** The order in which money pays: what is due by that day, the oldest first, then what is promised for later, the next first. */
+function dueFirst<Item extends Open>(items: Item[], day: Day): Item[] {
+  const placeOf = (item: Open) => `${isLater(item, day) ? item.due_on : ''} ${item.began}`
+  return items.toSorted((a, b) => Number(placeOf(a) > placeOf(b)) - Number(placeOf(a) < placeOf(b)))
 }
 
 export interface Cover {
@@ -21,7 +34,7 @@ const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out
 
 /**
  * What has become of one party's free money. It is followed in the order in which things happened, so that nothing is
- * closed by money that came before it, and what was closed stays so when a new bill is made.
+ * closed by money that came before it, and what was closed stays so when a new bill is made. A promised bill happens on its day.
  *
  * Len-den cancels len-den of the other way. A plain payment lowers charges; then waits for open bills, as far as they can
  * take it; then brings back loans, and then advances, that went the other way. The rest is an advance.
@@ -37,10 +50,12 @@ export function followFreeMoney(oldestFirst: Open[]) {
   const cover = (charge: Open, payment: Open, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
-  const bringBack = (item: Open, loans: Open[]) =>
-    cancel(item, loans, (loan, amount_paisa) =>
+  const bringBack = (item: Open, side: Side) => {
+    cancel(item, dueFirst(side.loans, item.began?.slice(0, 10) ?? ''), (loan, amount_paisa) =>
       returned.push({ loan_id: loan.id, payment_id: item.id, amount_paisa }),
     )
+    side.loans = side.loans.filter((loan) => loan.paisa)
+  }
 
   for (const item of oldestFirst.map((open) => ({ ...open }))) {
     const own = sides[item.direction]
@@ -50,13 +65,13 @@ export function followFreeMoney(oldestFirst: Open[]) {
       cancel(item, own.advances, (payment, paisa) => cover(item, payment, paisa))
       if (item.paisa) own.charges.push(item)
     } else if (item.kind === 'loan') {
-      bringBack(item, other.loans)
+      bringBack(item, other)
       if (item.paisa) own.loans.push(item)
     } else {
       cancel(item, own.charges, (charge, paisa) => cover(charge, item, paisa))
       const forBills = own.billed && Math.min(item.paisa, Math.max(0, own.billed - total(own.advances)))
       item.paisa -= forBills
-      bringBack(item, other.loans)
+      bringBack(item, other)
       cancel(item, other.advances, (advance, paisa) =>
         givenBack.push({ ...advance, paisa }, { ...item, paisa }),
       )
@@ -84,11 +99,12 @@ export interface CreditUse {
   amount_paisa: Paisa
 }
 
-/** What is left of a credit pays the party's other documents, the oldest first: no bill is open for more than he owes on them all. */
-export function planCredits(oldestFirst: Open[], covers: Cover[]) {
-  const open = new Map(oldestFirst.map((item) => [item.id, { ...item }]))
-  for (const { document_id, amount_paisa } of covers) open.get(document_id)!.paisa -= amount_paisa
-  const items = [...open.values()].filter(({ paisa }) => paisa > 0)
+/** What is left of a credit pays the party's other documents, what is due first: no bill is open for more than he owes on them all. */
+export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day) {
+  const open = oldestFirst.map((item) => ({ ...item }))
+  const byId = new Map(open.map((item) => [item.id, item]))
+  for (const { document_id, amount_paisa } of covers) byId.get(document_id)!.paisa -= amount_paisa
+  const items = dueFirst(open, day).filter(({ paisa }) => paisa > 0)
   const uses: CreditUse[] = []
   for (const credit of items.filter(({ kind }) => kind === 'credit')) {
     const owed = items.filter(
@@ -105,35 +121,63 @@ export function planCredits(oldestFirst: Open[], covers: Cover[]) {
 }
 
 /** What a new charge of that side finds on the khata: the money and credits that pay it by themselves. */
-export function findAhead(oldestFirst: Open[], direction: Direction): Paisa {
+export function findAhead(oldestFirst: Open[], direction: Direction, day: Day): Paisa {
   const items: Open[] = [
     ...oldestFirst,
     { id: 'new', kind: 'charge', direction, paisa: Number.MAX_SAFE_INTEGER },
   ]
   const { covers } = followFreeMoney(items)
-  const paid = [...covers, ...planCredits(items, covers)].filter(({ document_id }) => document_id === 'new')
+  const paid = [...covers, ...planCredits(items, covers, day)].filter(
+    ({ document_id }) => document_id === 'new',
+  )
   return sumOf(paid, ({ amount_paisa }) => amount_paisa)
 }
+
+/**
+ * The bills that a payment pays when it names none. What is due comes first: bills, then all that free money pays by itself. Only
+ * then comes what was promised for later.
+ */
+export function planPayment(oldestFirst: Open[], direction: Direction, amount: Paisa, day: Day) {
+  const items = new Map(oldestFirst.map((item) => [item.id, item]))
+  // It comes after everything, and is enough for all.
+  const money: Open = { id: 'new', kind: 'payment', direction, paisa: Number.MAX_SAFE_INTEGER, began: '~' }
+  const { covers, returned, givenBack } = followFreeMoney([...oldestFirst, money])
+  const byItself: Open[] = [
+    ...covers.map((part) => ({ ...money, id: part.payment_id, paisa: part.amount_paisa })),
+    ...returned.map((part) => {
+      const { due_on = null } = items.get(part.loan_id)!
+      return { ...money, id: part.payment_id, paisa: part.amount_paisa, due_on }
+    }),
+    ...givenBack,
+  ].filter(({ id }) => id === money.id)
+
+  let left = amount
+  return dueFirst([...billsOf(oldestFirst, direction), ...byItself], day).flatMap(({ id, kind, paisa }) => {
+    const amount_paisa = Math.min(left, paisa)
+    left -= amount_paisa
+    return kind === 'bill' && amount_paisa ? [{ document_id: id, amount_paisa }] : []
+  })
+}
+
+const billsOf = (items: Open[], direction: Direction) =>
+  items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
 /**
  * Which free money pays which bills when it is adjusted: the oldest money the first bill. An advance that was given back pays
  * none, unless the money that went back pays one on its side.
  */
-export function planAdjusting(oldestFirst: Open[]) {
-  const items = new Map(oldestFirst.map((item) => [item.id, { ...item }]))
+export function planAdjusting(oldestFirst: Open[], day: Day) {
+  const items = oldestFirst.map((item) => ({ ...item }))
   const plan = { in: [] as Cover[], out: [] as Cover[] }
-  const billsOf = (direction: Direction) =>
-    [...items.values()].filter(
-      (item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0,
-    )
+  const byId = new Map(items.map((item) => [item.id, item]))
 
   const pay = (direction: Direction, money: Open[], most = Number.POSITIVE_INFINITY) => {
-    const open = billsOf(direction)
+    const open = dueFirst(billsOf(items, direction), day)
     let left = most
     for (const part of money.filter((item) => item.direction === direction)) {
       cancel({ ...part, paisa: Math.min(part.paisa, left) }, open, (bill, paisa) => {
         plan[direction].push({ document_id: bill.id, payment_id: part.id, amount_paisa: paisa })
-        items.get(part.id)!.paisa -= paisa
+        byId.get(part.id)!.paisa -= paisa
         left -= paisa
       })
     }
@@ -142,13 +186,13 @@ export function planAdjusting(oldestFirst: Open[]) {
   // A bill that is paid lets go of other money that waited for it: again, until a second press would find nothing.
   for (let planned = -1; planned < plan.in.length + plan.out.length; ) {
     planned = plan.in.length + plan.out.length
-    const { loans, advances, givenBack } = followFreeMoney([...items.values()])
-    const free = [...items.values()].map((item) => ({
+    const { loans, advances, givenBack } = followFreeMoney(items)
+    const free = items.map((item) => ({
       ...item,
       paisa: loans.get(item.id) ?? advances.get(item.id) ?? 0,
     }))
     for (const direction of directions) pay(direction, free)
-    const bothWays = Math.min(total(billsOf('in')), total(billsOf('out')))
+    const bothWays = Math.min(total(billsOf(items, 'in')), total(billsOf(items, 'out')))
     for (const direction of directions) pay(direction, givenBack, bothWays)
   }
   return plan
@@ -156,6 +200,7 @@ export function planAdjusting(oldestFirst: Open[]) {
 
 const directions = ['in', 'out'] as const
 
+type Side = ReturnType<typeof newSide>
 const newSide = () => ({ billed: 0, charges: [] as Open[], loans: [] as Open[], advances: [] as Open[] })
 
 const total = (items: Open[]) => sumOf(items, ({ paisa }) => paisa)

@@ -31,7 +31,7 @@ async function readLending(
 ): Promise<LendingSummary> {
   const { balance_paisa } = await readKhata(tx, asker.shop, party)
   const sums = await sumLending(tx, asker.shop, party)
-  const settling = await matchFreeMoney(tx, asker.shop, party)
+  const settling = await matchFreeMoney(tx, asker, party)
   const entries = await tx.list<LendingEntry>(sql`
     select id, no, day as date, notes, direction, rupees(amount_paisa) as amount, rupees(open_paisa) as open, due_date,
       case when voided_at is null then 'posted' else 'voided' end as status, ${paymentToken} as payment_token
@@ -86,7 +86,7 @@ async function settle(
   { party_id }: RequestTo<'POST /payments/settle/:party_id'>,
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
-  const settling = await matchFreeMoney(tx, asker.shop, party.id)
+  const settling = await matchFreeMoney(tx, asker, party.id)
   const parts = [...settling.in, ...settling.out]
   for (const part of parts) await allocate(tx, asker.shop, part.payment_id, [{ ...part, adjusted: true }])
   const total = paisaIn(parts)
@@ -96,11 +96,11 @@ async function settle(
 }
 
 /** What adjusting would do. */
-async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
+async function matchFreeMoney(tx: Transaction, { shop, day }: Asker, party: string) {
   const hasBills = await tx.find(sql`
     select 1 as yes from debt
     where shop_id = ${shop} and party_id = ${party} and ${isBill} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
-  return planAdjusting(hasBills ? (await readFreeMoney(tx, shop, party)).items : [])
+  return planAdjusting(hasBills ? (await readFreeMoney(tx, shop, party)).items : [], day)
 }
 
 async function changeDueDate(

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addDocument, type DocumentType } from '../testing/documents.ts'
@@ -13,6 +14,8 @@ interface Money {
   id: string
   way: 'in' | 'out'
   isLoan: boolean
+  /** Promised for so many days from now. */
+  due: number
   /** One place a rupee: the bill that it lies on, or none. */
   rupees: (Paper | null)[]
 }
@@ -21,6 +24,7 @@ interface Paper {
   way: 'in' | 'out'
   type: DocumentType | 'old'
   amount: number
+  due: number
   close: () => Promise<unknown>
   /** To another khata. */
   move?: (to: string) => Promise<unknown>
@@ -34,19 +38,21 @@ const times = <Item>(count: number, item: Item) => Array.from({ length: count },
 const lyingOn = (table: Thing[], paper: Paper) =>
   table.filter(isMoney).flatMap(({ rupees }) => rupees.filter((on) => on === paper)).length
 
-/** One place for each rupee that the bills still want, old balances first. */
+const promisedIn = (days: number) => (days ? { due_date: addDays(shopDay(new Date()), days) } : {})
+
+/** One place for each rupee that the bills still want: old balances first, and last what is promised for later. */
 const wanted = (table: Thing[], way: Money['way'], papers = table) =>
   papers
     .filter((thing): thing is Paper => !isMoney(thing) && thing.way === way && !isCharge(thing))
-    .sort((a, b) => Number(b.type === 'old') - Number(a.type === 'old'))
+    .sort((a, b) => a.due - b.due || Number(b.type === 'old') - Number(a.type === 'old'))
     .flatMap((paper) => times(paper.amount - lyingOn(table, paper), paper))
 
-/** The rupees of len-den and of charges that nothing has answered, each by the id of what it belongs to. */
+/** The rupees of len-den, of charges and of advances that nothing has answered. */
 function leftOpen(table: Thing[]) {
   const [loans, charges, advances] = [[], [], []] as [Thing[], Thing[], Thing[]]
   const take = (heap: Thing[], way: Money['way']) => {
-    const at = heap.findIndex((thing) => thing.way === way)
-    return at >= 0 && heap.splice(at, 1)
+    const [next] = heap.filter((thing) => thing.way === way).sort((a, b) => a.due - b.due)
+    return next && heap.splice(heap.indexOf(next), 1)
   }
   for (const [at, thing] of table.entries()) {
     const { way } = thing
@@ -56,7 +62,7 @@ function leftOpen(table: Thing[]) {
       continue
     }
     const earlier = table.filter((other, place) => place < at || (!isMoney(other) && other.type === 'old'))
-    const billed = wanted(table, way, earlier).length
+    const billed = wanted(table, way, earlier).filter(({ due }) => !due).length
     for (const _ of thing.rupees.filter((on) => !on)) {
       if (thing.isLoan) take(loans, back) || loans.push(thing)
       else if (take(charges, way)) continue
@@ -64,7 +70,19 @@ function leftOpen(table: Thing[]) {
       else take(loans, back) || take(advances, back) || advances.push(thing)
     }
   }
-  return [...loans, ...charges].map(({ id }) => id)
+  return { loans, charges, advances }
+}
+
+/** Where a rupee without a word goes, one after the other: on a bill, or on none where free money does its work by itself. */
+function placesFor(table: Thing[], way: Money['way']) {
+  const { loans, charges, advances } = leftOpen(table)
+  const byItself = [
+    ...charges.filter((charge) => charge.way === way),
+    ...[...advances, ...loans].filter((money) => money.way !== way),
+  ]
+  return [...wanted(table, way), ...byItself]
+    .sort((a, b) => a.due - b.due)
+    .map((thing) => (isMoney(thing) || isCharge(thing) ? null : thing))
 }
 
 test('whatever is entered, edited and deleted, what is open is what a count by hand finds', {
@@ -89,6 +107,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
     for (let step = 0; step < 16; step++) {
       const way = pick(['in', 'out'] as const)
       const amount = Math.ceil(random() * 9)
+      const due = pick([0, 0, 1, 2, 3])
       const thing = pick(table) as Thing | undefined
       const act = pick([
         'pay',
@@ -106,36 +125,44 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         'adjust',
       ])
       story.push(`${act} ${way} ${amount} (${thing && table.indexOf(thing)})`)
-      const onBills = (count: number, places: Paper[]) =>
+      const onBills = (count: number, places: (Paper | null)[]) =>
         times(count, null).map((_, at) => places[at] ?? null)
 
       if (act === 'pay' || act === 'free' || act === 'loan') {
-        const more = { pay: {}, free: { allocations: [] }, loan: { purpose: 'lending' } }[act]
+        const more = { pay: {}, free: { allocations: [] }, loan: { purpose: 'lending', ...promisedIn(due) } }[
+          act
+        ]
         const { id } = (await owner.post('/payments', { party_id, direction: way, amount, ...more })).body
         table.push({
           id,
           way,
           isLoan: act === 'loan',
-          rupees: onBills(amount, act === 'pay' ? wanted(table, way) : []),
+          due: act === 'loan' ? due : 0,
+          rupees: onBills(amount, act === 'pay' ? placesFor(table, way) : []),
         })
       } else if (act === 'old') {
         const request = { party_owes: way === 'in', amount }
         const id = (await owner.post(`/ledger/parties/${party_id}/opening-balance`, request)).body.group_id
         const close = () => owner.post(`/ledger/opening-balances/${id}/undo`, { reason })
-        table.push({ id, way, type: 'old', amount, close })
+        table.push({ id, way, type: 'old', amount, due: 0, close })
       } else if (act === 'bill' || act === 'charge') {
         const type = (
           { bill: { in: 'invoice', out: 'purchase' }, charge: { in: 'repair', out: 'lab' } } as const
         )[act][way]
-        table.push({ way, type, amount, ...(await addDocument(shop, type, party_id, amount)) })
+        const its = { way, type, amount, due: act === 'bill' ? due : 0 }
+        const { due_date } = promisedIn(its.due)
+        table.push({ ...its, ...(await addDocument(shop, type, party_id, amount, due_date)) })
       } else if (act === 'edit' && thing && isMoney(thing)) {
-        thing.id = (await owner.put(`/payments/${thing.id}`, { amount, reason })).body.id
+        thing.id = (
+          await owner.put(`/payments/${thing.id}`, { amount, reason, ...promisedIn(thing.due) })
+        ).body.id
         const kept = thing.rupees.filter((on) => on !== null)
         const open = wanted(table, thing.way)
         const ofBefore = [...new Set(kept)].flatMap((paper) => open.filter((other) => other === paper))
         const added = thing.isLoan ? 0 : Math.max(0, amount - thing.rupees.length)
-        const next = [...ofBefore, ...open.filter((paper) => !kept.includes(paper))].slice(0, added)
-        thing.rupees = onBills(amount, [...kept, ...next])
+        thing.rupees = [...kept, ...ofBefore.slice(0, added)].slice(0, amount)
+        const more = placesFor(table, thing.way).slice(0, Math.max(0, added - ofBefore.length))
+        thing.rupees = onBills(amount, [...thing.rupees, ...more])
       } else if (thing && (act === 'void' || (act === 'wrong person' && !isMoney(thing) && thing.move))) {
         if (isMoney(thing)) await owner.post(`/payments/${thing.id}/void`, { reason })
         else await (act === 'void' ? thing.close() : thing.move!(sana))
@@ -168,7 +195,9 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
       )
       const told = [...(await readLending()).entries, ...debts].flatMap(({ id, open }) => times(open, id))
       const billed = [...wanted(table, 'in'), ...wanted(table, 'out')].map(({ id }) => id)
-      expect(told.sort(), story.join('\n')).toEqual([...leftOpen(table), ...billed].sort())
+      const { loans, charges } = leftOpen(table)
+      const open = [...loans, ...charges].map(({ id }) => id)
+      expect(told.sort(), story.join('\n')).toEqual([...open, ...billed].sort())
     }
   }
   await checkBooks(shop.id)

@@ -18,15 +18,15 @@ import {
   allocate,
   listAllocations,
   listOpenBills,
-  oldestFirst,
   paisaIn,
   payAsAsked,
   release,
   type Wish,
 } from './allocations.ts'
+import { planPayment } from './free-money.ts'
 import { paymentToken } from './lending.ts'
 import { dropReceiptMessage, writeReceiptMessage } from './letters.ts'
-import { recount } from './recount.ts'
+import { readFreeMoney, recount } from './recount.ts'
 
 export const payments = subject((on) => {
   on.get('/payments', { who: shopStaff }, listPayments)
@@ -56,7 +56,7 @@ interface NewPayment {
   /** Without them it is cash. */
   details?: PaymentDetails | null
   notes?: string | null
-  /** The bills that it is meant for. Without any word of them the oldest are paid first. */
+  /** The bills that it is meant for. Without any word of them what is due is paid first. */
   pays?: Wish[]
   /** Len-den, and when it is to come back. */
   loan?: { due_date: Day | null }
@@ -74,7 +74,8 @@ export async function bookPayment(
   const { direction, amount_paisa: amount, loan } = request
   const party = await readKhata(tx, asker.shop, request.party)
   const bills = loan ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
-  const allocations = payAsAsked(amount, request.pays ?? oldestFirst(bills), bills)
+  const pays = request.pays ?? (bills.length ? await planPaying(tx, asker, party.id, direction, amount) : [])
+  const allocations = payAsAsked(amount, pays, bills)
 
   const cash_account_id = await accountFor(tx, asker.shop, asker.day, request.details)
   const payment = await savePayment(tx, asker, party, {
@@ -102,6 +103,24 @@ export async function bookPayment(
     unallocated: toRupees(advances.get(payment.id) ?? 0),
     party_balance_after: toRupees(party.balance_paisa + (direction === 'out' ? amount : -amount)),
   }
+}
+
+/** The bills that money pays without a word of them. `own`: the payment itself, where it is saved already. */
+async function planPaying(
+  tx: Transaction,
+  { shop, day }: Asker,
+  party: string,
+  direction: Direction,
+  amount: Paisa,
+  own?: string,
+) {
+  const { items } = await readFreeMoney(tx, shop, party)
+  return planPayment(
+    items.filter(({ id }) => id !== own),
+    direction,
+    amount,
+    day,
+  )
 }
 
 /** A bill that was paid phone by phone, or once more by an edit, is told once. */
@@ -226,13 +245,15 @@ async function correctPayment(
   const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
   // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
   const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
-  const wishes = [
-    ...before,
-    ...before.map((wish) => ({ ...wish, amount_paisa: added })),
-    ...oldestFirst(bills),
-  ]
+  const ofBefore = [...before, ...before.map((wish) => ({ ...wish, amount_paisa: added }))]
   const paying = Math.min(amount, paisaIn(payAsAsked(amount, before, bills)) + added)
-  await allocate(tx, asker.shop, corrected.id, payAsAsked(paying, wishes, bills))
+  const paid = payAsAsked(paying, ofBefore, bills)
+  await allocate(tx, asker.shop, corrected.id, paid)
+  const left = paying - paisaIn(paid)
+  if (left) {
+    const others = await planPaying(tx, asker, party.id, payment.direction, left, corrected.id)
+    await allocate(tx, asker.shop, corrected.id, payAsAsked(left, others, bills))
+  }
   await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',

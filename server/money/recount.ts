@@ -1,8 +1,10 @@
 import { type Day, shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
+import { installmentSchedule, type Plan } from '../../contract/trade/schedule.ts'
 import { type Database, listLong, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { takeBackUntrue } from '../core/messages.ts'
+import { dayOf } from '../core/periods.ts'
 import { isBill, spendCredit, takeBackCredits } from './allocations.ts'
 import { type Cover, followFreeMoney, type Open, planCredits } from './free-money.ts'
 
@@ -14,6 +16,9 @@ interface Row extends Open {
   stored_paisa: Paisa
   /** Of money its number. */
   no: string
+  /** Of a sale on installments, with the day on which that was stopped. */
+  plan: (Plan & { stopped_on: Day | null }) | null
+  paid_paisa: Paisa
 }
 
 /** What is open on a khata, and what has become of its free money. */
@@ -26,21 +31,45 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
       case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
       abs(amount_paisa - settled_paisa) as paisa,
       -- An old balance is from before everything, whenever it was entered.
-      case when settled_paisa > amount_paisa then null when document_type = 'opening_balance' then '0001-01-01' else day end as day,
+      case when settled_paisa > amount_paisa then null when document_type = 'opening_balance' then '0' || day else day::text end as day,
       moment(case when settled_paisa > amount_paisa then credit_since else created_at end) as at,
-      covered_paisa as stored_paisa, '' as no
+      covered_paisa as stored_paisa, '' as no, case when settled_paisa < amount_paisa then due_date end as due_on,
+      case when settled_paisa < amount_paisa and document_type = 'invoice' then (
+        select json_build_object('rest_paisa', rest_paisa, 'months', months, 'monthly_paisa', monthly_paisa, 'due_day', due_day,
+          'first_due', first_due, 'stopped_on', ${dayOf(sql`cancelled_at`)})
+        from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id
+      ) end as plan, settled_paisa as paid_paisa
     from debt where shop_id = ${shop} and party_id = ${party} and (settled_paisa <> amount_paisa or covered_paisa > 0)
     union all
-    select id, case when is_lending then 'loan' else 'payment' end, direction, amount_paisa - allocated_paisa, day,
-      moment(at), open_paisa, no
+    select id, case when is_lending then 'loan' else 'payment' end, direction, amount_paisa - allocated_paisa, day::text,
+      moment(at), open_paisa, no, due_date, null, 0
     from payment where shop_id = ${shop} and party_id = ${party} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
   // Of one moment, documents stand before money: the sort keeps the order that it finds.
   const items = rows
-    .map((row) => ({ ...row, when: `${row.day ?? shopDay(new Date(row.at))} ${row.at}` }))
+    .flatMap(listDues)
+    .map((row) => {
+      const began = `${row.day ?? shopDay(new Date(row.at))} ${row.at}`
+      const isPromised = row.kind === 'bill' && row.due_on && row.due_on > began
+      return { ...row, began, when: isPromised ? row.due_on! : began }
+    })
     .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
   return { items, ...followFreeMoney(items) }
+}
+
+/** What is open of a bill on installments, each due by itself. */
+function listDues(row: Row): Row[] {
+  const { plan } = row
+  if (!plan) return [row]
+  let [paid, left] = [row.paid_paisa, row.paisa]
+  return installmentSchedule(plan).flatMap(({ seq, due_date, amount_paisa }) => {
+    const due_on = plan.stopped_on && plan.stopped_on < due_date ? plan.stopped_on : due_date
+    const paisa = seq === plan.months ? left : Math.min(left, Math.max(0, amount_paisa - paid))
+    paid = Math.max(0, paid - amount_paisa)
+    left -= paisa
+    return paisa ? [{ ...row, paisa, due_on }] : []
+  })
 }
 
 /**
@@ -68,7 +97,7 @@ export async function recount(
   }
   if (covers.length || items.some(({ kind, stored_paisa }) => kind !== 'loan' && stored_paisa > 0))
     await saveCovers(tx, shop, party, covers)
-  const uses = planCredits(items, covers)
+  const uses = planCredits(items, covers, shopDay(new Date()))
   for (const use of uses) await spendCredit(tx, shop, use)
   return uses.length ? recount(tx, shop, party) : counted
 }

@@ -95,7 +95,8 @@ export async function readWholeJob(tx: Transaction, reader: Reader, id: string):
   return readFirst(await listWholeJobs(tx, reader, [id]))
 }
 
-export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids: string[]) {
+export async function listWholeJobs(tx: Transaction, reader: Reader, ids: string[]) {
+  const { shop, day } = reader
   const found = await tx.list<Omit<WholeJob, 'at_lab' | 'khata'> & Khata>(sql`
     select ${rowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
@@ -120,7 +121,7 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
   for (const { balance_paisa, promised_paisa, ...job } of found) {
     const at_lab = job.trips.find(({ status }) => status === 'at_lab') ?? null
     const isOpen = job.party_id && stageOf(job.status) !== 'given'
-    const khata = isOpen ? await readAhead(tx, shop, job.party_id!, { balance_paisa, promised_paisa }) : 0
+    const khata = isOpen ? await readAhead(tx, reader, job.party_id!, { balance_paisa, promised_paisa }) : 0
     jobs.push({ ...job, at_lab, khata: toRupees(khata) })
   }
   return jobs
@@ -133,11 +134,11 @@ interface Khata {
   promised_paisa: Paisa
 }
 
-async function readAhead(tx: Transaction, shop: string, party: string, khata: Khata): Promise<Paisa> {
+async function readAhead(tx: Transaction, { shop, day }: Reader, party: string, khata: Khata) {
   const credit = 0 - khata.balance_paisa
   if (credit <= 0) return credit
   const { items } = await readFreeMoney(tx, shop, party)
-  return Math.max(0, Math.min(credit, findAhead(items, 'in')) - khata.promised_paisa)
+  return Math.max(0, Math.min(credit, findAhead(items, 'in', day)) - khata.promised_paisa)
 }
 
 /** Staff, not to be mixed up with parties of the kind `technician`: those are labs. */

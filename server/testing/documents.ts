@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { shopDay } from '../../contract/days.ts'
+import { type Day, shopDay } from '../../contract/days.ts'
 import { toPaisa } from '../../contract/money.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import type { Transaction } from '../core/database/database.ts'
@@ -10,7 +10,13 @@ import { type TestShop, testApp } from './shop.ts'
 export type DocumentType = 'invoice' | 'purchase' | 'repair' | 'lab'
 
 /** A document of a subject above money, as far as money sees it: an amount on a khata, told at the door for debts. */
-export async function addDocument(shop: TestShop, type: DocumentType, firstParty: string, rupees: number) {
+export async function addDocument(
+  shop: TestShop,
+  type: DocumentType,
+  firstParty: string,
+  rupees: number,
+  due_date?: Day,
+) {
   const { database } = await testApp()
   const write = (work: (tx: Transaction, asker: Asker) => Promise<void>) => {
     const at = new Date()
@@ -30,7 +36,13 @@ export async function addDocument(shop: TestShop, type: DocumentType, firstParty
   }
   await write(async (tx, asker) => {
     await putOnKhata(tx, asker, toPaisa(rupees))
-    await openDebt(tx, asker, { type, document, party, amount_paisa: toPaisa(rupees) })
+    await openDebt(tx, asker, {
+      type,
+      document,
+      party,
+      amount_paisa: toPaisa(rupees),
+      due_date: due_date ?? null,
+    })
   })
   return {
     id: document.id,

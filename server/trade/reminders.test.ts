@@ -3,7 +3,7 @@ import { addDays, type Day } from '../../contract/days.ts'
 import type { NotificationMessage, ReminderRow } from '../../contract/settings/messages.ts'
 import type { SaleRequest } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
-import { addParty, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../testing/shop.ts'
 import { goTo } from '../testing/worked-example.ts'
 
@@ -73,4 +73,60 @@ test('a letter about a late installment names the old udhaar, too, and one that 
   expect(await lettersOf(owner, '2031-03-08')).toEqual(['03-08 Sana on your khata'])
   expect(await lettersOf(owner, '2031-03-20')).toEqual(['03-20 Sana due on on your khata'])
   expect(await lettersOf(owner, '2031-03-23')).toEqual(['03-23 Sana is late on your khata'])
+})
+
+const cover = { misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], paid: 0 }
+
+test.each<{ story: string; phone: Partial<SaleRequest> }>([
+  { story: 'on installments', phone: { installments: { months: 3, first_due: '2031-05-10' } } },
+  { story: 'promised for May', phone: { due_date: '2031-05-10' } },
+])('who has paid what was due is not asked for it again, with a phone $story', async ({ phone }) => {
+  const owner = await openOn('2031-01-10')
+  const party_id = await owe(owner, 'Ali', phone)
+  const pay = (amount: number, more = {}) =>
+    saved(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
+  await goTo('2031-03-01', '12:00')
+  const { id } = await sell(owner, { party_id, ...cover })
+  await goTo('2031-03-02', '12:00')
+  await pay(2_000)
+  expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
+  expect(await lettersOf(owner, '2031-03-10')).toEqual([])
+
+  const loan = { purpose: 'lending', due_date: '2031-03-15' }
+  await saved(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
+  await goTo('2031-03-15', '12:00')
+  await pay(5_000)
+  expect((await owner.get(`/payments/lending/${party_id}`)).body).toMatchObject({ lending: 0, due: null })
+  expect(await lettersOf(owner, '2031-03-17')).toEqual([])
+  // With nothing else due, what comes is for the phone.
+  await pay(1_000)
+  expect((await saved<ReminderRow[]>(owner.get('/notifications/reminders')))[0]).toMatchObject({
+    balance: 29_000,
+    due: 0,
+    due_on: '2031-05-10',
+  })
+})
+
+test('whom the shop owes something, too, is asked for no more than he owes in all, and only for what is due', async () => {
+  const owner = await openOn('2031-01-10')
+  const installments = { months: 3, first_due: '2031-02-10' }
+  const party_id = await owe(owner, 'Ali', { installments })
+  const loan = { purpose: 'lending', due_date: '2031-01-20' }
+  await saved(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
+  await buy(owner, { party_id, devices: [await phoneLine(8_000)] })
+  await goTo('2031-02-12', '12:00')
+  const remind = async () =>
+    (
+      await saved<NotificationMessage[]>(owner.post('/notifications/reminders', { party_ids: [party_id] }))
+    )[0]!.body
+  // Of 30,000 and 5,000 he owes 27,000.
+  expect(await remind()).toMatch(
+    /Rs\. 2,000 is late, since 10-02-2031. In all Rs\. 22,000 is left.*Rs\. 5,000/s,
+  )
+
+  const sana = await owe(owner, 'Sana', { installments: { ...installments, first_due: '2031-05-10' } })
+  await sell(owner, { party_id: sana, ...cover })
+  await buy(owner, { party_id: sana, devices: [await phoneLine(8_000)] })
+  const rows = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
+  expect(rows.find(({ name }) => name === 'Sana')).toMatchObject({ balance: 24_000, due: 0 })
 })

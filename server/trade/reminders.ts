@@ -91,6 +91,13 @@ export async function listDebtors(
   const plansOf = new Map<string, StandingPlan[]>()
   for (const plan of await listPlans(tx, today, sql`${isRunning} ${isHis(sql`sale.party_id`)}`))
     plansOf.set(plan.party_id, [...(plansOf.get(plan.party_id) ?? []), plan])
+  const tomorrow = addDays(day, 1)
+  // Money of his that the shop holds counts against what is due: what is not has its place on the khata before that.
+  const onKhata = ({ dues, khata_paisa }: StandingPlan) =>
+    Math.max(
+      khata_paisa,
+      sumOf(dues, (due) => (due.due_date > tomorrow ? due.amount_paisa - due.paid_paisa : 0)),
+    )
   return owing.map(({ dated_paisa, lent_paisa, ...debtor }) => {
     const his = plansOf.get(debtor.party_id) ?? []
     const { owed_paisa: owed } = debtor
@@ -98,10 +105,10 @@ export async function listDebtors(
     // Copying each of thousands into a larger record would take longer than the query.
     return Object.assign(debtor, {
       promised_on: [debtor.promised_on ?? [], next ?? []].flat().sort()[0] ?? null,
-      plans: his.filter((plan) => plan.next_due && plan.next_due <= addDays(day, 1)),
+      plans: his.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
       // Money of his that the shop holds has paid no bill yet, and still he is asked for no more than he owes.
       lending_paisa: Math.min(lent_paisa, owed),
-      khata_paisa: Math.max(0, owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa)),
+      khata_paisa: Math.max(0, owed - dated_paisa - sumOf(his, onKhata)),
     })
   })
 }
@@ -140,12 +147,7 @@ export function writeLetter(
   { plans, lending_paisa: lent, khata_paisa: khata }: Claims,
 ): NewMessage[] {
   const { words, money } = voice
-  let left = owed - lent
-  const lines = plans.flatMap((plan) => {
-    const asked = Math.min(plan.khata_paisa, left)
-    left -= asked
-    return asked ? sayPlan(voice, plan, asked) : []
-  })
+  const lines = plans.map((plan) => sayPlan(voice, plan, plan.khata_paisa))
   if (lent) lines.push(words.lending(money(lent)))
   if (khata) lines.push(khata === owed ? words.khata(money(owed)) : words.restOfKhata(money(khata)))
   const topic = lent ? 'lending_reminder' : plans.length ? 'installment_reminder' : 'khata_reminder'

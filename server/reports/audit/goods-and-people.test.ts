@@ -392,6 +392,14 @@ test.each([
     { '1-7': 150 },
     150,
   ],
+  [
+    'is not late with what an advance has covered, while an older bill is not due',
+    500,
+    [bill(8, 1, 200), bill(90, -10, 500)],
+    '61+',
+    { not_due: 500 },
+    0,
+  ],
 ])('udhaar %s', (_, khata, bills, age, lateness, overdue) => {
   const party = { party_id: 'ali', name: 'Ali', name_ur: null, last_payment: null }
   const aged = ageDebts([{ ...party, paisa: khata * 100, bills }], today)

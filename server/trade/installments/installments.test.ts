@@ -144,6 +144,22 @@ test('who paid ahead is asked for no more than his khata holds', async () => {
   expect((await owner.post(`${path}/remind`)).code).toBe('owes_nothing')
 })
 
+test('change that is kept goes to the old phone, also when both are on installments', async () => {
+  const { shop, owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), 30))
+  const { party_id } = sale
+  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 500 }))
+  await sell(owner, {
+    party_id,
+    devices: [unitAt(await enterPhone(owner), 60_000)],
+    paid: 10_000,
+    cash_tendered: 12_000,
+    khata_adjust: 2_000,
+    installments: { months: 6, first_due: shopDay(new Date()) },
+  })
+  expect(await plan()).toMatchObject({ paid: 12_000, remaining: 48_000 })
+  await checkBooks(shop.id)
+})
+
 test.each([
   ['refund', 0],
   ['credit', 0],

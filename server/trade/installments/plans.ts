@@ -38,9 +38,13 @@ const withBill = sql`installment_plan plan
   join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
 /**
  * What a khata holds of a bill's due, of `debt` and `party`: nobody is asked for more. As in the ageing of khatas, money that has paid no
- * bill yet counts against the oldest: what is owed is owed first on the newest.
+ * bill yet counts against the oldest: what is owed is len-den, and owed first on the newest.
  */
 export const onKhata = sql`least(${duePaisa}, greatest(0, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
+  select coalesce(sum(open_paisa), 0) from payment loan
+  where loan.shop_id = debt.shop_id and loan.party_id = debt.party_id and loan.direction <> debt.direction and loan.is_lending
+    and loan.voided_at is null and loan.allocated_paisa < loan.amount_paisa
+) - (
   select coalesce(sum(due_paisa), 0) from debt later
   where later.shop_id = debt.shop_id and later.party_id = debt.party_id and later.direction = debt.direction and later.due_paisa > 0
     and later.document_type <> 'opening_balance' and (later.day, later.created_at) > (debt.day, debt.created_at)

@@ -23,6 +23,15 @@ export async function saveSale(
 ): Promise<BookedBill> {
   const { shop } = asker
   const { request, day, party, totals, plan } = sale
+  const take = async (
+    amount_paisa: Paisa,
+    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'pays'>,
+  ) =>
+    party && amount_paisa
+      ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
+      : null
+  // For his old udhaar, whatever of it is due: the new bill is not there yet.
+  const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
   if (party)
     await openDebt(tx, asker, {
       type: 'invoice',
@@ -34,13 +43,6 @@ export async function saveSale(
     })
   const { replaces } = options
   if (party && replaces?.carried) await carryDebt(tx, asker, replaces.carried, id)
-  const take = async (
-    amount_paisa: Paisa,
-    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'pays'>,
-  ) =>
-    party && amount_paisa
-      ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
-      : null
 
   const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -64,7 +66,7 @@ export async function saveSale(
     payment: cash && request.payment ? JSON.stringify(request.payment) : null,
     cash_account_id: cash,
     tendered_paisa: tenderedOf(sale, replaces?.carried?.paid_paisa ?? 0),
-    change_payment_id: await take(sale.kept, { notes: `Change of ${no}` }),
+    change_payment_id,
     advance_payment_id: await take(sale.advance, {
       notes: `Above ${no}`,
       details: request.payment ?? null,

@@ -26,7 +26,7 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
   const dues = new Map<string, Paisa>()
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party
-    const unpaid = withinKhata(bills, paisa)
+    const unpaid = withinKhata(bills, paisa, today)
     for (const { promised, paisa, document_id } of unpaid) {
       dues.set(document_id, paisa)
       const band = !promised
@@ -36,8 +36,8 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
           : bandOf(daysSince(promised), '1-7')
       byLateness.push({ band, party_id, paisa })
     }
-    const oldest = unpaid.at(-1)
-    const age_days = oldest ? daysSince(oldest.day) : null
+    const [oldest] = unpaid.map(({ day }) => day).sort()
+    const age_days = oldest ? daysSince(oldest) : null
     byAge.push({ band: age_days === null ? 'no_bill' : bandOf(age_days, '0-7'), party_id, paisa })
     const [due_date = null] = unpaid.flatMap(({ promised }) => promised ?? []).sort()
     return {
@@ -58,14 +58,20 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
   }
 }
 
-/** Nobody is late with more than his khata holds: an advance, or what is owed the other way, counts against his oldest bills. */
-function withinKhata(bills: OpenKhata['bills'], khata: Paisa) {
+/**
+ * Nobody is late with more than his khata holds: an advance, or what is owed the other way, counts against what is due, and there
+ * against his oldest bills.
+ */
+function withinKhata(bills: OpenKhata['bills'], khata: Paisa, today: Day) {
+  const isPromised = ([, promised]: OpenKhata['bills'][number]) => promised !== null && promised >= today
   let left = khata
-  return bills.flatMap(([day, promised, due, document_id]) => {
-    const paisa = Math.min(due, left)
-    left -= paisa
-    return paisa ? [{ day, promised, paisa, document_id }] : []
-  })
+  return [...bills.filter(isPromised), ...bills.filter((bill) => !isPromised(bill))].flatMap(
+    ([day, promised, due, document_id]) => {
+      const paisa = Math.min(due, left)
+      left -= paisa
+      return paisa ? [{ day, promised, paisa, document_id }] : []
+    },
+  )
 }
 
 interface Share {
