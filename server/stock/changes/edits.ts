@@ -64,7 +64,9 @@ async function editDetails(
       select ${columns} from jsonb_populate_record(device, ${JSON.stringify({ ...details, serial })}::jsonb - 'imei1')
     )
     where shop_id = ${shop} and id = ${unit.id}`)
-  if (details.condition !== unit.condition) await askForCheck(tx, unit)
+  // A manager may have opened the box himself, to show the phone.
+  if (details.condition !== unit.condition && !mayManage(asker))
+    await askForCheck(tx, unit, details.condition)
   await learnWords(tx, shop, [details])
   return label
 }

@@ -135,6 +135,14 @@ test.each([
   },
 )
 
+test('a sealed phone that the manager opens to show it needs no ID check', async () => {
+  const { owner } = await startShop()
+  const id = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id
+  await saved(owner.patch(`/devices/${id}`, { condition: 'open_box' }))
+  await saved(owner.put(`/devices/${id}/verification`, { physical_notes: 'Fine' }))
+  expect((await owner.get(`/devices/${id}`)).body.verification_status).toBe('not_required')
+})
+
 test('what needs no ID check needs none again once its flag turns out to be a mistake', async () => {
   const { owner } = await startShop()
   const sealed = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id

@@ -98,35 +98,42 @@ async function saveCheck(
 }
 
 /**
- * What a unit without a flag stands at. Half a check holds back none that was let pass, or that needs none. One that has waited
- * for its check needs it under every name: for a moment anybody can call it box-packed.
+ * What a unit without a flag stands at. Half a check holds back none that was let pass, or that came in without needing one. What has
+ * waited for its check needs it under every name: for a moment anybody can call it box-packed.
  */
 async function weighRound(tx: Transaction, home: Round): Promise<VerificationStatus> {
   const check = await findAnswers(tx, home)
   if (check?.result === 'clear' || check?.override_reason) return 'clear'
-  const records = await tx.list<
-    Pick<Unit, 'condition'> & Pick<Purchase, 'kind'> & { has_waited: boolean }
-  >(sql`
-    select condition, kind, verification_status = 'pending' or exists (
-      select from device_event checked
-      where (checked.shop_id, checked.device_id, checked.round) = (device.shop_id, device.id, device.round)
-        and type = 'verified' and before ->> 'verification_status' = 'pending'
-    ) as has_waited
-    from ${roundsOf(home)} its join device on (device.shop_id, device.id, device.round) = (its.shop_id, its.device_id, its.round)
-    join device_event bought on (bought.shop_id, bought.device_id, bought.seq) = (${home.shop_id}, ${home.device_id}, ${home.round})
-    join purchase on purchase.shop_id = bought.shop_id and purchase.id = bought.document_id`)
-  return records.some(({ condition, kind, has_waited }) => has_waited || needsCheck(kind, condition))
-    ? 'pending'
-    : 'not_required'
+  const kind = await findKind(tx, home)
+  if (!kind) return 'not_required'
+  const records = await tx.list<Pick<Unit, 'condition'> & { stood: VerificationStatus[] }>(sql`
+    select condition, verification_status || array(
+      select before ->> 'verification_status' from device_event event
+      where (event.shop_id, event.device_id, event.round) = (device.shop_id, device.id, device.round) and type = 'verified'
+    ) as stood
+    from ${roundsOf(home)} its join device on (device.shop_id, device.id, device.round) = (its.shop_id, its.device_id, its.round)`)
+  const hasStoodAt = (status: VerificationStatus) => records.some(({ stood }) => stood.includes(status))
+  if (hasStoodAt('pending')) return 'pending'
+  const isSealed = records.every(({ condition }) => !needsCheck(kind, condition))
+  return hasStoodAt('not_required') || isSealed ? 'not_required' : 'pending'
 }
 
-/** Who bought it as sealed may find out that it isn't: then it needs its check after all. */
-export async function askForCheck(tx: Transaction, unit: Unit) {
+/** How the unit was bought. Old stock has no purchase. */
+async function findKind(tx: Transaction, home: Round) {
+  const bought = await tx.find<Pick<Purchase, 'kind'>>(sql`
+    select kind from device_event join purchase using (shop_id) where purchase.id = document_id
+      and (shop_id, device_id, seq) = (${home.shop_id}, ${home.device_id}, ${home.round})`)
+  return bought?.kind
+}
+
+/** A salesman who bought it as sealed says now that it isn't. */
+export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['condition']) {
   const home = await readRound(tx, unit)
-  if (unit.verification_status !== 'not_required' || (await weighRound(tx, home)) !== 'pending') return
-  await tx.run(sql`
-    update device set verification_status = 'pending'
-    where (shop_id, id, round) in (select * from ${roundsOf(home)} its) and verification_status = 'not_required'`)
+  const kind = await findKind(tx, home)
+  if (kind && needsCheck(kind, condition))
+    await tx.run(sql`
+      update device set verification_status = 'pending'
+      where (shop_id, id, round) in (select * from ${roundsOf(home)} its) and verification_status = 'not_required'`)
 }
 
 /** Lets a unit pass without its papers. A flagged one stays flagged: its sale asks the owner once more. */
