@@ -23,6 +23,8 @@ import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 // biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
 import { OpenRepairs } from '../repairs/OpenRepairs.tsx'
+// biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
+import { PhonesWithHim } from '../stock/loans/PhonesWithHim.tsx'
 import { ActionTile } from './ActionTile.tsx'
 import { PartyJourneySection } from './journey/PartyJourneySection.tsx'
 import { BalanceCard } from './khata/BalanceCard.tsx'
@@ -56,6 +58,7 @@ export function PartyDetailPage() {
           <BalanceCard party={party} />
           <WayToEntries partyId={party.id} onGo={() => entries.current!.scrollIntoView()} />
           <MoneyTiles party={party} />
+          <PhonesWithHim party={party.id} />
           <OpenRepairs party={party.id} />
           <Details party={party} />
           <div className={`space-y-4 ${unplaced}`}>

@@ -10,6 +10,11 @@ export const moneyRefusals = {
     en: 'The khata of {{name}} is not clear. Settle it first, then delete.',
     ur: '{{name}} کا کھاتہ صاف نہیں۔ پہلے حساب برابر کریں، پھر ڈیلیٹ کریں۔',
   },
+  party_holds_phone: {
+    status: 409,
+    en: '{{name}} still has a phone from the shop. Once it has come back or is sold, you can delete.',
+    ur: '{{name}} کے پاس ابھی دکان کا دیا ہوا موبائل ہے۔ اس کے واپس آنے یا بکنے کے بعد ڈیلیٹ کریں۔',
+  },
   party_dealt_with: {
     status: 409,
     en: '{{name}} has been dealt with since, so the khata stays.',

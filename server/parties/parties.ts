@@ -164,6 +164,13 @@ async function refuseTakenPhone(
 export async function deleteParty(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /parties/:id'>) {
   const party = await readKhata(tx, asker.shop, id)
   if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })
+  // No khata tells of what is out on amanat or at a lab.
+  const held = await tx.find(sql`
+    select id from loan where shop_id = ${asker.shop} and party_id = ${id} and status = 'out'
+    union all
+    select id from lab_trip where shop_id = ${asker.shop} and lab_party_id = ${id} and status = 'at_lab'
+    limit 1`)
+  if (held) throw new Refusal('party_holds_phone', { name: party.name })
   const removed = await removeUnused(tx, sql`delete from party where shop_id = ${asker.shop} and id = ${id}`)
   if (!removed)
     await tx.run(sql`update party set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)

@@ -746,6 +746,7 @@ test('what cannot be is refused, and changes nothing', async () => {
     ['repair_at_lab', () => away.post('status', { status: 'returned_unrepaired' })],
     ['repair_at_lab', () => away.post('status', { status: 'repaired' })],
     ['repair_at_lab', () => away.post('lab', { lab_party_id: lab.id })],
+    ['party_holds_phone', () => owner.delete(`/parties/${lab.id}`)],
     ['technician_gives_back', () => technician.post(`${ready.at}/deliver`, {})],
     ['repair_not_given_back', () => ready.post('reopen', { reason: 'Still here' })],
     ['repair_not_ready', () => fresh.post('deliver')],

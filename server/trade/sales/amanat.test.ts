@@ -19,7 +19,9 @@ async function lend() {
 }
 
 test('a phone on amanat stays in the books, goes to nobody else, and comes back once', async () => {
-  const { shop, salesman, phone, loan, give, status, view, at } = await lend()
+  const { shop, salesman, phone, ali, loan, give, status, view, at } = await lend()
+  const remove = () => shop.owner.delete(`/parties/${ali.id}`)
+  expect((await remove()).code, 'his khata is clear').toBe('party_holds_phone')
   expect(loan).toMatchObject({ status: 'out', overdue: true, party_name: 'Ali' })
   expect((await readLedger(shop.id)).inventory).toBe(40_000)
   expect((await give()).code).toBe('unit_not_free')
@@ -30,6 +32,7 @@ test('a phone on amanat stays in the books, goes to nobody else, and comes back 
   const answers = await Promise.all([salesman.post(`${at}/return`, {}), salesman.post(`${at}/return`, {})])
   expect(answers.map(({ code }) => code).sort()).toEqual(['loan_over', undefined])
   expect([await status(), await view('out'), await view('returned')]).toEqual(['in_stock', [], ['returned']])
+  expect((await remove()).status).toBe(204)
   await checkBooks(shop.id)
 })
 
