@@ -1,21 +1,33 @@
-import { Bookmark } from 'lucide-react'
+import { Bookmark, Lock } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
+import { isHeldByLock } from '../../../contract/stock/values.ts'
 import { ChipButton, Notice, Text } from '../../foundation/kit/index.ts'
 import { KeptBadge } from '../list/DeviceRow.tsx'
+import { deviceTitle } from '../units/labels.ts'
 
-/** The unit waits for another customer than this one. */
-export const isKeptFrom = ({ reserved_party_id }: Device, partyId: string | undefined) =>
-  reserved_party_id !== null && reserved_party_id !== partyId
+/** The unit waits for another customer than this one, or until its lock is gone. */
+export const isKeptFrom = (unit: Device, partyId: string | undefined) =>
+  (unit.reserved_party_id !== null && unit.reserved_party_id !== partyId) || isHeldByLock(unit)
 
 /** Stands in the way before the deal is done, not after it. */
 export function KeptNotice({ unit }: { unit: Device }) {
   const navigate = useNavigate()
+  const isLocked = isHeldByLock(unit)
   return (
     <div data-part="kept">
-      <Notice tone="payable" icon={<Bookmark size={20} />}>
-        <KeptBadge unit={unit} />
-        <Text text="reserve.releaseFirst" tone="inherit" />
+      <Notice tone="payable" icon={isLocked ? <Lock size={20} /> : <Bookmark size={20} />}>
+        {isLocked ? (
+          <>
+            <bdi className="block font-bold">{deviceTitle(unit)}</bdi>
+            <Text text="devx.lock.stillOn" tone="inherit" />
+          </>
+        ) : (
+          <>
+            <KeptBadge unit={unit} />
+            <Text text="reserve.releaseFirst" tone="inherit" />
+          </>
+        )}
         <ChipButton text="ret.d.open" onClick={() => navigate(`/stock/${unit.id}`)} />
       </Notice>
     </div>

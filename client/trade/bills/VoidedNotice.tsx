@@ -5,11 +5,13 @@ import { withValues } from '../../foundation/text/translator.ts'
 
 interface Props {
   bill: Pick<Sale, 'replaced_by' | 'void_reason'>
-  page: 'sales' | 'purchases'
+  page?: 'sales' | 'purchases'
+  /** For who goes on with that one here, and not on its page. */
+  onOpen?: (id: string) => void
 }
 
 /** Over a deleted bill: why, and the way to the one that took its place. */
-export function VoidedNotice({ bill: { replaced_by: next, void_reason }, page }: Props) {
+export function VoidedNotice({ bill: { replaced_by: next, void_reason }, page = 'sales', onOpen }: Props) {
   const navigate = useNavigate()
   return (
     <Notice tone="payable" title={next ? withValues('sale.replacedBy', { no: next.no }) : 'sale.status.void'}>
@@ -21,7 +23,7 @@ export function VoidedNotice({ bill: { replaced_by: next, void_reason }, page }:
           variant="secondary"
           className="mt-2"
           text="delchk.open"
-          onClick={() => navigate(`/${page}/${next.id}`)}
+          onClick={() => (onOpen ? onOpen(next.id) : navigate(`/${page}/${next.id}`))}
         />
       )}
     </Notice>

@@ -229,6 +229,19 @@ test('the receipt of a deleted sale names no sum to pay out', async () => {
   expect(screen.queryByText('Give back from')).toBeNull()
 })
 
+test('where the bill was edited meanwhile, the return goes on with the new one', async () => {
+  const next = { id: 'next', no: 'INV-000304' }
+  serve({
+    'GET /sales/:id': ({ params }) =>
+      params.id === 'next' ? aSale(next) : aSale({ status: 'void', replaced_by: next }),
+    'GET /ledger/accounts': accounts,
+  })
+  await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
+  await tap(await screen.findByText('Open'))
+  await screen.findByText('Give back from')
+  expect(screen.getAllByText('INV-000304')).not.toEqual([])
+})
+
 test('a manager corrects a saved return once he has said why', async () => {
   const requests = serve({
     'GET /returns/:id': cableBack,

@@ -133,6 +133,11 @@ test.each<[string, Partial<Bill>, string | undefined, Role?]>([
     { party, lines: [phone('45000', { reserved_party_id: 'ali' })] },
     undefined,
   ],
+  [
+    'of a phone whose lock check failed',
+    { lines: [phone('45000', { lock_checks: { activation: 'not_cleared' } })] },
+    'kept',
+  ],
   ['before the ID check', { lines: pending }, 'check'],
   ['that skips the ID check', { lines: pending, overrideReason: 'Known' }, undefined, 'salesman'],
   ['of a flagged phone by a manager', { lines: flagged, overrideReason: 'Cleared' }, 'check', 'manager'],

@@ -34,6 +34,7 @@ import {
 import { withValues } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 import { NamedParty } from '../../../parties/partyFacts.tsx'
+import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { LinesBox } from '../../LinesBox.tsx'
 import { CheckBeforeSaving, LineToTick, ReasonChips } from '../pieces.tsx'
 import { MissedLine, TickAll, useLineScans, withTick } from '../scannedLines.tsx'
@@ -44,6 +45,8 @@ import type { DoneReturn } from './ReturnDone.tsx'
 interface Props extends DraftProps {
   /** The undone return that this one is entered for. */
   standsFor: string | null
+  /** Another bill has taken the place of this one meanwhile. */
+  onReplaced: (bill: string) => void
   onSaved: (made: DoneReturn) => void
 }
 
@@ -53,11 +56,8 @@ export function ReturnForm(props: Props) {
   if (!sale) return <LoadState error={error} retry={refetch} />
   // Its receipt is still in somebody's hand: no sum may stand there to be paid out.
   if (sale.status === 'void') {
-    return (
-      <Notice tone="payable" title="sale.status.void">
-        <bdi>{[sale.no, sale.void_reason].filter(Boolean).join(' · ')}</bdi>
-      </Notice>
-    )
+    const void_reason = [sale.no, sale.void_reason].filter(Boolean).join(' · ')
+    return <VoidedNotice bill={{ ...sale, void_reason }} onOpen={props.onReplaced} />
   }
   return <Fields {...props} sale={sale} />
 }

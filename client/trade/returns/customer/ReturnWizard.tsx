@@ -41,6 +41,11 @@ function Wizard({ onNext }: { onNext: () => void }) {
         window.scrollTo(0, 0)
       },
     })
+  // It is looked up again as it was found: by the phone that came back, or by the return that is corrected.
+  const goOnWith = (bill: string) => {
+    const { by, id } = lookUp.variables!
+    open({ by, id: by === 'invoice' ? bill : id })
+  }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
   useEffect(() => {
     const by = (['replace', 'device', 'invoice'] as const).find(
@@ -67,7 +72,13 @@ function Wizard({ onNext }: { onNext: () => void }) {
       {saved ? (
         <ReturnDone {...saved} onAnother={onNext} />
       ) : step === 1 ? (
-        <ReturnForm draft={draft} set={set} standsFor={address.get('corrects')} onSaved={showSaved} />
+        <ReturnForm
+          draft={draft}
+          set={set}
+          standsFor={address.get('corrects')}
+          onReplaced={goOnWith}
+          onSaved={showSaved}
+        />
       ) : (
         <>
           {lookUp.error && <LoadState error={lookUp.error} retry={() => open(lookUp.variables!)} />}
