@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { ReturnReason } from '../../../contract/trade/returns.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
@@ -106,6 +106,10 @@ interface CheckProps {
 export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossible }: CheckProps) {
   const [changed, setChanged] = useState(false)
   const { data, error, loading, again } = preview
+  // The bill may be gone, or another in its place: the page under the sheet leads on.
+  useEffect(() => {
+    if (error) void refreshShop()
+  }, [error])
   const confirm = () =>
     save(data?.token).catch((failure) => {
       if (!isPreviewStale(failure)) return

@@ -231,12 +231,16 @@ test('the receipt of a deleted sale names no sum to pay out', async () => {
 
 test('where the bill was edited meanwhile, the return goes on with the new one', async () => {
   const next = { id: 'next', no: 'INV-000304' }
+  let isEdited = false
   serve({
     'GET /sales/:id': ({ params }) =>
-      params.id === 'next' ? aSale(next) : aSale({ status: 'void', replaced_by: next }),
+      params.id === 'next' ? aSale(next) : aSale(isEdited ? { status: 'void', replaced_by: next } : {}),
     'GET /ledger/accounts': accounts,
+    'POST /returns/sale/preview': refusal(409, 'already_replaced'),
   })
   await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
+  isEdited = true
+  await tap(await screen.findByText('Take it back'))
   await tap(await screen.findByText('Open'))
   await screen.findByText('Give back from')
   expect(screen.getAllByText('INV-000304')).not.toEqual([])
