@@ -22,7 +22,8 @@ export const queryCache = new QueryClient({
     queries: {
       staleTime: 30_000,
       gcTime: day,
-      retry: 1,
+      // Who has waited that long decides himself.
+      retry: (tries, error) => tries < 1 && !(error instanceof ApiError && error.code === 'standstill'),
       retryDelay: (_, error) => (isRefused(error) ? 0 : 1_000),
     },
     // A write is always tried; without a connection it fails at once and can wait in the outbox.

@@ -1,8 +1,8 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
 import { type Answers, type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { fileBlobUrl, uploadFile } from './files.ts'
-import { isOnline } from './online.ts'
+import { isOnline, setOnline } from './online.ts'
 import { apiGet, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -191,4 +191,31 @@ test('what another tab does to the session holds here, but each tab stays in its
   expect(session()).toMatchObject({ accessToken: 'access 2', activeShopId: 'shop' })
   fromOtherTab({ accessToken: null, refreshToken: null, me: null, activeShopId: null })
   expect(session().me).toBeNull()
+})
+
+test.each([
+  { line: 'says nothing', parts: 0, fails: true },
+  { line: 'is slow, but brings something every ten seconds', parts: 6, fails: false },
+])('a read over a line that $line is given up after 20 seconds: $fails', async ({ parts, fails }) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  setOnline(true)
+  vi.stubGlobal('fetch', (_: string, { signal }: { signal: AbortSignal }) => {
+    const lost = new Promise<Response>((_, reject) => signal.addEventListener('abort', reject))
+    const body = new ReadableStream({
+      async start(stream) {
+        for (const text of ['[', '"a"', ',', '"b"', ' ', ']'].slice(0, parts)) {
+          await new Promise((later) => setTimeout(later, 10_000))
+          stream.enqueue(new TextEncoder().encode(text))
+        }
+        stream.close()
+      },
+    })
+    return parts ? Promise.resolve(new Response(body)) : lost
+  })
+  const read = apiGet(parties).catch((error) => error)
+  await vi.advanceTimersByTimeAsync(70_000)
+  expect(await read).toEqual(fails ? expect.objectContaining({ code: 'standstill' }) : ['a', 'b'])
+  // Others may well be answered.
+  expect(isOnline()).toBe(true)
 })

@@ -82,14 +82,51 @@ export async function rawRequest<Answer>(
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
   if (options.madeBy) headers['X-Made-By'] = options.madeBy
 
+  const standstill = method === 'GET' && !options.patience ? watchStandstill() : undefined
+  const signal = standstill?.signal ?? (options.patience && endAfter(options.patience))
   const request = {
     method,
     headers,
     ...(body !== undefined && { body: JSON.stringify(body) }),
-    ...(options.patience && { signal: endAfter(options.patience) }),
+    ...(signal && { signal }),
   }
   // A connection that breaks within the answer has lost it, too.
-  return sendOnce(path, request, async (response) => parse(await response.text()) as Answer, options)
+  const read = async (response: Response) =>
+    parse(await (standstill ? standstill.textOf(response) : response.text())) as Answer
+  return sendOnce(path, request, read, options).finally(standstill?.end)
+}
+
+/** In milliseconds. */
+const longestStandstill = 20_000
+
+/**
+ * A long list may take minutes on a slow line. But of a read for which nothing more comes, the user must hear: its screen would show
+ * grey rows for good. It says nothing of the connection, over which others may well be answered.
+ */
+function watchStandstill() {
+  const request = new AbortController()
+  let patience: ReturnType<typeof setTimeout>
+  const end = () => clearTimeout(patience)
+  const waitOn = () => {
+    end()
+    patience = setTimeout(() => request.abort(), longestStandstill)
+  }
+  waitOn()
+  return {
+    signal: request.signal,
+    end,
+    async textOf(response: Response) {
+      const parts = response.body?.getReader()
+      if (!parts) return response.text()
+      const decoder = new TextDecoder()
+      for (let text = ''; ; ) {
+        waitOn()
+        const { done, value } = await parts.read()
+        text += decoder.decode(value, { stream: !done })
+        if (done) return text
+      }
+    },
+  }
 }
 
 interface Sending {
@@ -111,6 +148,7 @@ async function sendOnce<Answer>(
     response = await send(apiBase + path, request)
     answer = response.ok ? await read(response) : parse(await response.text())
   } catch {
+    if (request.method === 'GET' && request.signal?.aborted) throw noAnswer(idempotencyKey, 'standstill')
     setOnline(false)
     throw noAnswer(idempotencyKey)
   }
@@ -279,7 +317,7 @@ function refusalOf({ status, statusText }: Response, answer: unknown, failure?: 
  * A write that went out may have been saved although its answer was lost. The same key makes it safe to send again. A shop's
  * own server may also be off while the internet is there.
  */
-export function noAnswer(idempotencyKey?: string) {
+export function noAnswer(idempotencyKey?: string, code = 'offline') {
   const [en, ur] = !navigator.onLine
     ? [
         'No internet connection. Check the network and try again.',
@@ -294,7 +332,7 @@ export function noAnswer(idempotencyKey?: string) {
           'The server does not answer. Check the internet and try again.',
           'سرور جواب نہیں دے رہا۔ انٹرنیٹ چیک کر کے دوبارہ کوشش کریں۔',
         ]
-  return new ApiError(0, 'offline', en, ur)
+  return new ApiError(0, code, en, ur)
 }
 
 function parse(text: string): unknown {

@@ -67,7 +67,7 @@ export function useShopMutation<Variables, Answer>(
       const { activeShopId: shopId, me } = useSession.getState()
       const path = pathOf(variables)
       const body = options.body ? options.body(variables) : variables
-      const write = { method, path, body, shopId }
+      const write = { method, path, body, shopId, patience }
       const entry = options.entry ?? entryAt(path, changeIn(write))
       if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { reader, until })
 
@@ -89,11 +89,7 @@ export function useShopMutation<Variables, Answer>(
           isTypedAnew: entry.isTypedAnew,
         })
       }
-      return sendEntry<Answer | QueuedWrite>(
-        entry,
-        { ...write, patience },
-        { reader, until, label, orElse: orWait },
-      )
+      return sendEntry<Answer | QueuedWrite>(entry, write, { reader, until, label, orElse: orWait })
     },
   })
 }
