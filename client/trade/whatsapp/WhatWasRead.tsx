@@ -15,8 +15,9 @@ import type { ParsedEntry } from './parse.ts'
 export function ReadFields({ entry }: { entry: ParsedEntry }) {
   const { pick, cls } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
-  // A bill has no place for a note.
-  const unknown = [...entry.unknown, ...(isTrade(kind) && entry.note ? [entry.note] : [])]
+  // A bill has no place for a note, and the purchase opens with one phone.
+  const unplaced = [isTrade(kind) && entry.note, ...(kind === 'purchase' ? entry.imeis.slice(1) : [])]
+  const unknown = [...entry.unknown, ...unplaced.filter(Boolean)]
   const { paid, udhaar } = moneyOf(entry)
   const money = (applies: boolean, amount?: number) => applies && amount !== undefined && formatMoney(amount)
   const fields: [TextValue, string | false | undefined][] = [
