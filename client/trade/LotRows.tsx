@@ -19,8 +19,12 @@ interface Props<Line> {
 /** So many alike are seen at a glance. */
 const mostInSight = 3
 
-const timesPrice = (count: number, price: number | undefined) =>
-  price === undefined ? `× ${count}` : `${count} × ${formatWhole(price)}`
+/** A discount may leave them a rupee apart: then no price times their number is what they came to. */
+function timesPrice(prices: (number | undefined)[]) {
+  const [price, ...others] = new Set(prices)
+  const count = prices.length
+  return price === undefined || others.length ? `× ${count}` : `${count} × ${formatWhole(price)}`
+}
 
 /** The goods of a bill. Fifty phones alike are one row that opens into them: what the bill comes to stands near its head. */
 export function LotRows<Line extends { id: string }>(props: Props<Line>) {
@@ -37,7 +41,7 @@ export function LotRows<Line extends { id: string }>(props: Props<Line>) {
               <ListRow
                 whole
                 title={titleOf(lot[0]!)}
-                sub={<span className="number">{timesPrice(lot.length, priceOf(lot[0]!))}</span>}
+                sub={<span className="number">{timesPrice(lot.map(priceOf))}</span>}
                 voided={isVoided(lot[0]!)}
                 right={sumOf(lot)}
                 isOpen={isOpen}

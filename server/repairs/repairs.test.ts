@@ -853,6 +853,29 @@ test('the link follows each step and tells nothing private; wrong links are slow
   expect((await look(token, '10.1.1.2')).status).toBe(200)
 })
 
+test('the repair report counts as paid what paid the bills', async () => {
+  const { owner, take } = await openDesk()
+  for (const [advance, labour, paid] of [
+    [500, 2_000, 700],
+    [1_000, 800, 0],
+  ] as const) {
+    const { id: party_id } = await addParty(owner)
+    const job = await take({ party_id, advance })
+    await job.bill(labour)
+    await job.become('repaired')
+    await saved(job.post('deliver', { paid }))
+  }
+  await (await take({ advance: 900 })).become('returned_unrepaired')
+  const sheet = await saved<string>(owner.get('/repairs/report?format=csv'))
+  const rows = sheet.split('\r\n').filter((row) => /^R-|Total/.test(row))
+  expect(rows.slice(0, 4).map((row) => row.split(',').slice(6, 9).map(Number))).toEqual([
+    [2_000, 1_200, 800],
+    [800, 800, 0],
+    [0, 0, 0],
+    [2_800, 2_000, 800],
+  ])
+})
+
 test('slip, sticker and reports say what the job says, and nothing typed becomes markup', async () => {
   // By day: until 06:00 the sheet is that of the evening before.
   await goTo(shopDay(new Date()))

@@ -8,7 +8,7 @@ import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { listInParts } from '../core/long-lists.ts'
 import { within } from '../core/periods.ts'
-import { jobsWithKhata, labCharges, labOfJob, ofJob, paidInAll, statusOn } from './job-sql.ts'
+import { jobsWithKhata, labCharges, labOfJob, ofJob, statusOn } from './job-sql.ts'
 import { ownDevice, repairStatusWords } from './words.ts'
 
 /** The jobs that were taken in or closed on some days. Money counts on the day a job closes, as it does in the books. */
@@ -32,7 +32,6 @@ interface Row {
   expected: Paisa
   advance: Paisa
   bill: Paisa
-  paid: Paisa
   due: Paisa
   parts: Paisa
   lab: Paisa
@@ -70,7 +69,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
       coalesce(${isClosedThen} and status <> 'cancelled', false) as counts,
       case when status = 'cancelled' then 0 else coalesce(nullif(total_paisa, 0), estimate_paisa) end as expected,
       case when status = 'cancelled' then 0 else advance_paisa end as advance,
-      case when status = 'delivered' then total_paisa else 0 end as bill, ${paidInAll} as paid,
+      case when status = 'delivered' then total_paisa else 0 end as bill,
       coalesce(due_paisa, 0) as due, parts_cost_paisa as parts, ${labCharges} + outside_cost_paisa as lab
     from ${jobsWithKhata}
     where repair_job.shop_id = ${asker.shop} and repair_job.id = any(${ids}::uuid[])
@@ -112,7 +111,8 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
         [
           ...whichJob(paper),
           amount('Bill', 'بل', (job) => job.bill),
-          amount('Paid', 'ادا', (job) => job.paid),
+          // An advance beyond the bill, or of a phone that wasn't repaired, is the customer's.
+          amount('Paid', 'ادا', (job) => job.bill - job.due),
           amount('Udhaar', 'ادھار', (job) => job.due),
           partsColumn,
           labColumn,

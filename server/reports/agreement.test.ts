@@ -356,8 +356,18 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
   same('cuts', hand.cuts, day.returns_kept, overview.returns.sale.kept, returns.totals.kept)
   same('phones returned', hand.phones_returned, overview.returns.sale.phones, returns.totals.phones)
 
-  await onPaper('/exports/sales', '', [hand.billed, hand.sales_total, hand.tax, totals.due])
-  await onPaper('/exports/purchases', '', [hand.bought, purchases.totals.owed])
+  const settled = ({ paid, exchanged }: typeof overview.sales | typeof overview.purchases) => [
+    paid,
+    exchanged,
+  ]
+  await onPaper('/exports/sales', '', [
+    ...[hand.billed, hand.sales_total, hand.tax, totals.due],
+    ...settled(overview.sales),
+  ])
+  await onPaper('/exports/purchases', '', [
+    ...[hand.bought, purchases.totals.owed],
+    ...settled(overview.purchases),
+  ])
   await onPaper('/exports/top-sellers', '', top.flatMap(amounts))
   await onPaper(
     '/shop-audit/report',

@@ -6,7 +6,7 @@ import { isNumber } from '../core/numbers.ts'
 import { within } from '../core/periods.ts'
 import { partyMatches } from '../parties/parties.ts'
 import type { BillKind } from '../trade/bill-kinds.ts'
-import { duePaisa, goodsOf, lineText, withDebt } from '../trade/bill-sql.ts'
+import { duePaisa, goodsOf, isSentBack, lineText, withDebt } from '../trade/bill-sql.ts'
 import { numberOfCode } from '../trade/paper/codes.ts'
 
 /** Every bill of the shop in one list: sales, purchases, returns both ways, customers' repairs. */
@@ -65,9 +65,7 @@ function listFound(
     purchase: sql`
       select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisa},
         case when voided_at is not null then 'void'
-          when ${duePaisa} = 0 and returned_paisa > 0 and not exists (
-            select from purchase_line where shop_id = purchase.shop_id and purchase_id = purchase.id and return_id is null
-          ) then 'returned' ${dueOrPaid}
+          when ${duePaisa} = 0 and returned_paisa > 0 and ${isSentBack} then 'returned' ${dueOrPaid}
       from purchase ${withDebt('purchase')} ${where('purchase')} ${onlyOwed}`,
     return: sql`
       select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,

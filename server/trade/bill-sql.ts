@@ -49,15 +49,30 @@ export const paidLaterPaisa = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
   select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
 ), 0))::bigint`
 
-/** With the bill, by an exchanged phone, and later. */
+/** With the bill, by an exchanged phone, and later. Over several bills the credit of a return would count with each that it paid. */
 export const paidPaisa = (bill: BillKind) =>
   sql`(${rawSql(bill)}.paid_paisa + ${rawSql(bill)}.set_off_paisa + ${paidLaterPaisa})`
+
+/**
+ * How a bill's total was settled: by money, by the other phone of an exchange, or not yet (`duePaisa`). With what came back they are
+ * the total, so what was paid for goods that came back is in none of them.
+ */
+export const settledPaisa = (bill: BillKind) => {
+  const settled = sql`greatest(${rawSql(`${bill}.total_paisa - ${bill}.returned_paisa`)} - ${duePaisa}, 0)`
+  const byPhone = sql`least(${settled}, ${rawSql(bill)}.set_off_paisa)`
+  return { byMoney: sql`(${settled} - ${byPhone})`, byPhone }
+}
 
 /** Of the money that moved with the bill, what paid the lines that have not come back. What was paid later is no part of it. */
 export const paidForRestPaisa = (bill: BillKind) => sql`greatest(0, (
   select coalesce(sum(${rawSql(billKinds[bill].worth)}), 0)::bigint from ${rawSql(bill)}_line line
   where line.shop_id = ${rawSql(bill)}.shop_id and line.${rawSql(bill)}_id = ${rawSql(bill)}.id and return_id is null
 ) - greatest(0, coalesce(debt.amount_paisa, 0)))`
+
+/** A purchase of which everything has gone back. A sale keeps that itself. */
+export const isSentBack = sql`not exists (
+  select from purchase_line line where line.shop_id = purchase.shop_id and line.purchase_id = purchase.id and line.return_id is null
+)`
 
 export const saleStatus = sql`case
   when sale.voided_at is not null then 'void'

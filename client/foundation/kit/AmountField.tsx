@@ -75,7 +75,7 @@ export function NumberField({
         )
       }
       {...rest}
-      unread={isUnread || Boolean(rest.unread)}
+      unread={isUnread}
       error={isUnread && !typed.isBegun ? unclear : error}
       readAs={typed.text === undefined || isUnread || typed.text === shown ? undefined : shown}
       className={`number ${className}`}

@@ -120,8 +120,6 @@ function FaultChoices({ value, onChange }: PickerProps) {
         maxLength={longestFault}
         value={own}
         onChange={setOwn}
-        unread={own.trim() !== ''}
-        hint={own ? 'field.notTaken' : undefined}
         onKeyDown={onEnter(addOwn)}
         right={
           <IconButton

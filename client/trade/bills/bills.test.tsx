@@ -3,12 +3,14 @@ import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { InvoiceRow } from '../../../contract/reports/invoices.ts'
 import { PublicBill } from '../../../contract/trade/bills.ts'
+import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
+import { PurchaseDetailPage } from '../purchase/bills/PurchaseDetailPage.tsx'
 import { BillCheckPage } from './BillCheckPage.tsx'
 import { InvoicesPage } from './InvoicesPage.tsx'
 import { SaleDetailPage } from './SaleDetailPage.tsx'
@@ -25,6 +27,7 @@ const open = (address: string, role: Role = 'owner') =>
   openScreen(
     <Routes>
       <Route path="/sales/:id" element={<SaleDetailPage />} />
+      <Route path="/purchases/:id" element={<PurchaseDetailPage />} />
       <Route path="/b/:token" element={<BillCheckPage />} />
     </Routes>,
     role,
@@ -96,6 +99,24 @@ test('phones alike are one row with their sums, which opens into them; the retur
   expect(screen.queryByText('1049')).toBeNull()
   await tap(button(/45 × 40,000/))
   screen.getByText('1049')
+})
+
+test.each([
+  ['by a discount', Array(10).fill(39_000), 'Galaxy A1510 × 39,000Rs. 390,000'],
+  ['and not all by as much', [39_001, ...Array(9).fill(39_000)], 'Galaxy A15× 10Rs. 390,001'],
+])('phones that a dealer let go for less %s read as what they came to', async (_, costs, row) => {
+  const phones = costs.map((net_cost, n) =>
+    aRecord(PurchaseLine, {
+      id: `${n}`,
+      device_id: `${n}`,
+      device_label: 'Galaxy A15',
+      unit_cost: 40_000,
+      net_cost,
+    }),
+  )
+  serve({ 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], status: 'posted', lines: phones }) })
+  await open('/purchases/1')
+  expect(screen.getByRole('button', { expanded: false }).textContent).toBe(row)
 })
 
 test('a quick return takes the lines still out, under one key however it is tried again', async () => {

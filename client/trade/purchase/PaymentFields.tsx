@@ -1,7 +1,6 @@
 import { SlidersHorizontal } from 'lucide-react'
 import { useOnline } from '../../foundation/connection/online.ts'
-import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { atMost } from '../../foundation/kit/fieldMessages.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
   ChipButton,
@@ -16,7 +15,7 @@ import {
 import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
-import { isInFuture, isOverpaid, sumsOf } from './request.ts'
+import { isInFuture, sumsOf } from './request.ts'
 
 /** How the seller is paid, when it was, and what it all comes to. */
 export function PaymentFields({ draft, set }: DraftProps) {
@@ -50,7 +49,6 @@ export function PaymentFields({ draft, set }: DraftProps) {
           <AmountField
             label="counter.paidNowBuy"
             help="purchase.paidNow"
-            error={isOverpaid(draft, total) ? atMost(formatNumber(total)) : undefined}
             value={draft.paidNow}
             onChange={(paidNow) => set({ paidNow })}
           />

@@ -2,7 +2,7 @@ import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { duePaisa, isLive, paidPaisa, saleStatus } from '../../trade/bill-sql.ts'
+import { duePaisa, isLive, isSentBack, paidPaisa, saleStatus } from '../../trade/bill-sql.ts'
 import { bucketOf, fillBuckets, type Period, within } from './periods.ts'
 
 /* By bill: the period's bills that are not deleted, tax included. What came back later is taken off the bill it came from. */
@@ -31,9 +31,7 @@ export const billStatus = {
   sale: saleStatus,
   purchase: sql`case
     when purchase.voided_at is not null then 'void'
-    when not exists (
-      select from purchase_line line where line.shop_id = purchase.shop_id and line.purchase_id = purchase.id and line.return_id is null
-    ) then 'returned'
+    when ${isSentBack} then 'returned'
     when ${duePaisa} = 0 then 'paid'
     when ${paidPaisa('purchase')} > 0 then 'partially_paid'
     else 'open'

@@ -1,4 +1,8 @@
 import { expect, test } from 'vitest'
+import type { BusinessOverview } from '../../../contract/reports/overview.ts'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
+import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { startShop } from '../../testing/shop.ts'
 import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
 
 test('the overview tells the worked example, also after a bill is deleted and from a later month', async () => {
@@ -73,4 +77,46 @@ test('the overview tells the worked example, also after a bill is deleted and fr
   )
   expect(headers['content-disposition']).toContain(`business-overview-${days[1]}.csv`)
   for (const figure of [37_190, 74_590, 4_150]) expect(body).toContain(String(figure))
+})
+
+test('the exported bills add up line by line, and to what the overview says', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner)
+  const buyFor = async (cost: number, paid = 0) =>
+    buy(owner, { party_id, devices: [await phoneLine(cost)], paid })
+  const giveBack = ({ id, lines }: Purchase) =>
+    saved(owner.post('/returns/purchase', { purchase_id: id, line_ids: [lines[0]!.id] }))
+  // What had paid the first pays the second.
+  await giveBack(await buyFor(10_000, 10_000))
+  await buyFor(10_000)
+  await giveBack(await buyFor(7_000))
+  const phone = await enterPhone(owner)
+  const sold = await sell(owner, { party_id, devices: [unitAt(phone, 45_000)] })
+  const back = { invoice_id: sold.id, line_ids: [sold.lines[0]!.id], settlement: 'credit' }
+  await saved(owner.post('/returns/sale', back))
+  await sell(owner, { party_id, devices: [unitAt(phone, 50_000)], paid: 0 })
+  await saved(
+    owner.post('/exchanges', {
+      party_id,
+      trade_in: [await phoneLine(20_000, { condition: 'used' })],
+      devices: [unitAt(await enterPhone(owner), 45_000)],
+      paid: 5_000,
+    }),
+  )
+  const overview = await saved<BusinessOverview>(owner.get('/reports/overview'))
+  for (const kind of ['sales', 'purchases'] as const) {
+    const sheet = await saved<string>(owner.get(`/exports/${kind}?format=csv`))
+    const [heading, ...rows] = sheet.split('\r\n\r\n')[0]!.trim().split('\r\n')
+    const names = heading!.split(',').map((name) => name.replace(' (Rs.)', ''))
+    const bills = rows.map((row) => {
+      const cells = row.split(',')
+      const amount = (...called: string[]) => Number(cells[names.findIndex((name) => called.includes(name))])
+      const total = amount('Total') - amount('Returned')
+      const [paid, exchanged, credit] = [amount('Paid'), amount('Exchanged goods'), amount('Due', 'Left')]
+      expect(paid + exchanged + credit, row).toBe(total)
+      return { total, paid, exchanged, credit }
+    })
+    expect(overview[kind]).toMatchObject(bills.at(-1)!)
+    expect(sheet.split(',Returned,')).toHaveLength(kind === 'sales' ? 2 : 3)
+  }
 })

@@ -7,7 +7,7 @@ import { type Asker, mayManage, shopStaff, subject } from '../../core/http/reque
 import { countStock } from '../../stock/devices.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
-import { duePaisa, isKept, isLive, withDebt } from '../../trade/bill-sql.ts'
+import { isKept, isLive, settledPaisa, withDebt } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
 import { keptPaisa, lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
@@ -99,19 +99,15 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
   return paisa
 }
 
-/**
- * How the total was settled: by money, by the other phone of an exchange, or not yet. Together they are the total, so what was
- * paid for goods that came back is in none of them.
- */
+/** How the total was settled. */
 async function sumPaidAndDue(tx: Transaction, bill: BillKind, shop: string, period: Period) {
+  const { byMoney, byPhone } = settledPaisa(bill)
   const stretches = await readInStretches(period, (stretch) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
-      select coalesce(sum(settled - by_phone), 0)::bigint as paid, coalesce(sum(by_phone), 0)::bigint as exchanged,
-        coalesce(sum(kept - settled), 0)::bigint as credit
+      select coalesce(sum(paid), 0)::bigint as paid, coalesce(sum(exchanged), 0)::bigint as exchanged,
+        coalesce(sum(kept - paid - exchanged), 0)::bigint as credit
       from ${rawSql(bill)} ${withDebt(bill, stretch)}
-      cross join lateral (select ${keptPaisa[bill]} as kept) total
-      cross join lateral (select greatest(kept - ${duePaisa}, 0) as settled) paid
-      cross join lateral (select least(settled, set_off_paisa) as by_phone) exchange
+      cross join lateral (select ${keptPaisa[bill]} as kept, ${byMoney} as paid, ${byPhone} as exchanged) total
       where ${liveBills(bill, shop, stretch)}`),
   )
   const total = (part: 'paid' | 'exchanged' | 'credit') =>

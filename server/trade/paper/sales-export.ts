@@ -8,14 +8,14 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { listInParts } from '../../core/long-lists.ts'
 import { within } from '../../core/periods.ts'
-import { duePaisa, goodsOf, paidPaisa, saleProfitPaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import { duePaisa, goodsOf, saleProfitPaisa, saleStatus, settledPaisa, withDebt } from '../bill-sql.ts'
 import { walkIn } from './receipt.ts'
 
 export const salesExport = subject((on) => {
   on.get('/exports/sales', { who: shopStaff, ofYears: true }, exportSales)
 })
 
-type Sum = 'total' | 'tax' | 'paid' | 'returned' | 'due' | 'profit'
+type Sum = 'total' | 'tax' | 'paid' | 'exchanged' | 'returned' | 'due' | 'profit'
 interface Row extends Record<Sum, Paisa> {
   no: string
   day: Day
@@ -38,6 +38,7 @@ const inOrder = sql`order by sale.day, sale.created_at, sale.id`
 
 async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
   const paper = await takePaper(tx, asker, query)
+  const { byMoney, byPhone } = settledPaisa('sale')
   const bills = await listInParts(
     tx,
     sql`select id from sale where shop_id = ${asker.shop} and ${within(query)} ${inOrder}`,
@@ -46,7 +47,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
         tx,
         sql`
     select no, sale.day, name, name_ur, ${goodsOf('sale')} as goods, ${saleStatus} as status, total_paisa as total,
-      tax_paisa as tax, ${paidPaisa('sale')} as paid, returned_paisa as returned, ${duePaisa} as due, ${saleProfitPaisa} as profit,
+      tax_paisa as tax, ${byMoney} as paid, ${byPhone} as exchanged, returned_paisa as returned, ${duePaisa} as due, ${saleProfitPaisa} as profit,
       (select name from app_user where app_user.id = sale.user_id) as sold_by
     from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
     where sale.shop_id = ${asker.shop} and sale.id = any(${ids}::uuid[]) ${inOrder}`,
@@ -88,6 +89,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
           money('Total', 'کل', 'total'),
           sum('tax') > 0 && money('Tax', 'ٹیکس', 'tax'),
           money('Paid', 'ادا', 'paid'),
+          sum('exchanged') > 0 && money('Exchanged goods', 'ایکسچینج میں مال', 'exchanged'),
           sum('returned') > 0 && money('Returned', 'واپس', 'returned'),
           money('Due', 'باقی', 'due'),
           money('Profit', 'منافع', 'profit', true),

@@ -9,7 +9,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { listInParts } from '../../core/long-lists.ts'
 import { within } from '../../core/periods.ts'
-import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
+import { duePaisa, isSentBack, paidPaisa, settledPaisa, withDebt } from '../bill-sql.ts'
 
 /**
  * The purchases list on paper. It has no line's price, only what moved a khata, and so is for every role. What came off for goods
@@ -28,8 +28,10 @@ interface Row {
   goods: string
   total_paisa: Paisa
   paid_paisa: Paisa
+  exchanged_paisa: Paisa
   returned_paisa: Paisa
   due_paisa: Paisa
+  is_returned: boolean
   is_void: boolean
   added_by: string
 }
@@ -38,6 +40,10 @@ const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, pu
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await takePaper(tx, asker, query)
+  // For others it is what the bill's own page says: less what went back it would tell what that had cost.
+  const { byMoney, byPhone } = mayManage(asker)
+    ? settledPaisa('purchase')
+    : { byMoney: paidPaisa('purchase'), byPhone: sql`0` }
   const bills = await listInParts(
     tx,
     sql`select id from purchase where shop_id = ${asker.shop} and ${within(query)} ${newestFirst}`,
@@ -45,8 +51,8 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
       listLong<Row>(
         tx,
         sql`
-    select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${paidPaisa('purchase')} as paid_paisa, returned_paisa,
-      ${duePaisa} as due_paisa, voided_at is not null as is_void,
+    select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${byMoney} as paid_paisa, ${byPhone} as exchanged_paisa,
+      returned_paisa, ${duePaisa} as due_paisa, ${isSentBack} as is_returned, voided_at is not null as is_void,
       (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as seller,
       (select name from app_user where app_user.id = user_id) as added_by, (
         select string_agg(label || case when pieces > 1 then ' ×' || pieces else '' end, ', ' order by position)
@@ -63,8 +69,14 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
   const bought = paper.money(sumOf(live, (bill) => bill.total_paisa - bill.returned_paisa))
   const owed = paper.money(sumOf(live, (bill) => bill.due_paisa))
   // A deleted bill keeps its row, so that no number is missing, but no figure that a sheet could add up.
-  const money = (en: string, ur: string, field: keyof Row & `${string}_paisa`) =>
-    column('money', en, ur, (bill: Row) => (bill.is_void ? null : bill[field]), { total: 'sum' })
+  const money = (en: string, ur: string, field: keyof Row & `${string}_paisa`, isSummed = true) =>
+    column(
+      'money',
+      en,
+      ur,
+      (bill: Row) => (bill.is_void ? null : bill[field]),
+      isSummed ? { total: 'sum' } : {},
+    )
   return exportReport(paper, {
     file: 'purchases',
     title: { en: 'Purchases', ur: 'خریداری' },
@@ -78,7 +90,9 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         column('text', 'Dealer’s bill', 'ڈیلر کا بل', (bill) => bill.supplier_invoice_no),
         column('text', 'Items', 'مال', (bill) => bill.goods),
         money('Total', 'کل', 'total_paisa'),
-        money('Paid', 'ادا', 'paid_paisa'),
+        money('Paid', 'ادا', 'paid_paisa', mayManage(asker)),
+        live.some((bill) => bill.exchanged_paisa) &&
+          money('Exchanged goods', 'ایکسچینج میں مال', 'exchanged_paisa'),
         mayManage(asker) && money('Returned', 'واپسی', 'returned_paisa'),
         money('Left', 'باقی', 'due_paisa'),
         column('text', 'Status', 'حالت', statusOf),
@@ -104,7 +118,8 @@ const kinds: Record<PurchaseKind, Words> = {
   trade_in: { en: 'Trade-in', ur: 'ایکسچینج' },
 }
 
-function statusOf({ is_void, due_paisa }: Row): Words {
+function statusOf({ is_void, is_returned, due_paisa }: Row): Words {
   if (is_void) return { en: 'Deleted', ur: 'ڈیلیٹ شدہ' }
-  return due_paisa ? { en: 'Udhaar', ur: 'ادھار' } : { en: 'Paid', ur: 'ادا شدہ' }
+  if (due_paisa) return { en: 'Udhaar', ur: 'ادھار' }
+  return is_returned ? { en: 'Returned', ur: 'واپس' } : { en: 'Paid', ur: 'ادا شدہ' }
 }

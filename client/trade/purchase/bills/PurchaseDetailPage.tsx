@@ -49,7 +49,7 @@ export function PurchaseDetailPage() {
               lines={purchase.lines}
               likeness={likeness}
               titleOf={nameOf}
-              priceOf={(line) => line.unit_cost}
+              priceOf={(line) => line.net_cost}
               isVoided={(line) => line.returned_at !== null}
               sumOf={(lot) =>
                 lot[0]!.net_cost !== undefined && (
