@@ -37,21 +37,23 @@ export interface NewParty {
 /** What somebody was looked for by is what is known of him. */
 export function newPartyOf(search: string): NewParty {
   const typed = foldDigits(search.trim())
+  // Before any phone number: "Ali 35202-1234567-1 0300 1234567" has both.
+  const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(typed) ?? []
+  const others = typed.replace(cnic ?? '', ' ').trim()
   // "Ali 0345 1234567". A number that belongs to a name is shorter.
-  const number = /\p{L}/u.test(typed) ? /\+?\d[\d\s()-]{8,}\d/.exec(typed)?.[0] : typed
-  if (number === undefined) return { name: search.trim() }
-  const name = typed
-    .replace(number, ' ')
+  const phone = /\p{L}/u.test(others) ? /\+?\d[\d\s()-]{8,}\d/.exec(others)?.[0] : others
+  if (!cnic && phone === undefined) return { name: search.trim() }
+  const name = others
+    .replace(phone ?? '', ' ')
     .replace(/\( *\)|[\s,:/-]+$/g, '')
     .trim()
-  const isCnic = /^[1-9]/.test(number) && digitsOnly(number).length === 13
   return {
     ...(name && { name }),
-    ...(isCnic
-      ? { cnic: formatCnic(number) }
-      : isValidPhone(number)
-        ? { phone: phoneForApi(number) }
-        : digitsOnly(number) && { notWhole: number.trim() }),
+    ...(cnic && { cnic: formatCnic(cnic) }),
+    ...(phone &&
+      (isValidPhone(phone)
+        ? { phone: phoneForApi(phone) }
+        : digitsOnly(phone) && { notWhole: phone.trim() })),
   }
 }
 

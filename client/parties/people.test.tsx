@@ -194,6 +194,7 @@ test('a new person begins as what was looked for, each part in its field', () =>
     [
       ...['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali (0345 1234567)', '3520212345671', '+34 612 345 678'],
       ...['0333 4455 66778', '4567', '352021234567'],
+      'Ali 35202-1234567-1 0345 1234567',
     ].map(newPartyOf),
   ).toEqual([
     { name: 'Ali 2' },
@@ -204,6 +205,7 @@ test('a new person begins as what was looked for, each part in its field', () =>
     { notWhole: '0333 4455 66778' },
     { notWhole: '4567' },
     { notWhole: '352021234567' },
+    { name: 'Ali', cnic: '35202-1234567-1', phone: '03451234567' },
   ])
 })
 

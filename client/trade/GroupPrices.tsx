@@ -58,6 +58,9 @@ function GroupPrice({ model, count, tone, onSet }: GroupProps) {
         label="sale.priceEach"
         value={typed}
         onChange={setTyped}
+        // Saved now, the goods would keep their old prices.
+        unread={typed !== ''}
+        hint={typed ? 'field.notTaken' : undefined}
         // Here it sets the prices: it must not sell at the old ones.
         onKeyDown={onEnter(set)}
         right={

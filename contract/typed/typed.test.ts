@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { findAmount, readAmount } from './amounts.ts'
 import { readDay } from './days.ts'
+import { findImeis } from './imeis.ts'
 import { phoneForApi } from './phones.ts'
 import {
   amountSpellings,
@@ -44,3 +45,18 @@ test('two numbers, or a name with one, are no phone number', () => {
   const texts = ['0300 1234567 / 0321 7654777', 'Ali 0300 1234567']
   expect(texts.map(phoneForApi)).toEqual(texts)
 })
+
+const [one, other] = ['356938035643809', '490154203237518']
+test.each([
+  ['Redmi 12 356938031000905', ['356938031000905']],
+  [`${one} ${other}`, [one, other]],
+  [`IMEI1:${one}/01 IMEI2:${other}/01`, [one, other]],
+  ['12 35 693803 564380 9 0300 1234567', [one]],
+  ['3569 3803 5643 809', [one]],
+  ['IMEI 2 - 35693 80356 43809', [one]],
+  // Side by side these have fifteen digits whose last one fits.
+  ['35202-1234568-1 0300 1234567', []],
+  ['0300 1234567 5002', []],
+  // Stuck together, nobody can tell where one ends.
+  [`${one}${other}`, []],
+])('the IMEIs in "%s" are %j', (text, imeis) => expect(findImeis(text)).toEqual(imeis))

@@ -55,6 +55,6 @@ export const freeText = words('Optional.', 'ضروری نہیں۔')
 export const sample = words('Sample row', 'نمونے کی قطار')
 export const notesColumn = optional('notes', 'text', words('Notes', 'نوٹ'), freeText)
 export const dateHelp = words(
-  'Day first: 25-03-2025. Empty means today.',
-  'پہلے دن، پھر مہینہ، پھر سال۔ خالی ہو تو آج کی تاریخ۔',
+  'Day first: 25-03-2025. Where no row has one, it is today.',
+  'پہلے دن، پھر مہینہ، پھر سال۔ کسی قطار میں نہ ہو تو آج کی تاریخ۔',
 )

@@ -75,10 +75,10 @@ test('a sale from a sheet moves stock, khata, cash and profit as the same sale a
   const file = csv(
     'IMEI,Sale price,Paid,Customer name,Customer phone,Paid by,Date',
     `${imeis[0]},45000,20000,Ali,+92 300 1234567,JazzCash,${addDays(today(), -3)}`,
-    `${imeis[1]},39000`,
+    `${imeis[1]},39000,,,,,${today()}`,
     `${imeis[2]},45000,100`,
-    `${imeis[0]},45000,0,Second buyer,03007654321`,
-    `${imeis[3]},45000,45001`,
+    `${imeis[0]},45000,0,Second buyer,03007654321,,${today()}`,
+    `${imeis[3]},45000,45001,,,,${today()}`,
     `${newImei()},45000`,
   )
   expect(told((await send(bySheet, 'preview/sales', file)).body)).toEqual(
@@ -156,8 +156,8 @@ test.each([
     kind: 'expenses',
     lines: [
       'date;category;amount;account',
-      '1/3/2021;Shop rent;15000;Bank',
       ';tea and food;149,50;',
+      '1/3/2021;Shop rent;15000;Bank',
       '31-02-2024;Sweets;25.000',
       `${addDays(today(), 2)};Other;1`,
     ],
@@ -237,16 +237,65 @@ test.each([
   expect(rows).toMatchObject([{ status: 'ok', values: { name, phone: '03001234567' } }])
 })
 
+test('what a sheet says once for several rows is asked about, and booked for none of them', async () => {
+  const shop = await startShop()
+  const imeis = []
+  for (let n = 0; n < 4; n++) imeis.push((await enterPhone(shop.owner)).imei1)
+  const named = { value: 'Ali', rowSpan: 3 }
+  const rows = [
+    ['IMEI', 'Sale price', 'Paid', 'Customer name', 'Shelf'],
+    [imeis[0], 45_000, { value: 0, rowSpan: 3 }, named, { value: 'A', rowSpan: 4 }],
+    [imeis[1], 45_000, null, null, null],
+    [imeis[2], 45_000, null, null, null],
+    [imeis[3], 45_000, null, null, null],
+  ].map((cells) => cells.map((cell) => (typeof cell === 'object' ? cell : { value: cell })))
+  // The tab that is read is neither the first one nor the first file.
+  const workbook = await writeExcelFile([
+    { sheet: 'Shop & home', data: [[{ value: 'Notes' }]] },
+    { sheet: 'May', data: rows },
+  ] as never).toBuffer()
+  const check = (await send(shop, 'preview/sales', workbook)).body
+  const merged = expect.stringMatching(
+    /^error.*Paid: this cell is merged.*Customer name: this cell is merged/,
+  )
+  expect(told(check)).toEqual([merged, merged, merged, 'ok'])
+
+  const expenses = csv('date,category,amount', ',Tea,100', '2026-01-05,Rent,15000', ',Tea,200')
+  expect(told((await send(shop, 'preview/expenses', expenses)).body)).toEqual([
+    expect.not.stringContaining('Date'),
+    expect.not.stringContaining('Date'),
+    expect.stringMatching(/^error.*Date: empty, though a row above has a date/),
+  ])
+})
+
 test('number cells give back IMEIs and phones whole, and a column that is not read is told', async () => {
   const workbook = await writeExcelFile([
     ['My phones'],
-    ['IMEI', 'Brand', 'Model', 'Condition', 'Cost', 'Supplier name', 'Supplier phone', 'Udhaar'],
-    [356938035643809, 'Apple', 'iPhone 13', 'Box pack', 0.1 + 0.2, 'Madina', 3001234567],
-    [13327001234568, 'Apple', 'iPhone 13', 'Used', 100, null, null, 500],
+    [
+      'IMEI',
+      'Brand',
+      'Model',
+      'Condition',
+      'Cost',
+      'Supplier name',
+      'Supplier phone',
+      'Udhaar',
+      'Battery health',
+    ],
+    [356938035643809, 'Apple', 'iPhone 13', 'Box pack', 0.1 + 0.2, 'Madina', 3001234567, null, 1],
+    [13327001234568, 'Apple', 'iPhone 13', 'Used', 100, null, null, 500, 0.87],
   ]).toBuffer()
   expect((await send(await startShop(), 'preview/stock', workbook)).body.rows).toMatchObject([
-    { row: 3, values: { imei1: '356938035643809', cost: '0.3', supplier_phone: '03001234567' } },
-    { row: 4, status: 'warn', values: { imei1: '013327001234568' }, messages: like(/Udhaar/, /first 0/) },
+    {
+      row: 3,
+      values: { imei1: '356938035643809', cost: '0.3', supplier_phone: '03001234567', battery: '100' },
+    },
+    {
+      row: 4,
+      status: 'warn',
+      values: { imei1: '013327001234568', battery: '87' },
+      messages: like(/Udhaar/, /first 0/),
+    },
   ])
 })
 

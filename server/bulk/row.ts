@@ -35,6 +35,9 @@ export class Row {
   /** What its purchase bill adds to what the shop has to give. */
   unpaid_paisa: Paisa = 0
   private readonly days = new Map<string, Day>()
+  /** The columns in which its cell is merged with those of other rows. */
+  readonly shared = new Set<string>()
+  hasDayAbove = false
   private isSkipped = false
   private read = { errors: 0, notes: 0 }
 
@@ -116,6 +119,13 @@ export class Row {
   }
 
   text(key: string, most = 2000): string | null {
+    // Whether a sum is each row's or that of all, only the shop can say.
+    if (this.shared.has(key))
+      return this.fail(
+        key,
+        'this cell is merged with those of other rows. Unmerge them, and write in each row what belongs to it.',
+        'یہ خانہ دوسری قطاروں کے ساتھ ملا (merge) ہوا ہے۔ اسے الگ کریں اور ہر قطار میں اس کی اپنی بات لکھیں۔',
+      )
     const text = this.values[key]
     if (!text)
       return this.columns.some((column) => column.key === key && column.required) ? this.missing(key) : null
@@ -158,8 +168,22 @@ export class Row {
     )
   }
 
+  /** A cell that shows 87% holds 0.87, and one that shows 100% holds 1. */
+  percent(key: string): number | null {
+    const share = Number(this.values[key])
+    if (share > 0 && share <= 1) this.values[key] = String(Math.round(share * 100))
+    return this.count(key, 1, 100)
+  }
+
   day(key: string, today: Day): Day | null {
     const typed = this.text(key)
+    // Registers write a day once, and mean it for the rows below.
+    if (!typed && this.hasDayAbove && !this.shared.has(key))
+      return this.fail(
+        key,
+        'empty, though a row above has a date. Write the day of this row.',
+        'خالی ہے، جبکہ اوپر کی قطار میں تاریخ ہے۔ اس قطار کی تاریخ لکھیں۔',
+      )
     if (!typed) return null
     // A date cell that has lost its format shows the count of its days.
     const read = /^\d{5}$/.test(typed) ? addDays('1899-12-30', Number(typed)) : readDay(typed)

@@ -11,6 +11,8 @@ import type { Sheet } from './sheet.ts'
 interface Line {
   no: number
   cells: string[]
+  /** The columns of which it shares a filled cell with other rows. */
+  shared: number[]
 }
 
 /** A tab of the workbook. A CSV is one without a name. */
@@ -90,10 +92,17 @@ export async function toRows(sheet: Sheet, tables: Table[], lists: Lists): Promi
 
 async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, tab: Tab): Promise<Row[]> {
   const places = sheet.columns.map((column) => headings.cells.findIndex(isHeadingOf(column)))
-  const rows = await mapInTurns(lines, ({ no, cells }) => {
+  let hasDay = false
+  const rows = await mapInTurns(lines, ({ no, cells, shared }) => {
     const filled = sheet.columns.map(({ key }, at) => [key, cells[places[at]!]]).filter(([, text]) => text)
     const row = new Row(no, tab, Object.fromEntries(filled), sheet.columns, lists)
     if (isSample(sheet, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
+    for (const [at, { key, kind }] of sheet.columns.entries()) {
+      if (shared.includes(places[at]!)) row.shared.add(key)
+      if (kind !== 'day' || !row.isSound) continue
+      row.hasDayAbove = hasDay
+      hasDay ||= key in row.values
+    }
     // A column of balances under a name of the shop's own must not be lost in silence.
     const unread = cells.flatMap((text, at) =>
       text && !places.includes(at) ? headings.cells[at] || text : [],

@@ -94,11 +94,28 @@ test('the receipt of an edited payment has the balance of its own moment, and na
     (await saved<string>(owner.get(`/payments/${id}/receipt`))).replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
   const second = await edit(first.id, { amount: 1_200 })
   const third = await edit(second.id, { amount: 1_500 })
-  expect(await wordsOf(third)).toContain(
-    `Set against Amount Rs. ${no} 1,500 After this payment: Usman owes the shop Rs. 3,500.`,
-  )
+  const told = `Set against Amount Rs. ${no} 1,500 After this payment: Usman owes the shop Rs. 3,500.`
+  expect(await wordsOf(third)).toContain(told)
+
+  // Those of the last release had the balance of the day on which they were edited.
+  const { database } = await testApp()
+  const file = new URL('../migrations/185_receipts_of_edited_payments.sql', import.meta.url)
+  const putRight = async () => {
+    await database.transaction((tx) =>
+      tx.run(
+        sql`update payment set balance_after_paisa = 7 where party_id = ${party_id} and replaces_id is not null`,
+      ),
+    )
+    await database.transaction(async (tx) => tx.script(await readFile(file, 'utf8')))
+  }
+  await putRight()
+  expect(await wordsOf(third)).toContain(told)
+
   const earlier = await edit(third.id, { amount: 1_500, date: addDays(shopDay(new Date()), -2) })
-  expect(await wordsOf(earlier)).toContain('After this payment: The shop owes Rs. 1,500 to Usman.')
+  const owed = 'After this payment: The shop owes Rs. 1,500 to Usman.'
+  expect(await wordsOf(earlier)).toContain(owed)
+  await putRight()
+  expect(await wordsOf(earlier)).toContain(owed)
 })
 
 test.each([

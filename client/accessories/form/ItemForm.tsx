@@ -16,6 +16,7 @@ import {
   ErrorNote,
   Form,
   LinkButton,
+  leadToUnread,
   NumberField,
   Text,
   TextField,
@@ -193,7 +194,8 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
       <ChipButton
         icon={more ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
         text={more ? 'acc.less' : 'acc.more'}
-        onClick={() => setMore(!more)}
+        // Out of sight, what can't be read would be saved as nothing.
+        onClick={() => (more && leadToUnread()) || setMore(!more)}
       />
       {more && !isBuying && <BrandAndQuality values={values} field={field} />}
       {more && <MoreDetails values={values} field={field} />}

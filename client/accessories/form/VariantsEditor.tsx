@@ -100,6 +100,8 @@ export function VariantsEditor({
         maxLength={60}
         value={own}
         onChange={setOwn}
+        unread={own.trim() !== ''}
+        hint={own ? 'field.notTaken' : undefined}
         onKeyDown={onEnter(addOwn)}
         right={
           <IconButton

@@ -75,7 +75,7 @@ export function NumberField({
         )
       }
       {...rest}
-      unread={isUnread}
+      unread={isUnread || Boolean(rest.unread)}
       error={isUnread && !typed.isBegun ? unclear : error}
       readAs={typed.text === undefined || isUnread || typed.text === shown ? undefined : shown}
       className={`number ${className}`}

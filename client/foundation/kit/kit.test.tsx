@@ -20,6 +20,7 @@ import {
   NumberField,
   onEnter,
   PhoneField,
+  SearchBox,
   SegmentedChoice,
   StepsBar,
 } from './index.ts'
@@ -499,4 +500,15 @@ test('a refusal speaks Urdu in the Urdu screens and English in both others', () 
     return container.textContent
   }
   expect([read('ur'), read('roman')]).toEqual(['بک چکا ہے', 'Already sold'])
+})
+
+test.each([
+  ['IMEI1: 356938035643809', '356938035643809'],
+  ['356938035643809/01', '356938035643809'],
+  ['imei1: 3569', 'imei1: 3569'],
+])('a search for "%s" looks for %s', (pasted, q) => {
+  const search = vi.fn()
+  render(<SearchBox placeholder="common.search" value="" onChange={search} />)
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: pasted } })
+  expect(search).toHaveBeenCalledWith(q)
 })

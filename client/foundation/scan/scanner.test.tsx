@@ -7,7 +7,7 @@ import { aRecord } from '../../testing/blank.ts'
 import { scan as scanCode } from '../../testing/scan.ts'
 import { Address } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
-import { AmountField, BottomSheet, ImeiField } from '../kit/index.ts'
+import { AmountField, BottomSheet, ImeiField, SearchBox, TextArea } from '../kit/index.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { GlobalScanHandler } from './GlobalScanHandler.tsx'
 import { ScanBuffer } from './scanBuffer.ts'
@@ -270,13 +270,40 @@ test('a receipt of another branch is named as such, and is nothing to add', asyn
   expect(screen.queryByText('Add it')).toBeNull()
 })
 
+test('a code that is scanned into a form stays where the cursor stands, and one into the search of a list is opened', async () => {
+  serve({
+    'GET /barcodes/lookup': { ...nothing, kind: 'device', device: aRecord(device.unwrap(), { id: 'u1' }) },
+  })
+  const page = [<GlobalScanHandler key="app" />, <Address key="at" />, <Fields key="form" />]
+  render(
+    <RouterProvider
+      router={createMemoryRouter([{ path: '*', element: page }], { initialEntries: ['/repairs/new'] })}
+    />,
+  )
+  const held = async (name: string) => {
+    const field = screen.getByLabelText<HTMLInputElement>(name)
+    field.focus()
+    await scanInto(field)
+    await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
+    return [field.value, Boolean(screen.queryByText('/repairs/new'))]
+  }
+  expect(await held('IMEI')).toEqual(['356938035643809', true])
+  expect(await held('Message')).toEqual(['356938035643809', true])
+  expect(await held('Amount')).toEqual(['500', true])
+  await held('Search')
+  await screen.findByText('/stock/u1')
+})
+
 function Fields() {
+  const [text, setText] = useState('')
   const [amount, setAmount] = useState('500')
   const [imei, setImei] = useState('')
   return (
     <>
       <AmountField label={{ en: 'Amount' }} value={amount} onChange={setAmount} />
       <ImeiField label={{ en: 'IMEI' }} scan={false} value={imei} onChange={setImei} />
+      <TextArea label={{ en: 'Message' }} value={text} onChange={setText} />
+      <SearchBox placeholder={{ en: 'Search' }} value={text} onChange={setText} />
     </>
   )
 }

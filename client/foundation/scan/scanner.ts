@@ -5,9 +5,9 @@ import { beep } from './beep.ts'
 import { ScanBuffer } from './scanBuffer.ts'
 
 /*
- * Scanners that act as a keyboard. A code goes to the newest screen that asked for codes; without one, to the app's own
- * handling; and while nobody listens yet, it waits. An open sheet has the scanner to itself, as it has the keys: what it
- * doesn't take changes nothing. A form that asks for a PIN or password is never listened to.
+ * Scanners that act as a keyboard. A code goes to the newest screen that asked for codes; without one, where the cursor
+ * stands; else to the app's own handling; and while nobody listens yet, it waits. An open sheet has the scanner to itself, as it
+ * has the keys: what it doesn't take changes nothing. A form that asks for a PIN or password is never listened to.
  */
 
 type Take = (code: string) => unknown
@@ -131,9 +131,16 @@ function deliver(code: string) {
   if (isScreenComing) return void pendingScans.push(code)
   const screen = scanHandlers.findLast(({ listens }) => listens())
   if (screen) screen.take(code)
-  else if (isSheetOpen()) refuse(code)
+  else if (isSheetOpen() || isFilling()) refuse(code)
   else if (subscribers.size) for (const take of subscribers) take(code)
   else pendingScans.push(code)
+}
+
+/** Whoever fills in a form would lose it to another page. The search above a list is no part of one. */
+function isFilling(): boolean {
+  const field = document.activeElement
+  const hasCursor = field?.matches('input, textarea') && Reflect.get(field, 'selectionStart') !== null
+  return Boolean(hasCursor && !field?.matches('[inputmode=search]:not([aria-labelledby], form *)'))
 }
 
 /** What was typed into an IMEI's field or a note is where it was meant to go. No figure is a code. */

@@ -5,6 +5,7 @@ import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
+import { atMost } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
   BottomSheet,
@@ -124,7 +125,14 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
         />
         <div className="grid grid-cols-2 items-end gap-3">
           <AmountField compact label="rlab.charge" help="rlab.charge" value={charge} onChange={setCharge} />
-          <AmountField compact label="rlab.paidNow" help="rlab.paidNow" value={paid} onChange={setPaid} />
+          <AmountField
+            compact
+            label="rlab.paidNow"
+            help="rlab.paidNow"
+            error={rest < 0 ? atMost(formatWhole(money.final_cost)) : undefined}
+            value={paid}
+            onChange={setPaid}
+          />
         </div>
         {rest > 0 && (
           <Text
@@ -135,7 +143,7 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
           />
         )}
         <TextField label="common.notes" maxLength={500} value={note} onChange={setNote} />
-        <SaveButton write={back} text="rlab.saveBack" />
+        <SaveButton write={back} text="rlab.saveBack" missing={rest < 0 ? 'rlab.paidNow' : undefined} />
       </Form>
     </BottomSheet>
   )

@@ -8,6 +8,7 @@ import {
   BottomBar,
   Button,
   ErrorNote,
+  leadToUnread,
   NumberField,
   Section,
   SegmentedChoice,
@@ -101,6 +102,8 @@ export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
           icon={open ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
           text={open ? 'devx.less' : 'devx.more'}
           onClick={({ currentTarget: button }) => {
+            // Out of sight, what can't be read would be saved as nothing.
+            if (open && leadToUnread()) return
             setOpen(!open)
             // It is tapped at the lower edge of the sheet: what it opens would lie out of sight.
             if (!open) requestAnimationFrame(() => button.scrollIntoView?.({ block: 'center' }))

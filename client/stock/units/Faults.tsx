@@ -120,6 +120,8 @@ function FaultChoices({ value, onChange }: PickerProps) {
         maxLength={longestFault}
         value={own}
         onChange={setOwn}
+        unread={own.trim() !== ''}
+        hint={own ? 'field.notTaken' : undefined}
         onKeyDown={onEnter(addOwn)}
         right={
           <IconButton

@@ -1,6 +1,7 @@
 import { SlidersHorizontal } from 'lucide-react'
 import { useOnline } from '../../foundation/connection/online.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
+import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import { atMost } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
   ChipButton,
@@ -15,7 +16,7 @@ import {
 import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
-import { isInFuture, sumsOf } from './request.ts'
+import { isInFuture, isOverpaid, sumsOf } from './request.ts'
 
 /** How the seller is paid, when it was, and what it all comes to. */
 export function PaymentFields({ draft, set }: DraftProps) {
@@ -49,6 +50,7 @@ export function PaymentFields({ draft, set }: DraftProps) {
           <AmountField
             label="counter.paidNowBuy"
             help="purchase.paidNow"
+            error={isOverpaid(draft, total) ? atMost(formatNumber(total)) : undefined}
             value={draft.paidNow}
             onChange={(paidNow) => set({ paidNow })}
           />

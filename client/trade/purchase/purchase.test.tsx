@@ -74,6 +74,8 @@ describe('the request', () => {
   test.each<[string, Partial<PurchaseDraft>]>([
     ['a total of nothing', { discount: '2000' }],
     ['no pieces', { misc: [typed('Bag', '0')] }],
+    ['more paid than it comes to', { payment: udhaar, paidNow: '3000' }],
+    ['a price without words', { misc: [typed('Bag', '1'), typed('', '1')] }],
     ['no bank', { payment: newPaymentDraft('online') }],
     ['no time', { earlier: true, when: '' }],
     ['a time to come', { earlier: true, when: '2999-01-01T10:00' }],

@@ -1,4 +1,4 @@
-import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import { shortestReason } from '../../../contract/reasons.ts'
 import type { PurchaseReplacement } from '../../../contract/trade/purchase-corrections.ts'
 import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
@@ -32,6 +32,9 @@ export function sumsOf(draft: PurchaseDraft) {
   }
 }
 
+export const isOverpaid = ({ payment, paidNow }: PurchaseDraft, total: Rupees) =>
+  payment.method === 'udhaar' && Number(paidNow) > total
+
 export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when > nowLocalDateTime()
 
 /** The labels of the fields that keep it from being saved. */
@@ -40,7 +43,10 @@ export function listObstacles(draft: PurchaseDraft): TextKey[] {
   const wrong: [TextKey, boolean][] = [
     ['common.reason', draft.replaces !== null && draft.reason.trim().length < shortestReason],
     ['counter.fromWhom', !draft.party],
+    // A price without words would be no line, and missing in the total.
+    ['purchase.miscDesc', draft.misc.some((line) => !line.description.trim() && linePaisa(line) > 0)],
     ['purchase.qty', billedLines(draft).some((line) => !(qtyOf(line) >= 1))],
+    ['counter.paidNowBuy', isOverpaid(draft, total)],
     ['counter.paidHowBuy', !billPaymentComplete(draft.payment, draft.partPay, paid)],
     ['common.date', (draft.earlier && !draft.when) || isInFuture(draft)],
     ['common.total', !(total > 0)],

@@ -110,7 +110,7 @@ function OpenPayment({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved
       <Button
         full
         text={lending ? 'wa.openLending' : 'wa.openPayment'}
-        missing={party ? undefined : personLabel(entry.kind!)}
+        missing={lending && !entry.lendDir ? 'lendDir' : party ? undefined : personLabel(entry.kind!)}
         onClick={() => setOpen(true)}
       />
       {isOpen && party && (

@@ -7,9 +7,9 @@ import { Alert, ChipButton, Column, Columns, Section, Text, TextArea } from '../
 import { decodeImageFile } from '../../foundation/scan/decode.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
 import { EnterEntry } from './EnterEntry.tsx'
-import { KindChoice } from './KindChoice.tsx'
+import { DirectionChoice, KindChoice } from './KindChoice.tsx'
 import { useNamedUnits } from './lookups.ts'
-import { type EntryKind, isTrade } from './message.ts'
+import { type EntryKind, type EntryValues, isTrade } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
 import { ReadFields, ReadPhones } from './WhatWasRead.tsx'
 
@@ -19,6 +19,7 @@ export function EntryReader() {
   const [photoImeis, setPhotoImeis] = useState<string[]>([])
   const { mobiles } = useTradeLines()
   const [chosenKind, setChosenKind] = useState<EntryKind>()
+  const [chosenDir, setChosenDir] = useState<EntryValues['lendDir']>()
   /** The message whose payment has been entered. */
   const [saved, setSaved] = useState<string>()
   const camera = useRef<HTMLInputElement>(null)
@@ -31,6 +32,7 @@ export function EntryReader() {
   const parsed = parseEntryMessage(text, chosenKind)
   const entry = {
     ...parsed,
+    lendDir: parsed.lendDir ?? chosenDir,
     imeis: [...new Set([...parsed.imeis, ...photoImeis])],
   }
   const units = useNamedUnits(entry.imeis)
@@ -39,6 +41,7 @@ export function EntryReader() {
   const changeText = (changed: string) => {
     setText(changed)
     setChosenKind(undefined)
+    setChosenDir(undefined)
     setSaved(undefined)
   }
   const clear = () => {
@@ -90,7 +93,14 @@ export function EntryReader() {
         <Column>
           <Section title="wa.whatEntry">
             <KindChoice value={entry.kind ?? undefined} onChange={setChosenKind} />
-            {!entry.kind && <Text text="wa.noKind" size="sm" bold />}
+            {entry.kind === 'lending' && !parsed.lendDir && (
+              <div data-part="lendDir">
+                <DirectionChoice value={chosenDir} onChange={setChosenDir} />
+              </div>
+            )}
+            {(!entry.kind || (entry.kind === 'lending' && !entry.lendDir)) && (
+              <Text text="wa.noKind" size="sm" bold />
+            )}
             <ReadFields entry={entry} />
           </Section>
           {isTrade(entry.kind) && <ReadPhones entry={entry} units={units} />}

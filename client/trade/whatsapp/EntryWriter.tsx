@@ -13,12 +13,11 @@ import {
   LabelledSelect,
   NumberField,
   Section,
-  SegmentedChoice,
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
 import { ScanButton } from '../../foundation/scan/index.ts'
-import { KindChoice, personLabel } from './KindChoice.tsx'
+import { DirectionChoice, KindChoice, personLabel } from './KindChoice.tsx'
 import {
   baseOf,
   buildEntryMessage,
@@ -76,10 +75,6 @@ const keysOf = <Key extends string>(words: Record<Key, string>) => Object.keys(w
 const conditions = keysOf(conditionWords).map((value) => ({ value, text: `wa.cond.${value}` as const }))
 const statuses = keysOf(ptaWords).map((value) => ({ value, text: `wa.pta.${value}` as const }))
 const methods = entryMethods.map((value) => ({ value, text: `wa.method.${value}` as const }))
-const directions = [
-  { value: 'out', text: 'wa.f.gave' },
-  { value: 'in', text: 'wa.f.took' },
-] as const
 
 /** Writes an entry as the message that the reader understands, and hands out blank forms for the groups. */
 export function EntryWriter() {
@@ -137,7 +132,7 @@ export function EntryWriter() {
         ) : (
           <AmountField compact label="wa.f.amount" {...field('amount')} />
         )}
-        {kind === 'lending' && <SegmentedChoice options={directions} {...field('lendDir')} />}
+        {kind === 'lending' && <DirectionChoice {...field('lendDir')} />}
         <LabelledSelect label="wa.f.method" options={methods} none={null} {...field('method')} />
         {kind === 'lending' && <DateField label="wa.f.due" {...field('due')} />}
         <TextField label="wa.f.note" autoComplete="off" {...field('note')} />

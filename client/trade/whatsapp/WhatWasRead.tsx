@@ -11,12 +11,14 @@ import { personLabel } from './KindChoice.tsx'
 import { isInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
+import { saysAmount, saysMoney } from './readers.ts'
 
 export function ReadFields({ entry }: { entry: ParsedEntry }) {
   const { pick, cls } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
-  // A bill has no place for a note.
-  const unknown = [...entry.unknown, ...(isTrade(kind) && entry.note ? [entry.note] : [])]
+  // A bill has no place for a note, and the purchase opens with one phone.
+  const unplaced = [isTrade(kind) && entry.note, ...(kind === 'purchase' ? entry.imeis.slice(1) : [])]
+  const unknown = [...entry.unknown, ...unplaced.flatMap((text) => text || [])]
   const { paid, udhaar } = moneyOf(entry)
   const money = (applies: boolean, amount?: number) => applies && amount !== undefined && formatMoney(amount)
   const fields: [TextValue, string | false | undefined][] = [
@@ -43,10 +45,17 @@ export function ReadFields({ entry }: { entry: ParsedEntry }) {
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
-      {unknown.length > 0 && (
-        <p className={`break-words text-muted ${cls('sm')}`}>
-          {pick('wa.notRead')} <bdi>{unknown.join(' · ')}</bdi>
-        </p>
+      {/* A greeting may be passed over, but not a sum. */}
+      {unknown.some((line) => saysAmount(line) || saysMoney(line)) ? (
+        <Notice title="wa.notRead">
+          <bdi className="block break-words">{unknown.join(' · ')}</bdi>
+        </Notice>
+      ) : (
+        unknown.length > 0 && (
+          <p className={`break-words text-muted ${cls('sm')}`}>
+            {pick('wa.notRead')} <bdi>{unknown.join(' · ')}</bdi>
+          </p>
+        )
       )}
     </>
   )

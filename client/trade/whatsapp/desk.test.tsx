@@ -110,6 +110,20 @@ test('a message is marked as entered however its payment is closed, and brings i
   screen.getByText('Saved. Paste the next message.')
 })
 
+test('a len-den that does not say who gave is asked about, each message anew', async () => {
+  serve({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
+  await openScreen(<WhatsAppPage />)
+  const paste = (amount: string) =>
+    type(screen.getAllByRole('textbox')[0]!, `*LEN DEN*\nName: Ali\nAmount: ${amount}`)
+  const button = () => screen.findByRole('button', { name: 'Enter the len-den' })
+  paste('5,000')
+  expect(isOff(await button())).toBe(true)
+  await tap(screen.getByRole('button', { name: 'Shop took' }))
+  expect(isOff(await button())).toBe(false)
+  paste('6,000')
+  expect(isOff(await button())).toBe(true)
+})
+
 test.each([
   ['sold', 'New to stock'],
   ['returned_to_supplier', 'New to stock'],

@@ -61,6 +61,12 @@ test.each<[string, object]>([
   ['khareeda\nPrice: 30000', { kind: 'purchase', cost: 30_000, price: undefined }],
   ['Mobile: Samsung A54 8/256 used non PTA', { ram: 8, storage: '256GB', condition: 'used', pta: 'non_pta' }],
   ['Mobile: iPhone 13 8/128GB', { storage: '128GB', ram: undefined }],
+  ['Mobile: iPhone 13 10/10 like new, no PTA', { storage: undefined, condition: 'used', pta: 'non_pta' }],
+  ['PTA: no', { pta: 'non_pta' }],
+  ['PTA: nahi hai', { pta: 'non_pta' }],
+  ['PTA: npta', { pta: 'non_pta' }],
+  ['PTA: نان PTA', { pta: 'non_pta' }],
+  ['*SALE*\nPrice: 85,000 jazzcash', { price: 85_000, method: 'online', unknown: [] }],
   ['Mobile: 0300-123 4567\nPhone: none', { phone: '03001234567', mobile: undefined }],
   ['qarz\nAmount: 500\nNote: took from him', { kind: 'lending', lendDir: 'in', amount: 500 }],
   ['وصول\nنام: علی\nرقم: 700 نقد', { kind: 'received', person: 'علی', amount: 700, method: 'cash' }],
@@ -102,6 +108,7 @@ test.each([
   ['Payment: done', 'all cash'],
   ['ادا: پورا نقد', 'all cash'],
   ['Method: easypaisa', 'all online'],
+  ['By: easypaisa', 'all online'],
   ['Udhaar: 0', 'all cash'],
   ['Udhaar: nil', 'all cash'],
   ['Udhaar: -', 'all cash'],
@@ -118,6 +125,10 @@ test.each([
   ['Paid: ۲۰۰۰۰', '20000 cash, rest udhaar'],
   ['ادھار: 30 ہزار', '20000 cash, rest udhaar'],
   ['Paid: 20000 Meezan', '20000 cash, rest udhaar'],
+  ['Paid: 20,000 cash on 28/12', '20000 cash, rest udhaar'],
+  ['Paid: 20,000 easypaisa TID 34567890123', '20000 online, rest udhaar'],
+  ['Paid 20,000 cash, baqi udhaar', '20000 cash, rest udhaar'],
+  ['Due: 30,000', '20000 cash, rest udhaar'],
   ['Method: udhaar\nPaid: 15000', '15000 cash, rest udhaar'],
   // Not paid, or nobody can tell.
   ['Paid: nil', nothing],
@@ -129,6 +140,14 @@ test.each([
   ['Payment: pending', nothing],
   ['Paid: abhi cash nahi diya', nothing],
   ['Paid: aadha', nothing],
+  ['Paid: 20k cash 20k online', nothing],
+  ['Paid: 1/2 cash', nothing],
+  ['Paid: cash kal', nothing],
+  ['Paid: 5000 baqi', nothing],
+  ['Paid: 30,000 udhaar', nothing],
+  ['Method: cash, baqi kal', nothing],
+  ['Balance: full paid', nothing],
+  ['Payment nahi hui', nothing],
   ['Paid: 45 hzr', nothing],
   ['ادا: کچھ نہیں', nothing],
   ['Udhaar: poora', nothing],
@@ -168,7 +187,11 @@ test.each<[string, object, EntryKind?]>([
   ['*LEN DEN*\nDiya: 5,000\nLiya: 0', { lendDir: 'out', amount: 5_000 }],
   ['*LEN DEN*\nDiya: -\nLiya: 5,000', { lendDir: 'in', amount: 5_000 }],
   ['*LEN DEN*\nDiya: 5,000\nLiya: nil', { lendDir: 'out', amount: 5_000 }],
-  ['*LEN DEN*\nDiya:\nLiya:\nAmount: 5,000', { lendDir: 'out' }],
+  // Nobody can tell who gave it: the desk asks.
+  ['*LEN DEN*\nDiya:\nLiya:\nAmount: 5,000', { lendDir: undefined }],
+  ['*LEN DEN*\nRaqam: 5,000\nAli ne 5,000 liye', { lendDir: undefined }],
+  ['Diye: 5,000\nLiye: 0', { lendDir: 'out', amount: 5_000 }, 'lending'],
+  ['Name: Diya\nLiye: 5,000', { lendDir: 'in', amount: 5_000 }, 'lending'],
   ['*LEN DEN*\nDiya: 5,000\nLiya: 2,000', { lendDir: 'out', amount: 5_000, unknown: ['Liya: 2,000'] }],
   ['Ali se 5000 liye\nRaqam: 5000', { lendDir: 'in', amount: 5_000 }, 'lending'],
   ['Ali ke liye 5000 diye\nRaqam: 5000', { lendDir: 'out', amount: 5_000 }, 'lending'],
@@ -177,10 +200,69 @@ test.each<[string, object, EntryKind?]>([
   [`Price: 50,000\nPaid: 20,000\nIMEI: ${imei}`, { kind: null }],
   ['*SALE*\nPrice: 50,000\nPaid: 50,000\nUdhaar: 10,000', { paid: 50_000, unknown: ['Udhaar: 10,000'] }],
   ['*SALE*\nPaid: aadha\nMethod: xyz\nIMEI: 35693803\nPTA: haan', { unknown: ['Paid: aadha', 'Method: xyz', 'IMEI: 35693803', 'PTA: haan'] }],
+  // The first line stays, and the second is named.
+  ['*SALE*\nPrice: 85,000\nPaid: 50,000 cash\nPaid: 35,000 online', { paid: 50_000, method: 'cash', unknown: ['Paid: 35,000 online'] }],
+  ['*PAYMENT PAID*\nFrom: Ali\nTo: Kashif', { person: 'Ali', unknown: ['To: Kashif'] }],
+  // What the kind has no place for.
+  ['*SALE*\nCost: 80,000\nPrice: 85,000', { price: 85_000, unknown: ['Cost: 80,000'] }],
+  ['*PAYMENT RECEIVED*\nTotal: 85,000\nBaqi: 65,000', { amount: undefined, unknown: ['Total: 85,000', 'Baqi: 65,000'] }],
+  [`*SALE*\nIMEI: ${imei}, ${second.replace(/8$/, '9')}`, { imeis: [imei], unknown: [`IMEI: ${imei}, ${second.replace(/8$/, '9')}`] }],
+  ['*SALE*\nPrice: 85\nPaid: 850,00', { price: undefined, unknown: ['Price: 85', 'Paid: 850,00'] }],
+  ['*SALE*\nCustomer: Ali\nGuarantor: Kashif 0321-7654321', { phone: undefined, unknown: ['Guarantor: Kashif 0321-7654321'] }],
   ['*SALE*\nPaid: 20000 Meezan\nBattery: 87.5%', { paid: 20_000, battery: undefined, unknown: ['Paid: 20000 Meezan', 'Battery: 87.5%'] }],
 ])('nothing is turned round or passed over: %j', (message, expected, kind) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(message, kind) }
   expect(Object.fromEntries(Object.keys(expected).map((field) => [field, read[field]]))).toEqual(expected)
+})
+
+// biome-ignore format: a table
+test.each<[string, EntryKind | null]>([
+  ['Customer: Kashif\nPaid: 20,000', null],
+  ['Received from: Kashif\nAmount: 20,000', 'received'],
+  ['Kashif paid 20,000', null],
+  ['Kashif se 20,000 wusool kiye', 'received'],
+  ['Kashif ko 20,000 mile', null],
+  ['Kashif ko 20,000 ada kiye', 'paid'],
+  ['Kashif ne 20,000 ada kiye', null],
+  ['علی نے 5000 ادا کیے', null],
+  ['iPhone 13 sold to Ali', 'sale'],
+  ['Ali sold his iPhone 13 to us', null],
+  ['Khareedar: Ali', null],
+  ['*SALE RETURN*', null],
+  ['آج کی سیل', 'sale'],
+  ['سیل پیک', null],
+  ['Purchase: 80,000\nSale: 85,000', null],
+])('who did it has to be sure: %j is %s', (message, kind) => {
+  expect(parseEntryMessage(message).kind).toBe(kind)
+})
+
+const [first, next] = ['Customer: Ali\nPrice: 85,000', 'Customer: Kashif\nPrice: 35,000\nPhone: 0300-1234567']
+test.each([
+  ['each with its heading', `*SALE*\n${first}\n*SALE*\n${next}`],
+  [
+    'with what WhatsApp puts before them',
+    `[28/12, 3:45 pm] Bilal: SALE\n${first}\n[28/12, 3:52 pm] +92 321 7654321: SALE\n${next}`,
+  ],
+  ['without a heading', `${first}\n${next}`],
+])('of two messages copied together, %s, the first is read', (_, text) => {
+  const { person, price, phone, unknown } = parseEntryMessage(text)
+  expect({ person, price, phone }).toEqual({ person: 'Ali', price: 85_000, phone: undefined })
+  expect(unknown.slice(-3)).toEqual(next.split('\n'))
+})
+
+test('several things may stand on one line', () => {
+  expect(
+    parseEntryMessage(`*SALE*\nMobile: iPhone 13 @ 85k, IMEI: ${imei}\nCustomer name: Ali Paid: 50,000 cash`),
+  ).toEqual({
+    kind: 'sale',
+    mobile: 'iPhone 13',
+    price: 85_000,
+    imeis: [imei],
+    person: 'Ali',
+    paid: 50_000,
+    method: 'cash',
+    unknown: [],
+  })
 })
 
 test.each(amountSpellings)('an amount in a message: %s is %s', (text, rupees) => {
@@ -197,6 +279,17 @@ test.each([...daySpellings, ...nearDaySpellings])('a return date in a message: %
   vi.setSystemTime('2026-12-28T07:00:00Z')
   const { due, unknown } = parseEntryMessage(`*LEN DEN*\nWapsi: ${text}`)
   expect([due, unknown]).toEqual([day, day ? [] : [`Wapsi: ${text}`]])
+  vi.useRealTimers()
+})
+
+test('a date is that of the message, and no promise unless it is still to come', () => {
+  vi.setSystemTime('2026-12-28T07:00:00Z')
+  const read = ['25/12/2026', '28/12', '15/1/2027'].map((day) => parseEntryMessage(`*SALE*\nDate: ${day}`))
+  expect(read.map(({ due, unknown }) => [due, unknown])).toEqual([
+    [undefined, ['Date: 25/12/2026']],
+    [undefined, []],
+    ['2027-01-15', []],
+  ])
   vi.useRealTimers()
 })
 

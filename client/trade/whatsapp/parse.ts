@@ -4,22 +4,32 @@ import { readDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { newPartyOf } from '../../parties/PartyForm.tsx'
+import { type Field, type Line, lengthOfFirst, linesOf, money } from './lines.ts'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
 import {
   detectCondition,
   detectEntryKind,
+  detectMethod,
   detectPaymentWord,
   detectPtaStatus,
   findMobileNumber,
-  normaliseKey,
+  isHeading,
+  kindOfLine,
+  lendDirOf,
   readMoney,
   readRamStorage,
   saysAll,
   saysAmount,
   saysDone,
+  saysMoney,
+  saysMoreImeis,
+  saysMoreNumbers,
   saysNo,
+  saysNotAll,
   saysNothing,
-  saysTook,
+  saysPrice,
+  saysRest,
+  saysTwoMethods,
   saysUdhaar,
 } from './readers.ts'
 
@@ -34,69 +44,92 @@ export interface ParsedEntry extends EntryValues {
 
 /**
  * Reads a message, whether the desk wrote it, somebody filled in a blank form, or typed it his own way. A kind that was
- * chosen by hand counts instead of its own.
+ * chosen by hand counts instead of its own. Whatever is not in the entry as it was said stands among the unknown lines.
  */
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
   const entry: ParsedEntry = { kind: null, imeis: [], unknown: [] }
-  // A label without a value says nothing, not even what the entry is.
-  const lines = text
-    .split('\n')
-    .map((line) => line.replace(/[\r*_~`]/g, '').trim())
-    .filter(
-      (line) => line && !(line.search(separator) === line.length - 1 && fieldOfKey.has(normaliseKey(line))),
-    )
+  /** What a line only mentions beside its own matter: one about it tells it better. */
+  const hints: Partial<ParsedEntry> = {}
+  const reads: [line: string, Partial<ParsedEntry>][] = []
+  const lines = linesOf(text)
+  const ofAnother = lines.splice(lengthOfFirst(lines))
+  const isNamed = lines.some(({ field }) => field === 'person')
   let isMoneyUnclear = false
-  let udhaarLine: string | undefined
-  for (const line of lines) {
+  for (const said of lines) {
+    const { line, value } = said
     const imeis = findImeis(line)
     entry.imeis = [...new Set([...entry.imeis, ...imeis])]
-
-    const at = line.search(separator)
-    const key = line.slice(0, Math.max(0, at)).trimEnd()
-    const field = key.length <= 30 && fieldOfKey.get(normaliseKey(key))
-    const value = line.slice(at + 1).trim()
+    const field = fieldMeant(said, chosen ?? entry.kind)
     if (!field) {
-      readLooseLine(entry, line, imeis.length > 0)
-      isMoneyUnclear ||= saysAmount(line) || saysUdhaar(line)
+      const read = readLooseLine(entry, line, imeis.length > 0, isNamed)
+      hints.phone ??= read.phone
+      reads.push([line, read])
+      isMoneyUnclear ||= saysAmount(line) || saysUdhaar(line) || (saysMoney(line) && !isHeading(line))
       continue
     }
-    const read = readField(entry, field, value)
-    if (read) Object.assign(entry, read)
-    const isMore = money.has(field)
-      ? saysMore(value)
-      : field === 'phone' && value.replace(/\D/g, '').length > 14
-    if (!read || isMore) entry.unknown.push(line)
-    if (read?.udhaar) udhaarLine = line
-    isMoneyUnclear ||= read ? !settled.has(field) && mentionsUdhaar(field, value) : money.has(field)
+    const read = readField(entry, hints, field, value)
+    const isRead = read !== undefined && keepFirst(entry, read)
+    const isMore = saysMore(field, value)
+    if (isRead) reads.push([line, read])
+    if (!isRead || isMore) entry.unknown.push(line)
+    isMoneyUnclear ||= money.has(field)
+      ? !isRead || (!settled.has(field) && saysNotAll(value))
+      : (isMore && field !== 'phone') || mentionsUdhaar(field, value)
   }
-  fillGaps(entry, lines.join('\n'), chosen, isMoneyUnclear)
-  const { paid, udhaar } = entry
-  // Of two lines that can't both be right, one is not passed over in silence.
-  if (udhaarLine && udhaar !== undefined && restOf(baseOf(entry.kind, entry), paid) !== udhaar)
-    entry.unknown.push(udhaarLine)
+  fillGaps(entry, hints, lines, chosen, isMoneyUnclear)
+  for (const [line, read] of reads)
+    if (!entry.unknown.includes(line) && !holds(entry, read)) entry.unknown.push(line)
+  entry.unknown.push(...ofAnother.map(({ line }) => line))
   return Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined)) as ParsedEntry
 }
 
-const separator = /[:=–-]/
 const allOfIt = Number.POSITIVE_INFINITY
 
-function readLooseLine(entry: ParsedEntry, line: string, hasImei: boolean) {
-  const kind = !entry.kind && detectEntryKind(line)
-  const phone = findMobileNumber(foldDigits(line))
+/** "Diye" is what a customer gave, but in a len-den what the shop did. */
+const fieldMeant = ({ field, label }: Line, kind: EntryKind | null) =>
+  kind === 'lending' && field === 'paid' && /^diye/i.test(label) ? 'diya' : field
+
+/** A sentence, a heading, or a label that nobody knows. */
+function readLooseLine(
+  entry: ParsedEntry,
+  line: string,
+  hasImei: boolean,
+  isNamed: boolean,
+): Partial<ParsedEntry> {
+  const kind = !entry.kind && kindOfLine(line)
   if (kind) entry.kind = kind
-  else if (phone) entry.phone ??= phone
-  if (!hasImei && (kind ? saysAmount(line) : !phone)) entry.unknown.push(line)
+  // "Guarantor: Kashif 0321 7654321": beside the name of another it is no number of his.
+  const isHis = !kind && !(isNamed ? /\p{L}/u : /[:=]/).test(line) && !saysMoreNumbers(line)
+  const phone = isHis ? findMobileNumber(foldDigits(line)) : undefined
+  const isRead = kind || phone || (hasImei && !/[:=]/.test(line))
+  if (!isRead || saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
+  return { phone }
+}
+
+/** Of two lines about the same, the first counts. False: this one says otherwise, or of another sum as large. */
+function keepFirst(entry: ParsedEntry, read: Partial<ParsedEntry>): boolean {
+  const before = { ...entry } as Record<string, unknown>
+  const isOpen = (name: string) => [undefined, null, allOfIt].includes(before[name] as undefined)
+  const news = Object.entries(read).filter(([, value]) => value !== undefined)
+  Object.assign(entry, Object.fromEntries(news.filter(([name]) => isOpen(name))))
+  return news.every(([name, value]) => isOpen(name) || (before[name] === value && name !== 'paid'))
 }
 
 /** Nothing: the value can't be read. */
-function readField(before: ParsedEntry, field: Field, value: string): Partial<ParsedEntry> | undefined {
-  const { amount } = readMoney(value)
+function readField(
+  before: ParsedEntry,
+  hints: Partial<ParsedEntry>,
+  field: Field,
+  value: string,
+): Partial<ParsedEntry> | undefined {
+  const { amount, isUnclear } = readMoney(value)
+  const price = readPrice(value)
   const word = detectPaymentWord(value)
-  const method = word === 'udhaar' ? undefined : word
+  const method = detectMethod(value)
   const found = <Value>(read: Value | null | undefined) =>
     read === undefined || read === null || read === '' ? undefined : { [field]: read }
   // A place of the blank form that was struck out.
-  if (saysNothing(value))
+  if (saysNothing(value) && !(field === 'pta' && /\p{L}/u.test(value)))
     return field === 'paid' || (field === 'udhaar' && /[^\s.–—_/-]/.test(value)) ? { [field]: 0 } : {}
   switch (field) {
     case 'kind':
@@ -105,8 +138,8 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
       // "Mobile" also asks for his number.
       const phone = isNumber(value) && findNumberOfPerson(value)
       if (phone) return { phone }
-      const { ram, storage } = readRamStorage(value)
-      return { mobile: value, ram: before.ram ?? ram, storage: before.storage ?? storage }
+      Object.assign(hints, readRamStorage(value))
+      return { mobile: value }
     }
     case 'imeis':
       return findImeis(value).length ? {} : undefined
@@ -115,41 +148,62 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
     case 'cnic':
       return found(value.replace(/[^\d-]/g, ''))
     case 'paid':
-      if (word === 'udhaar') return { paid: amount ?? 0 }
-      if (amount === undefined && !(method || saysAll(value) || saysDone(value))) return
-      if (amount === undefined && (saysNo(value) || saysUdhaar(value))) return
-      return { paid: amount, method: method ?? before.method }
+      if (/\d/.test(foldDigits(value)))
+        return price !== undefined && !saysRest(value) ? { paid: price, method } : undefined
+      if (isUnclear || saysNo(value)) return
+      if (word === 'udhaar') return { paid: 0 }
+      if (saysNotAll(value)) return
+      return saysAll(value) || saysDone(value) ? { paid: allOfIt, method } : method && { method }
     case 'udhaar':
-      return found(amount ?? (saysAll(value) && !saysNo(value) ? allOfIt : undefined))
+      if (amount !== undefined) return { udhaar: amount }
+      // "Balance: all clear" is the other way round.
+      return saysAll(value) && !saysNo(value) && !saysDone(value) && !saysMoney(value)
+        ? { udhaar: allOfIt }
+        : undefined
     case 'amount':
-      return amount === undefined ? undefined : { amount, method: before.method ?? method }
+      hints.method ??= method
+      return found(isShort(amount) ? undefined : amount)
     case 'diya':
     case 'liya':
       // Money that went both ways is two entries.
-      if (before.lendDir || amount === undefined) return
+      if (before.lendDir || amount === undefined || isShort(amount)) return
+      hints.method ??= method
       return amount ? { amount, lendDir: field === 'diya' ? 'out' : 'in' } : {}
     case 'method':
-      return word === 'udhaar' ? { udhaar: before.udhaar || allOfIt } : found(method)
+      if (saysAmount(value) || saysNo(value)) return
+      if (word === 'udhaar') return { udhaar: before.udhaar || allOfIt }
+      return saysNotAll(value) ? undefined : found(method)
     case 'condition':
       return found(detectCondition(value))
     case 'pta':
-      return found(detectPtaStatus(value))
+      return found(detectPtaStatus(value) ?? (saysNo(value) ? 'non_pta' : undefined))
     case 'storage':
       return { storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value) }
     case 'due':
-      return found(readDay(value, { from: localDate() }))
+      // "Due: 35,000" is what is left.
+      return found(readDay(value, { from: localDate() })) ?? (price ? { udhaar: price } : undefined)
+    case 'date': {
+      // That of the message, unless it is still to come.
+      const [day, today] = [readDay(value), localDate()]
+      if (day && day > today) return { due: day }
+      return readDay(value, { until: today }) === today ? {} : undefined
+    }
     case 'person': {
       // With his number beside it, which a line of its own may have told already.
       const { name, phone, notWhole, cnic } = newPartyOf(value)
-      return { person: name, phone: before.phone ?? phone ?? notWhole, cnic: before.cnic ?? cnic }
+      hints.phone = phone ?? notWhole ?? hints.phone
+      hints.cnic = cnic
+      return { person: name }
     }
     case 'by':
+      return method && !isUnclear ? { method } : { by: value }
     case 'note':
-      return { [field]: value }
+      return { note: value }
     case 'price':
     case 'cost':
     case 'asking':
-      return found(amount)
+      if (field !== 'asking') hints.method ??= method
+      return price ? { [field]: price } : undefined
     case 'battery':
     case 'ram':
       return found(readAmount(value.replace(/%|gb$/i, ''), 0))
@@ -158,10 +212,25 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
   }
 }
 
-/** Beside its amount. */
-const saysMore = (value: string) => {
-  const { amount, isUnclear } = readMoney(value)
-  return amount !== undefined && isUnclear
+/** Dealers also write 20 for 20,000 … */
+const isShort = (amount = 0, least = 100) => amount > 0 && amount < least
+
+/** … and 85 for 85,000. A phone's price has no paisa, either: 850,00 is a slip. */
+function readPrice(value: string): number | undefined {
+  const { amount } = readMoney(value)
+  return isShort(amount, 500) || /,\d\d(?![\d,])/.test(foldDigits(value)) ? undefined : amount
+}
+
+/** Whether something of the value was not read, or can't be meant so. */
+function saysMore(field: Field, value: string): boolean {
+  if (money.has(field)) {
+    const { amount, isUnclear } = readMoney(value)
+    return (amount !== undefined && isUnclear) || saysTwoMethods(value)
+  }
+  if (field === 'phone') return saysMoreNumbers(value)
+  if (field === 'imeis') return saysMoreImeis(value)
+  if (field === 'mobile') return saysPrice(value)
+  return !hasItsNumbers.has(field) && saysAmount(value)
 }
 
 const isNumber = (value: string) => /^\+?[\d\s()-]+$/.test(foldDigits(value))
@@ -177,74 +246,92 @@ function findNumberOfPerson(value: string): string | undefined {
 }
 
 /** What no line said, but the message as a whole does. */
-function fillGaps(entry: ParsedEntry, text: string, chosen: EntryKind | undefined, isMoneyUnclear: boolean) {
+function fillGaps(
+  entry: ParsedEntry,
+  hints: Partial<ParsedEntry>,
+  lines: Line[],
+  chosen: EntryKind | undefined,
+  isMoneyUnclear: boolean,
+) {
+  for (const name of ['phone', 'cnic', 'method', 'ram', 'storage'] as const)
+    Object.assign(entry, { [name]: entry[name] ?? hints[name] })
   entry.condition ??= detectCondition(entry.mobile ?? '')
   entry.pta ??= detectPtaStatus(entry.mobile ?? '')
-  entry.kind = chosen ?? entry.kind ?? kindOfAll(entry, text)
+  entry.kind = chosen ?? entry.kind ?? kindOfAll(entry, lines)
   const { kind } = entry
   if (kind === 'purchase' && entry.cost === undefined)
     Object.assign(entry, { cost: entry.price, price: undefined })
-  if (kind === 'lending') entry.lendDir ??= saysTook(text) ? 'in' : 'out'
+  // "Sale price" is what a phone is to bring, until it is sold.
+  if (kind === 'sale') entry.price ??= entry.asking
+  if (kind === 'lending')
+    entry.lendDir ??= lendDirOf(lines.flatMap((line) => (saysNothing(line.value) ? [] : wordsOf(line))))
   if (kind && !isTrade(kind)) {
-    entry.amount ??= entry.paid ?? entry.price
+    entry.amount ??= finite(entry.paid)
+    if (!isMoneyUnclear && entry.udhaar === undefined) entry.amount ??= entry.price
     // "Received, method: udhaar": no money came.
     if (entry.udhaar === allOfIt && kind !== 'lending') entry.amount = undefined
   } else {
     const base = baseOf(kind, entry)
+    if (entry.paid === allOfIt) entry.paid = base
     // "Liye: 20,000" under a sale is what the customer gave. Under a purchase nobody can tell.
     if (entry.lendDir && !(kind === 'purchase' && entry.lendDir === 'in')) entry.paid ??= entry.amount
     // Where more is said of the money than was read, nothing counts as paid but what a line calls so.
     if (isMoneyUnclear || (entry.amount ?? base) !== base) entry.udhaar ||= allOfIt
     if (entry.udhaar !== undefined) entry.paid ??= Math.max(0, (base ?? 0) - entry.udhaar)
   }
-  if (entry.udhaar === allOfIt) entry.udhaar = undefined
+  entry.udhaar = finite(entry.udhaar)
 }
 
-/** "Paid: 20,000" among a phone and its price makes no payment of a sale. */
-function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, text: string) {
-  const kind = detectEntryKind(text)
-  return isTrade(kind) || kind === 'lending' || !(imeis.length || price || cost || mobile) ? kind : null
+const finite = (amount?: number) => (amount === allOfIt ? undefined : amount)
+
+/** Its words, and no names: there are a Sale Point and a girl called Diya. */
+const wordsOf = ({ line, field, label, value }: Line) =>
+  !field ? [line] : isName.has(field) ? [label] : [label, value]
+
+/**
+ * What the labels and values tell. "Paid" may be written of either side, and among a phone and its price a payment is none of its
+ * own. Whoever names both a sale and a purchase is asked.
+ */
+function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, lines: Line[]): EntryKind | null {
+  const texts = lines.filter(({ field }) => field && field !== 'asking').flatMap(wordsOf)
+  const kinds = new Set(
+    texts.flatMap((text) =>
+      /^(paid( ?now| amount)?|adaigi|ادا)$/i.test(text) ? [] : (kindOfLine(text) ?? []),
+    ),
+  )
+  if (kinds.has('lending')) return 'lending'
+  const isOfGoods = imeis.length || price || cost || mobile
+  const [kind = null, another] = [...kinds].filter((kind) => isTrade(kind) || !isOfGoods)
+  return another ? null : kind
 }
 
-/** What people write before the colon, as `normaliseKey` leaves it. */
-const keys = {
-  kind: 'type kind entry qisam',
-  mobile: 'mobile model set device handset mobilemodel phonemodel موبائل ماڈل',
-  imeis: 'imei imei1 imei2 imeino imeinumber imeis',
-  person:
-    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to گاہک نام ڈیلر',
-  phone: 'phone phoneno number no mobileno mobilenumber cell contact fon whatsapp نمبر فون',
-  cnic: 'cnic idcard id shanakhti nic شناختی',
-  price: 'price rate qeemat qimat keemat sale bill total قیمت',
-  paid: 'paid paidnow diye advance jama cash adaigi payment وصول ادا',
-  udhaar: 'udhaar udhar baqi baki remaining balance credit ادھار باقی',
-  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase خرید',
-  asking: 'asking askingprice saleprice sellprice bechna farokht',
-  condition: 'condition halat haalat حالت',
-  pta: 'pta ptastatus',
-  battery: 'battery bh batteryhealth bat بیٹری',
-  storage: 'storage memory rom gb space',
-  ram: 'ram',
-  amount: 'amount raqam rakam rupay rupees rs رقم',
-  diya: 'diya gave given dia دیا',
-  liya: 'liya liye took taken lia لیا',
-  method: 'method via mode tareeqa tariqa zariya paymentmethod طریقہ',
-  due: 'wapsi returndate due duedate date tareekh واپسی',
-  by: 'by staff salesman bheja entryby سیلزمین',
-  note: 'note notes remarks detail details nota نوٹ',
+/** Whether the sums that a line said are what the entry comes to. */
+function holds(entry: ParsedEntry, said: Partial<ParsedEntry>): boolean {
+  const { kind, amount } = entry
+  if (said.phone && said.phone !== entry.phone) return false
+  if (!kind) return true
+  const base = baseOf(kind, entry)
+  const paid = entry.paid ?? base
+  const sums: Partial<ParsedEntry> = isTrade(kind)
+    ? {
+        [kind === 'purchase' ? 'cost' : 'asking']: base,
+        price: base,
+        paid,
+        amount: paid,
+        udhaar: restOf(base, paid),
+      }
+    : { price: amount, paid: amount, amount }
+  if (kind === 'purchase') sums.asking = entry.asking
+  return (['price', 'cost', 'asking', 'paid', 'amount', 'udhaar'] as const).every(
+    (name) => !said[name] || (said[name] === allOfIt ? base : said[name]) === sums[name],
+  )
 }
-type Field = keyof typeof keys
 
-/** A line of these that can't be read leaves it open what was paid. */
-const money = new Set<Field>(['price', 'cost', 'paid', 'udhaar', 'amount', 'diya', 'liya', 'method'])
 /** What these say of udhaar has been read. */
 const settled = new Set<Field>(['paid', 'udhaar', 'method'])
+const isName = new Set<Field | undefined>(['person', 'by', 'mobile'])
+/** A long number in these is none of money. */
+const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note'])
 /** Many a customer is called Baqi. */
 const mentionsUdhaar = (field: Field, value: string) =>
   field === 'person' || field === 'by' ? detectPaymentWord(value) === 'udhaar' : saysUdhaar(value)
-
-const fieldOfKey = new Map(
-  Object.entries(keys).flatMap(([field, words]) =>
-    words.split(' ').map((word) => [word, field as Field] as const),
-  ),
-)

@@ -1,6 +1,7 @@
 import { foldDigits } from '../../../contract/search.ts'
 import { findAmount } from '../../../contract/typed/amounts.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
+import type { EntryKind } from './message.ts'
 
 /* What single words and numbers of a message mean, in English, Roman Urdu and Urdu. */
 
@@ -10,31 +11,89 @@ const firstOf =
   (text: string) =>
     (Object.keys(tests) as Word[]).find((word) => tests[word].test(text.toLowerCase()))
 
-const findKind = firstOf({
+const kindWords = {
   lending: /len\s*-?\s*den|lending|qarz|قرض|لین\s*دین/,
-  purchase: /purchase|bought|\bbuy\b|khare?ed|kharida|خرید/,
-  sale: /\b(sale|sold|sell)\b|becha|bechi|farokht|فروخت/,
+  purchase: /purchase|bought|\bbuy\b|khar(e?ed|id)(?!ar)|خرید(?!ار(?!ی))/,
+  // On a box سیل is its seal.
+  sale: /\b(sale|sold|sell)\b|becha|bechi|farokht|فروخت|(^|\P{L})سیل(?!\p{L}|\s*پیک)/u,
   received: /received|recieved|wusool|wasool|mile\b|aaye|وصول/,
   paid: /\bpaid\b|payment\s*paid|adaigi|ada\s*kiy|\bgave\b|ادا/,
-})
+}
+const findKind = firstOf(kindWords)
 export const detectEntryKind = (text: string) => findKind(text) ?? null
 
-export const detectPaymentWord = firstOf({
-  udhaar: /udh?aa?r|credit|ادھار/,
+const from = /\b(se|sy|say|from)\b|سے/
+const to = /\b(ko|to)\b|کو/
+/** Whether the shop did it: "Ali paid 5000" and "Ali ne 5000 diye" are money that it got. `whose`: what makes it sure behind his name. */
+function isOurs(text: string, verb: RegExp, whose: RegExp): boolean {
+  const own = text
+    .toLowerCase()
+    .replace(/\b(hum|ham|main?|mei?n|dukaa?n|shop)\s+n[ey]\b|(ہم|میں|دکان) نے/g, '')
+  const before = own.slice(0, Math.max(0, own.search(verb)))
+  const isAnothers = /\b(n[ey]|nay|by|not|nahi?n?)\b|(نے|نہیں)(?!\p{L})/u.test(own)
+  return !isAnothers && (!saysMoreThanMoney(before) || whose.test(before))
+}
+
+/** The kind that a line tells, where it is sure who did it. What came back is no sale. */
+export function kindOfLine(line: string): EntryKind | null {
+  const kind = detectEntryKind(line)
+  const isSure = {
+    lending: () => true,
+    purchase: () => isOurs(line, /\b(bought(?! from (?!us\b|me\b|shop\b))|buy)\b/, from),
+    sale: () => isOurs(line, /\b(sold(?! to (?!us\b|me\b|shop\b))|sell)\b/, to),
+    received: () => isOurs(line, kindWords.received, from) && !fits(to)(line),
+    paid: () => isOurs(line, kindWords.paid, to) && !fits(/\bfrom\b/)(line),
+  }
+  const isUndone = kind !== 'lending' && fits(/return|refund|wap[ai]s|exchange|cancel|واپس/)(line)
+  return kind && !isUndone && isSure[kind]() ? kind : null
+}
+
+/** Of a len-den: whether the shop gave or took. */
+export function lendDirOf(texts: string[]): 'in' | 'out' | undefined {
+  // "Ali ke liye" is for Ali.
+  const lines = texts.map((text) => text.replace(/\b(ke|kay)\s+liye|کے لیے/gi, 'ko'))
+  const [took, gave] = [
+    /li(ya|ye|a)\b|took|taken|borrowed|لیا|لیے/,
+    /\bdi(ya|ye|a)\b|gave|given|\blent\b|دیا|دیے/,
+  ]
+  const [isIn, isOut] = [lines.some(fits(took)), lines.some(fits(gave))]
+  const isSure = lines.every(
+    (line) =>
+      (!fits(took)(line) || isOurs(line, took, from)) && (!fits(gave)(line) || isOurs(line, gave, to)),
+  )
+  if (isIn === isOut || !isSure) return
+  return isIn ? 'in' : 'out'
+}
+
+/** "*PAYMENT RECEIVED*", "Sale 28/12": it says what the entry is, and nothing more. */
+export const isHeading = (line: string) =>
+  !!findKind(line) && !saysMoreThanMoney(line) && !saysNo(line) && !saysNotAll(line)
+
+const methods = {
   cheque: /cheque|check|چیک/,
   online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک/,
   cash: /cash|naqa?d|نقد/,
-})
+}
+const findMethod = firstOf(methods)
+export const detectPaymentWord = firstOf({ udhaar: /udh?aa?r|credit|ادھار/, ...methods })
+
+/** "Cash + online": the money moved in two ways. */
+export const saysTwoMethods = (text: string) =>
+  findMethod(text) !== 'cash' && fits(methods.cash)(text.replace(/jazz\s*cash/gi, ''))
+export const detectMethod = (text: string) => (saysTwoMethods(text) ? undefined : findMethod(text))
 
 export const detectCondition = firstOf({
   open_box: /open\s*box/,
-  box_pack: /box\s*pack|sealed|new\b|naya/,
+  // As good as new is not new, and neither is what got a new battery.
+  box_pack:
+    /box\s*pack|^(?!.*\b(like|as|almost|jais[aei]|not (new|sealed))\b).*(sealed|new\b(?!\s*(battery|panel|body|glass))|naya)/,
   patched: /patch/,
-  used: /used|use\b|purana|second/,
+  used: /\bused|use\b|purana|second|\b(like|as|almost)\s+new/,
 })
 
 export const detectPtaStatus = firstOf({
-  non_pta: /non\s*-?\s*pta|not\s*pta/,
+  non_pta:
+    /\bn(on?|ot)?[\s.-]*pta|pta[\s:-]*(hai|approved|paid)?\s*(nahi?n?|nai|not|non|no(?!\s*\w)|un\w+|pending|due|baqi|block\w*)\b|(نان|بغیر)\s*pta|pta\s*نہیں/,
   jv: /\bjv\b/,
   cpid: /cp\s*-?\s*id/,
   pta_approved: /pta/,
@@ -44,10 +103,11 @@ const fits = (test: RegExp) => (text: string) => test.test(text.toLowerCase())
 
 /** In whole rupees, and whether something beside it could not be understood: "45 hzr" is no 45, and "50,000 Meezan" may be one. */
 export function readMoney(text: string): { amount?: number; isUnclear: boolean } {
-  const { amount, rest = text } = findAmount(text) ?? {}
-  const isUnclear = rest.split(/[^\p{L}\p{N}%$]+/u).some((word) => word && !isSaidOfMoney(word))
+  const money = withoutOtherNumbers(text)
+  const { amount, rest = money } = findAmount(money) ?? {}
+  const isUnclear = saysMoreThanMoney(rest)
   return amount === undefined || (isUnclear && amount < 1_000)
-    ? { isUnclear: true }
+    ? { isUnclear }
     : { amount: Math.round(amount), isUnclear }
 }
 
@@ -61,45 +121,83 @@ export const saysNo = fits(/\b(no|not|na|nahi?n?)\b|نہیں/)
 
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
-  /udh?aa?r|credit|ادھار|\b(ba[qk]i|baqaya|remaining|balance|advance|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|باقی|بقایا|دے گا/,
+  /udh?aa?r|credit|ادھار|\b(ba[qk]i|baqaya|remaining|balance|advance|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
 )
+/** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
+export const saysRest = (text: string) =>
+  fits(
+    /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
+  )(foldDigits(text))
+/** Money is spoken of. */
+export const saysMoney = fits(/\b(pa[iy]s|payment|paid|unpaid|raqam)|پیس|ادائیگی|رقم/)
+/** The same beside a price or a way of paying, where "kal" and "half" are said of the money. */
+export const saysNotAll = (text: string) =>
+  saysUdhaar(text) || fits(/\b(baad|kal|later|tomorrow|pending|half|aa?dh[ai])\b|بعد|کل|آدھ/)(text)
+
 const besideMoney = new Set(
   `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ka ki ke hai hain ho gaya gaye diya diye di liya
-  liye li aaye mile rest and aur or paid received advance easy paisa paise baqi wala میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف`.split(
-    /\s+/,
-  ),
+  liye li aaye mile rest and aur or paid received advance easy paisa paise baqi wala payment on at by via date tareekh tak tid trx
+  txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف`.split(/\s+/),
 )
 const isSaidOfMoney = (word: string) =>
   besideMoney.has(word) ||
-  [detectPaymentWord, saysAll, saysDone, saysNo, saysUdhaar].some((says) => says(word))
+  [findKind, detectPaymentWord, saysAll, saysDone, saysNo, saysUdhaar].some((says) => says(word))
+const saysMoreThanMoney = (text: string) =>
+  text
+    .toLowerCase()
+    .split(/[^\p{L}%$]+/u)
+    .some((word) => word && !isSaidOfMoney(word))
 
 /** A sum of money, not the digits of a model, a date or a phone number. */
 export const saysAmount = (text: string) =>
-  fits(/\d[\d,]{3}|\d\s*(k\b|haz|lakh|lac|cr|kar|ہزار|لاکھ|کروڑ)/)(
-    withoutImeis(foldDigits(text))
-      .replace(mobileNumber, ',')
-      .replace(/\d+[/.-]\d+[/.-]\d+/g, ','),
-  )
+  fits(/\d[\d,]{3}|\d\s*(k\b|haz|lakh|lac|cr|kar|ہزار|لاکھ|کروڑ)/)(withoutOtherNumbers(text))
 
-/** In a len-den. "Ali ke liye" is for Ali. */
-export const saysTook = (text: string) =>
-  fits(/liya|liye|\blia\b|took|taken|لیا|لیے/)(text.replace(/\b(ke|kay)\s+liye|کے لیے/gi, ''))
+/** In a model's name, which has numbers of its own. */
+export const saysPrice = (text: string) =>
+  fits(/\d,\d{3}|\d{5}|\d\s*(k\b|haz|lakh|lac|ہزار|لاکھ)/)(withoutOtherNumbers(text))
 
 const withoutImeis = (text: string) =>
-  findImeis(text).reduce((rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ','), text)
+  findImeis(text).reduce((rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ';'), text)
 
-const mobileNumber = /(?:^|\D)(?:(?:00)?92[\s-]*)?0?[\s-]*(3\d\d(?:[\s-]*\d){7})(?!\d)/
+/** One with a slip in it is none, and the price may be for both. */
+export const saysMoreImeis = (text: string) =>
+  /\d{14}/.test(withoutImeis(foldDigits(text)).replace(/[\s-]/g, ''))
+
+// Without its 0 it has to be grouped as one: 30000 50000 are two amounts.
+const mobileNumber =
+  /(?:^|\D)(?:(?:(?:00)?92[\s-]*0?|0)[\s-]*(3\d\d(?:[\s-]*\d){7})|(3\d\d(?:\d{7}|[\s-]+\d(?:[\s-]*\d){6})))(?!\d)/
+
+/** Days, hours, and the numbers of accounts and receipts. */
+const otherNumber = new RegExp(
+  String.raw`(^|[^\d.,٫٬،/-])(?:${[
+    String.raw`\d+[/.-]\d+[/.-]\d+`,
+    String.raw`(?:0?[1-9]|[12]\d|3[01])[/-](?:0?[1-9]|1[0-2])`,
+    String.raw`\d\d?(?:st|nd|rd|th)?[ -]?(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*`,
+    String.raw`\d\d?(?::\d\d)+(?: ?[ap]m)?`,
+    String.raw`\d{9,}`,
+    String.raw`(?:no|number|id|tid|trx|txn|ref|#)[ .:#-]*\d{4,8}`,
+    String.raw`0\d{2,4}[ -]?\d{5,}`,
+    String.raw`\+\d[\d -]*\d`,
+  ].join('|')})(?!\d|[.,٫٬،/-]\d|\p{L})`,
+  'giu',
+)
+const withoutOtherNumbers = (text: string) =>
+  withoutImeis(foldDigits(text)).replace(new RegExp(mobileNumber, 'g'), ';').replace(otherNumber, '$1;')
+
+/** Two phone numbers are whose? */
+export const saysMoreNumbers = (text: string) => withoutImeis(foldDigits(text)).replace(/\D/g, '').length > 14
 
 /** As 03001234567, however it was written. Of several the first. */
 export function findMobileNumber(text: string): string | undefined {
   // The end of an IMEI looks like a number once in ten times, and so does that of a mistyped one.
-  const number = withoutImeis(text).match(mobileNumber)?.[1]
+  const [, whole, bare] = withoutImeis(text).match(mobileNumber) ?? []
+  const number = whole ?? bare
   return number && `0${number.replace(/\D/g, '')}`
 }
 
-/** From "8/128" both, from "128 GB" the storage. */
+/** From "8/128" both, from "128 GB" the storage. "10/10" is how good it looks. */
 export function readRamStorage(text: string): { ram?: number; storage?: string } {
-  const both = text.match(/\b(\d{1,2})\s*\/\s*(\d{2,4})\b/)
+  const both = text.match(/\b(\d{1,2})\s*\/\s*(8|16|32|64|128|256|512|1024)\b/)
   if (both) return { ram: Number(both[1]), storage: `${both[2]}GB` }
   const [, size, unit] = text.toUpperCase().match(/(\d{2,4})\s*(GB|TB)\b/) ?? []
   return size ? { storage: size + unit } : {}

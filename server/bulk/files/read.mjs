@@ -34,8 +34,37 @@ async function readExcel() {
   for (const [name, part] of Object.entries(parts))
     if (/worksheets\//.test(name)) checkPlaces(strFromU8(part))
   const sheets = await readWorkbook(new Blob([zipSync(parts, { level: 0 })]))
-  return sheets.map(({ sheet, data }) => ({ name: sheet, rows: data, isPlain: false }))
+  const merged = mergedCells(parts)
+  return sheets.map(({ sheet, data }, at) => ({
+    name: sheet,
+    rows: data,
+    merged: merged[at],
+    isPlain: false,
+  }))
 }
+
+const attribute = (tag, name) => new RegExp(`[\\s:]${name}\\s*=\\s*["']([^"']*)`).exec(tag)?.[1] ?? ''
+
+/** For each sheet, in the workbook's order, what is merged over several rows: `B2:B4`. The reader gives it to the first of them alone. */
+function mergedCells(parts) {
+  const textOf = (name) => strFromU8(parts[name] ?? new Uint8Array())
+  const files = new Map(
+    [...textOf('xl/_rels/workbook.xml.rels').matchAll(/<(?:\w+:)?Relationship\s[^>]*/g)].map(([tag]) => [
+      attribute(tag, 'Id'),
+      attribute(tag, 'Target').replace(/^(\/?xl\/)?/, 'xl/'),
+    ]),
+  )
+  return [...textOf('xl/workbook.xml').matchAll(/<(?:\w+:)?sheet\s[^>]*/g)].map(([tag]) =>
+    [...textOf(files.get(attribute(tag, 'id'))).matchAll(/<(?:\w+:)?mergeCell\s[^>]*/g)].flatMap(([tag]) => {
+      const [, left, top, right, bottom] = /^([A-Z]+)(\d+):([A-Z]+)(\d+)$/.exec(attribute(tag, 'ref')) ?? []
+      return top === bottom
+        ? []
+        : { left: columnNo(left), top: Number(top), right: columnNo(right), bottom: Number(bottom) }
+    }),
+  )
+}
+
+const columnNo = (letters) => [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 
 /** The reader makes room for every place up to the last that the sheet names, whatever stands there. */
 function checkPlaces(xml) {
@@ -44,10 +73,7 @@ function checkPlaces(xml) {
     const [, letters, number] = /^([A-Z]{0,3})(\d{0,7})$/.exec(place) ?? []
     if (number === undefined) throw new TooLarge()
     rows = Math.max(rows, number)
-    columns = Math.max(
-      columns,
-      [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0),
-    )
+    columns = Math.max(columns, columnNo(letters))
   }
   if (rows * columns > mostPlaces) throw new TooLarge()
 }
@@ -93,22 +119,27 @@ function toText(cell) {
   return String(cell ?? '').trim()
 }
 
-/** The rows that hold something, each with its number. */
-function toLines(rows) {
+/** The rows that hold something, each with its number, and with the columns of which it shares a filled cell with other rows. */
+function toLines(rows, merged = []) {
   const lines = []
+  const filled = merged.filter(({ top, left }) => toText(rows[top - 1]?.[left - 1]))
   for (let at = 0; at < rows.length && lines.length < mostRows; at++) {
     const cells = rows[at].slice(0, mostColumns).map(toText)
-    if (cells.some(Boolean)) lines.push({ no: at + 1, cells })
+    if (!cells.some(Boolean)) continue
+    const shared = filled.filter(({ top, bottom }) => top <= at + 1 && at + 1 <= bottom)
+    const isShared = (_, column) =>
+      shared.some(({ left, right }) => left <= column + 1 && column + 1 <= right)
+    lines.push({ no: at + 1, cells, shared: cells.flatMap((cell, at) => (isShared(cell, at) ? at : [])) })
   }
   return lines
 }
 
 async function readPages() {
   const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3
-  const pages = (isArchive ? await readExcel() : readCsv()).map(({ name, rows, isPlain }) => ({
+  const pages = (isArchive ? await readExcel() : readCsv()).map(({ name, rows, merged, isPlain }) => ({
     name,
     isPlain,
-    lines: toLines(rows),
+    lines: toLines(rows, merged),
   }))
   // A workbook holds a text once, however many cells show it.
   let letters = 0

@@ -215,7 +215,7 @@ function readLine(row: Row) {
       serial,
       condition: row.choice('condition'),
       pta_status: row.choice('pta') ?? 'unknown',
-      battery_health: row.count('battery', 1, 100),
+      battery_health: row.percent('battery'),
       location: row.text('location', 60),
       notes: row.text('notes'),
     },

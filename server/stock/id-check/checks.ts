@@ -40,7 +40,8 @@ export const idChecks = subject((on) => {
   on.post('/devices/:id/verification/override', { who: shopStaff, once: true }, overrideCheck)
 })
 
-const columns = rawSql(Object.keys(VerificationRequest.shape).join(', '))
+const fields = Object.keys(VerificationRequest.shape) as (keyof Verification)[]
+const columns = rawSql(fields.join(', '))
 const nothingChecked = VerificationRequest.parse({})
 
 const papers = [
@@ -68,8 +69,8 @@ async function saveCheck(
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
   // Null: he has seen that there was none. Who sends what stands there, as after a lost answer, undoes nobody's work.
-  if (!before || !isDeepStrictEqual(check, VerificationRequest.parse(before)))
-    refuseUnseen(check_token === null ? tokenOf(undefined) : check_token, tokenOf(before))
+  const isSaved = before && fields.every((field) => isDeepStrictEqual(check[field], before[field]))
+  if (!isSaved) refuseUnseen(check_token === null ? tokenOf(undefined) : check_token, tokenOf(before))
   const { result, missing } = weigh(check)
   // Else anybody could pass a flagged phone by saving its check anew.
   if (result !== 'flagged') refuseFlagged(asker, unit)
@@ -109,7 +110,7 @@ async function weighRound(tx: Transaction, home: Round): Promise<VerificationSta
   const records = await tx.list<Pick<Unit, 'condition'> & { stood: VerificationStatus[] }>(sql`
     select condition, verification_status || array(
       select before ->> 'verification_status' from device_event event
-      where (event.shop_id, event.device_id, event.round) = (device.shop_id, device.id, device.round) and type = 'verified'
+      where (event.shop_id, event.device_id, event.round) = (device.shop_id, device.id, device.round) and seq > round and type = 'verified'
     ) as stood
     from ${roundsOf(home)} its join device on (device.shop_id, device.id, device.round) = (its.shop_id, its.device_id, its.round)`)
   const hasStoodAt = (status: VerificationStatus) => records.some(({ stood }) => stood.includes(status))

@@ -1,0 +1,127 @@
+import { foldDigits } from '../../../contract/search.ts'
+import { isHeading, normaliseKey, readMoney } from './readers.ts'
+
+/* A message as its lines, each with the field that its label names. */
+
+export interface Line {
+  line: string
+  label: string
+  /** Without one it is a sentence, a heading, or a label that nobody knows. */
+  field: Field | undefined
+  value: string
+}
+
+/** What people write before the colon, as `normaliseKey` leaves it. */
+const keys = {
+  kind: 'type kind entry qisam',
+  mobile: 'mobile model set device handset mobilemodel phonemodel موبائل ماڈل',
+  imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
+  person:
+    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to customername sellername soldto boughtfrom paidto givento receivedfrom گاہک نام ڈیلر',
+  phone: 'phone phoneno number no mobileno mobilenumber phonenumber cell contact fon whatsapp نمبر فون',
+  cnic: 'cnic idcard id shanakhti nic شناختی',
+  price: 'price rate qeemat qimat keemat sale bill total totalprice قیمت',
+  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول ادا',
+  udhaar: 'udhaar udhar baqi baki remaining balance credit ادھار باقی',
+  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase خرید',
+  asking: 'asking askingprice saleprice sellprice bechna farokht',
+  condition: 'condition halat haalat حالت',
+  pta: 'pta ptastatus پیٹیاے',
+  battery: 'battery bh batteryhealth bat بیٹری',
+  storage: 'storage memory rom gb space',
+  ram: 'ram',
+  amount: 'amount raqam rakam rupay rupees rs رقم',
+  diya: 'diya gave given dia دیا',
+  liya: 'liya liye took taken lia received paymentreceived amountreceived لیا',
+  method:
+    'method via mode tareeqa tariqa zariya paymentmethod paymentmode modeofpayment paidby paidvia طریقہ',
+  due: 'wapsi returndate due duedate واپسی',
+  date: 'date tareekh',
+  by: 'by staff salesman bheja entryby سیلزمین',
+  note: 'note notes remarks detail details nota نوٹ',
+}
+export type Field = keyof typeof keys
+
+const fieldOfKey = new Map(
+  Object.entries(keys).flatMap(([field, words]) =>
+    words.split(' ').map((word) => [word, field as Field] as const),
+  ),
+)
+const fieldOf = (label: string) => (label.length <= 30 ? fieldOfKey.get(normaliseKey(label)) : undefined)
+
+/** A line of these that can't be read leaves it open what was paid. */
+export const money = new Set<Field | undefined>([
+  'price',
+  'cost',
+  'paid',
+  'udhaar',
+  'amount',
+  'diya',
+  'liya',
+  'method',
+])
+
+/** The lines of a text that say something: a label without a value doesn't. */
+export const linesOf = (text: string): Line[] =>
+  text
+    .split('\n')
+    .map((line) => line.replace(/[\r*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').trim())
+    .map((line) =>
+      line.slice(sender.exec(foldDigits(line))?.[0].length).replace(/^\d\d?[.)]\s+(?=\p{L})/u, ''),
+    )
+    .flatMap(partsOf)
+    .map(lineOf)
+    .filter(({ line, field, value }) => line && (value || !field))
+
+/** What WhatsApp puts before each of several messages that are copied at once. */
+const sender = /^\[?\d+[/.-]\d+([/.-]\d+)?[,،]?\s+\d+:\d\d(:\d\d)?(\s*[ap]\.?m\.?)?(\]| -)\s*[^:]+:\s*/i
+
+/** "Customer: Ali, Price: 85,000" and "Mobile: iPhone 13 @ 85,000" are two lines. */
+function partsOf(line: string): string[] {
+  const first = line.search(separator)
+  const field = fieldOf(line.slice(0, Math.max(0, first)))
+  if (field === 'note') return [line]
+  if (field === 'mobile' && line.includes('@'))
+    return line.replace('@', '\nPrice: ').split('\n').flatMap(partsOf)
+  for (const { index } of line.slice(first + 1).matchAll(/[:=]/g)) {
+    const before = line.slice(0, first + 1 + index)
+    const words = before.match(/[^\s,;|:=]+/g) ?? []
+    const label = [3, 2, 1].map((count) => words.slice(-count)).find((last) => fieldOf(last.join(' ')))
+    const at = label ? before.lastIndexOf(label[0]!) : 0
+    if (at > 0) return [before.slice(0, at).replace(/[\s,;|]+$/, ''), ...partsOf(line.slice(at))]
+  }
+  return [line]
+}
+
+const separator = /[:=–-]/
+
+function lineOf(line: string): Line {
+  const at = line.search(separator)
+  const label = line.slice(0, Math.max(0, at)).trimEnd()
+  const field = fieldOf(label)
+  if (field) return { line, label, field, value: line.slice(at + 1).trim() }
+  // "Paid 50,000 cash", "Price Rs 85,000": beside a sum of money the colon is often left out.
+  const start = Math.max(0, foldDigits(line).search(/\d/))
+  const [before, sum] = [line.slice(0, start), line.slice(start)]
+  const word = [before, before.replace(/\brs\.?\s*$/i, '')].find((one) => money.has(fieldOf(one)))
+  return word && readMoney(sum).amount !== undefined
+    ? { line, label: word, field: fieldOf(word), value: sum }
+    : { line, label, field, value: line }
+}
+
+/** Where another message begins that was copied with it: with a heading of its own, or with the same labels again for somebody else. */
+export function lengthOfFirst(lines: Line[]): number {
+  const seen = new Map<string, string>()
+  const again: number[] = []
+  let isForAnother = false
+  for (const [at, { line, label, field, value }] of lines.entries()) {
+    if (!field && seen.size && isHeading(line) && lines.slice(at).some((later) => later.field)) return at
+    if (!field) continue
+    const key = normaliseKey(label)
+    const before = seen.get(key)
+    if (before === undefined) seen.set(key, value)
+    else again.push(at)
+    isForAnother ||= field === 'person' && before !== undefined && before !== value
+  }
+  return isForAnother && again.length > 1 ? again[0]! : lines.length
+}
