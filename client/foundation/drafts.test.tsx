@@ -133,6 +133,19 @@ test.each([
   forgetLateNews()
 })
 
+test('what was begun under release 1.0.0 goes on after the update', () => {
+  const tab = openTab(['/sale/new'])
+  fill('one phone')
+  cleanup()
+  const [at] = Object.entries(sessionStorage).find(([, value]) => value === '"one phone"')!
+  const [, visit, name] = /([^/]*)\/([^/]*)$/.exec(at)!
+  sessionStorage.clear()
+  const old = { at: Date.now(), by: useSession.getState().me?.user.id, v: 'one phone' }
+  sessionStorage.setItem(`draft:${visit}/${name}`, JSON.stringify(old))
+  openTab([tab.entry()])
+  expect(field().value).toBe('one phone')
+})
+
 test('a late answer ends its own entry, not the one that stands in the form by then', () => {
   const tab = openTab(['/sale/new'])
   const late = entry

@@ -47,6 +47,7 @@ export function useVisit(record?: string): string {
 }
 
 function visitOf(entry: string) {
+  takeOverOld()
   forgetOthers()
   return read<string>(`visit:${entry}`) ?? entry
 }
@@ -160,6 +161,21 @@ useSession.subscribe(({ me, activeShopId }, before) => {
   if (before.me) presets.clear()
   if (me) forgetOthers()
 })
+
+/** Release 1.0.0 kept each field with its own time and user: a sale that was begun under it goes on. */
+function takeOverOld() {
+  forget((key) => {
+    const [, at, field] = /^draft:([^/]*)\/([^/]+)$/.exec(key) ?? []
+    if (!field) return false
+    const old = read<{ at: number; by: string; v: unknown }>(key)
+    const { me, activeShopId } = useSession.getState()
+    if (old && old.by === me?.user.id) {
+      write(`${ofUser()}${activeShopId}/${at}/${field}`, old.v)
+      write(`${ofUser()}${activeShopId}/${at}/`, old.at)
+    }
+    return true
+  })
+}
 
 /** Another user's drafts, those that nobody came back to, and what was saved or waits on this device: that is no draft any more. */
 function forgetOthers() {

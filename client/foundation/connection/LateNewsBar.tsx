@@ -21,8 +21,9 @@ export function LateNewsBar() {
   const isRefused = news.some(({ error }) => error)
   function wordsOf({ label, error }: LateNews) {
     const why = error && (ur ? error.messageUr : error.messageEn)
+    // It may have been saved after all.
+    if (isUndecided(error)) return [label, why].filter(Boolean).join(': ')
     if (!label) return fill(pick('offline.refusedChange'), { why: why! })
-    if (isUndecided(error)) return `${label}: ${why}`
     return why
       ? fill(pick('offline.refusedLate'), { what: label, why })
       : fill(pick('offline.savedLate'), { what: label })

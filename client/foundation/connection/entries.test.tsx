@@ -173,6 +173,18 @@ test('who closes his form while its lists are still read is told that it was sav
   expect(sent()).toHaveLength(2)
 })
 
+test('the next one at the till reads nothing of the last one’s entry', async () => {
+  const { requests, answer } = serveSlowly()
+  const form = openForm()
+  const sent = form.send(tea(40_000))
+  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  form.close()
+  signIn({ id: 'usman' })
+  await answer(0)
+  await act(() => sent)
+  expect(useLateNews.getState().news).toEqual([])
+})
+
 test('that something was not saved stays until it is read, whatever is saved meanwhile', async () => {
   serve({})
   tellLate({ key: 'a', label: 'Petrol', path: '/api/v1/expenses', shopId: 'shop', saved: {} })

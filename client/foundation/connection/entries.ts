@@ -130,10 +130,12 @@ export async function sendEntry<Answer>(
   function start(): UnderWay {
     const { method, path, body, ...options } = write
     const readers = new Set<Reader>()
+    const user = useSession.getState().me?.user.id
+    const isRead = () => [...readers].some(({ isOpen }) => isOpen)
     const tellUnread = (news: Pick<LateNews, 'saved' | 'error'>) => {
-      const isRead = [...readers].some(({ isOpen }) => isOpen)
       // What was saved without a name, such as a price, stands on its page. A refusal would be known to nobody.
-      if (!isRead && (label || news.error)) tellLate({ key, label, path, shopId: write.shopId, ...news })
+      if (!isRead() && (label || news.error))
+        tellLate({ key, label, path, shopId: write.shopId, ...news }, user)
     }
     if (content) keepUnanswered(content, key)
     const ask = () =>
@@ -158,9 +160,11 @@ export async function sendEntry<Answer>(
     }
     const answer = send().then(
       (answer) => {
-        forgetUnanswered(key)
         // Who goes on to the next entry has read what became of the last one.
-        if ([...readers].some(({ isOpen }) => isOpen)) forgetGoodNews()
+        if (isRead()) {
+          forgetUnanswered(key)
+          forgetGoodNews()
+        }
         return answer
       },
       (error) => {

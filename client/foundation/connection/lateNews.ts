@@ -25,7 +25,11 @@ export interface LateNews {
 
 export const useLateNews = create<{ news: LateNews[] }>()(() => ({ news: [] }))
 
-export const tellLate = (one: LateNews) =>
+const userNow = () => useSession.getState().me?.user.id
+
+/** `user` has made it: it names people and amounts, and the next one at this till has no part in it. */
+export const tellLate = (one: LateNews, user = userNow()) =>
+  user === userNow() &&
   useLateNews.setState(({ news }) => ({ news: [...news.filter(({ key }) => key !== one.key), one] }))
 /** They were read: the same entered again is another entry. */
 export function forgetLateNews() {
@@ -43,7 +47,6 @@ export function forgetGoodNews() {
   useLateNews.setState({ news: news.filter(({ saved }) => !saved) })
 }
 
-// It names people and amounts.
 useSession.subscribe(({ me }, before) => {
   if (before.me && me?.user.id !== before.me.user.id) forgetLateNews()
 })

@@ -75,6 +75,7 @@ async function sendAll(ids: string[], chosen?: Chosen) {
     const item = useOutbox.getState().queue.find((waiting) => waiting.id === id)
     if (!item || !canGo(item, chosen)) continue
     const pin = id === chosen?.id && chosen.pin
+    const sender = useSession.getState().me?.user.id
     try {
       const saved = await sendRequest<SavedRecord>(
         item.method,
@@ -91,7 +92,7 @@ async function sendAll(ids: string[], chosen?: Chosen) {
         },
       )
       remove(id)
-      tellLate({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved })
+      tellLate({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved }, sender)
     } catch (error) {
       if (isUndecided(error)) break
       if (error instanceof ApiError)

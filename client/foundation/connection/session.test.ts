@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { Me } from '../../../contract/users/users.ts'
+import { Me, ShopBrief } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 
 const place = 'veltora.auth'
@@ -38,4 +38,19 @@ test.each([
   localStorage.setItem(place, late)
   expect((await start()).accessToken).toBe(stands)
   expect(JSON.parse(localStorage.getItem(place)!).accessToken).toBe(stands)
+})
+
+test('who signs out and in again in one tab finds the other one in the branch where it was', async () => {
+  const { followOtherTabs, useSession } = await import('./session.ts')
+  const inTwo = aRecord(Me, { shops: ['hall-road', 'township'].map((id) => aRecord(ShopBrief, { id })) })
+  useSession.getState().setSession(tokens('1'), inTwo)
+  useSession.getState().setActiveShop('township')
+  const other = JSON.parse(localStorage.getItem(place)!)
+  const does = (changes: object) => {
+    localStorage.setItem(place, JSON.stringify({ ...other, ...changes }))
+    followOtherTabs()
+  }
+  does({ accessToken: null, refreshToken: null, me: null, activeShopId: null })
+  does({ activeShopId: 'hall-road' })
+  expect(useSession.getState().activeShopId).toBe('township')
 })

@@ -114,7 +114,7 @@ export function followOtherTabs() {
   if (!kept) return
   const { me, activeShopId } = useSession.getState()
   const sameUser = me !== null && kept.me?.user.id === me.user.id
-  useSession.setState(sameUser ? { ...kept, activeShopId } : kept)
+  useSession.setState({ ...kept, activeShopId: sameUser ? activeShopId : shopOfTab(kept) })
 }
 onOtherTab(place, followOtherTabs)
 
