@@ -105,16 +105,18 @@ export function mayBeCalled({ name, name_ur }: Named, typed: string) {
 
 /*
  * Goods are found by what their rows show: by their own names and, after a tab, by what else is said of them, as `goodsText`
- * writes both. Three marks keep a word from finding too much: each number begins with a blank, one of GB or TB with a new line,
+ * writes both. Three marks keep a word from finding too much: each number begins with a blank, one of GB, TB or % with a new line,
  * since it counts whole, and what is said of a unit in a word of the system's own with a #, in capitals: "one" is no phone.
  */
 
 /** A name of goods as it is compared: no blank or hyphen parts it. The database has the same rule, its function `goods_text`. */
 export const goodsText = (name: string) =>
   ` ${folded(name.replace(/(\d),(?=\d{3})/g, '$1').replace(/\+(?!\d)/g, 'plus'))}`
+    // While there are blanks: "5G battery" is no 5 GB.
+    .replace(/(\d) ?([gt]b|%)/g, '$1\n$2')
     .replace(/ (?!\d)/g, '')
     .replace(/([^\d ])(?=\d)/g, '$1 ')
-    .replace(/ (\d+)([gt]b)/g, '\n$1 $2')
+    .replace(/ (\d+)\n/g, '\n$1 ')
 
 /** What else the trade calls things, each name in one word. */
 const otherNames = {
@@ -151,6 +153,7 @@ const otherNames = {
   // Of a unit's condition: packed, or used.
   pack: 'new naya naye nayi sealed نیا نئی',
   used: 'purana purane purani پرانا پرانی',
+  faulty: 'kharab خراب',
 }
 const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
   folded(names)
@@ -162,8 +165,10 @@ const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
 export const thingsCalled = (name: string) =>
   thingsByName.filter((one) => singular(one.name) === singular(folded(name))).map(({ thing }) => thing)
 
-/** A unit's kind, condition and approval, as its text has them. */
-const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses].flatMap((value) => value.split('_'))
+/** A unit's kind, condition and approval, as its text has them, and that something is wrong with it. */
+const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses, 'faulty'].flatMap((value) =>
+  value.split('_'),
+)
 
 /** A word of a search for goods. */
 export interface GoodsWord {
@@ -239,7 +244,7 @@ interface Findable {
   words: string
   /** Their numbers and barcodes in small letters, with a blank after each. */
   codes?: string
-  /** The name of whom they are from, or with. */
+  /** The names of whom they are from, with, or kept for. */
   people?: string
 }
 

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
@@ -24,7 +25,12 @@ beforeAll(async () => {
   await phone('iPhone 13', '128GB', 'Blue', { imei1: '353212974359907' })
   await phone('iPhone 13 Pro Max', '256GB', 'Gold')
   await phone('Galaxy A26', '128GB', 'Black', { location: 'Rack 4' })
-  await phone('Redmi Note 12', '64GB', 'Green', { condition: 'used', pta_status: 'non_pta' })
+  await phone('Redmi Note 12', '64GB', 'Green', {
+    condition: 'used',
+    pta_status: 'non_pta',
+    battery_health: 94,
+    faults: ['back_glass'],
+  })
   await phone('EliteBook 840 G5', '256GB', 'Silver', {
     category: 'laptop',
     imei1: null,
@@ -33,6 +39,7 @@ beforeAll(async () => {
   })
   await enterItem(owner, { name: 'Wall plug', category: 'charger', wattage: '45', connector: 'Type-C' })
   await enterItem(owner, { name: 'Power bank 20,000mAh', category: 'power_bank', brand: 'Samsung' })
+  await enterItem(owner, { name: 'A32 5G', category: 'battery' })
   await enterItem(owner, { name: 'Magsafe', category: 'cover', compatible: 'iPhone 13', color: 'Red' })
   const party_id = (await addParty(owner, 'Nadia Pervez', { phone: '03134401011' })).id
   await saved(owner.post('/repairs', { device_desc: 'Oppo A-57', party_id, fault_codes: ['water'] }))
@@ -52,6 +59,11 @@ test.each<[string, string[]]>([
   ['907', ['iPhone 13']],
   ['4359907', ['iPhone 13']],
   ['c02xg13', ['EliteBook 840 G5']],
+  ['94%', ['Redmi Note 12']],
+  ['note 94', ['Redmi Note 12']],
+  ['9', []],
+  ['faulty redmi', ['Redmi Note 12']],
+  ['kharab back glass', ['Redmi Note 12']],
   // Blanks and hyphens.
   ['13 promax', ['iPhone 13 Pro Max']],
   ['a 26', ['Galaxy A26']],
@@ -94,6 +106,10 @@ test.each<[string, string[]]>([
   ['سام سنگ پاور بینک', ['Power bank 20,000mAh']],
   ['charjer', ['Wall plug']],
   ['speaker', []],
+  // A generation before a word with b is no storage.
+  ['a32 5g battery', ['A32 5G']],
+  ['battery 5g', ['A32 5G']],
+  ['5gb', []],
 ])('among items "%s" finds %j', async (typed, found) => {
   const { body } = await shop.owner.get(`/accessories?q=${encodeURIComponent(typed)}`)
   expect(body.map(({ name }: ItemRow) => name)).toEqual(found)
@@ -143,6 +159,17 @@ test('what has the name itself comes before what is only from somebody of that n
   expect((await owner.get('/devices?q=samsang')).body).toEqual([])
 })
 
+test('a unit is found by whom it is kept for', async () => {
+  const { owner } = await startShop()
+  const { id } = await enterPhone(owner)
+  const areeba = await addParty(owner, 'Areeba', { phone: '03214455667' })
+  const found = async () =>
+    Promise.all(['areeba', '0321 4455667'].map(async (q) => (await owner.get(`/devices?q=${q}`)).body.length))
+  expect(await found()).toEqual([0, 0])
+  await saved(owner.post(`/devices/${id}/reserve`, { party_id: areeba.id }))
+  expect(await found()).toEqual([1, 1])
+})
+
 test('a unit is found by the name that its model has now', async () => {
   const { owner } = await startShop()
   const { brand_id } = await findModel()
@@ -151,6 +178,26 @@ test('a unit is found by the name that its model has now', async () => {
   await saved(owner.patch(`/catalogue/models/${model.id}`, { name: 'Quark 7' }))
   const count = async (q: string) => (await owner.get(`/devices?q=${q}`)).body.length
   expect([await count('quark7'), await count('zed')]).toEqual([1, 0])
+})
+
+test('goods of an earlier release are found as those that are entered now', async () => {
+  const { owner } = await startShop()
+  const { database } = await testApp()
+  const read = (name: string) => readFile(new URL(`../migrations/${name}.sql`, import.meta.url), 'utf8')
+  const before = (await read('150_words_of_goods')).match(/^create function (goods_text|unit_words).*?;$/gms)!
+  await database.transaction((tx) =>
+    tx.script(before.join('\n').replaceAll('create function', 'create or replace function')),
+  )
+  await enterItem(owner, { name: 'Note 30 5G back cover' })
+  await enterPhone(owner, { condition: 'used', battery_health: 88 })
+  const count = async () => [
+    (await owner.get('/accessories?q=5g cover')).body.length,
+    (await owner.get('/devices?q=88%25')).body.length,
+  ]
+  expect(await count()).toEqual([0, 0])
+  const now = await read('200_words_as_rows_show_them')
+  await database.transaction((tx) => tx.script(now))
+  expect(await count()).toEqual([1, 1])
 })
 
 test('the database writes the text of goods as the devices do', async () => {
@@ -163,6 +210,9 @@ test('the database writes the text of goods as the devices do', async () => {
     ' 105',
     'آئی فون ۱۳',
     '8/256 GB 1TB',
+    'A32 5G battery',
+    'Nokia 8210 4G - black',
+    'Battery 94 %',
     '',
   ]
   const { database } = await testApp()

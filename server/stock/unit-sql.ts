@@ -117,7 +117,10 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
 /** By which people a unit is found. */
 type Whose = 'anybody' | 'buyer' | 'nobody'
 
-/** Each word stands in what the unit's row shows, in its numbers, or in the name or mobile number of its seller or holder. */
+/**
+ * Each word stands in what the unit's row shows, in its numbers, or in the name or mobile number of its seller, its holder or whom
+ * it is kept for.
+ */
 export const holdsWords = (shop: string, q: string, whose: Whose = 'anybody') =>
   holdsGoodsWords(q, {
     words: sql`device.words`,
@@ -141,6 +144,6 @@ function isOfPerson(shop: string, word: string, whose: Whose): Sql | false {
   const people = person && sql`(select id from party where shop_id = ${shop} and ${person})`
   return (
     people &&
-    sql`device.current_party_id in ${people} ${whose === 'anybody' ? sql`or device.source_party_id in ${people}` : noSql}`
+    sql`device.current_party_id in ${people} ${whose === 'anybody' ? sql`or device.source_party_id in ${people} or device.reserved_party_id in ${people}` : noSql}`
   )
 }

@@ -40,7 +40,7 @@ export const searchKnownUnits = (shelf: Device[], text: string, category: string
     (unit) => ({
       words: unit.words,
       codes: `${[unit.serial, ...numbersOf(unit)].join(' ')} `.toLowerCase(),
-      people: unit.source_party_name ?? '',
+      people: `${unit.source_party_name ?? ''} ${unit.reserved_party_name ?? ''}`,
     }),
     ({ brand_name, model_name, colour_name }) => ({ name: `${brand_name} ${model_name} ${colour_name}` }),
   )
