@@ -28,7 +28,7 @@ import { hasLines, newBill, useBill } from './bill.ts'
 import { CartLines } from './cart/CartLines.tsx'
 import { PickStep } from './cart/PickStep.tsx'
 import { StockList, StockSearchBox, useStockSearch } from './cart/StockList.tsx'
-import { ScanNote, useCartScans } from './cart/scanning.tsx'
+import { AwaitedScans, ScanNote, useCartScans } from './cart/scanning.tsx'
 import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { reloadEdited } from './edit.ts'
@@ -249,6 +249,7 @@ function Counter() {
       {edit && <DeleteBlockers toEdit kind="sale" id={edit.id} />}
       {notice.changed && <ChangedMeanwhile gone={notice.changed} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}
+      <AwaitedScans codes={scans.awaited} />
       {scans.missed && <ScanNote missed={scans.missed} />}
       {notice.gone ? (
         <Alert

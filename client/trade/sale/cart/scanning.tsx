@@ -37,16 +37,19 @@ interface Options {
   sellsPastZero: boolean
 }
 
-/** Puts what is scanned on the bill. Gives the last code that missed, until one is taken. */
+/** Puts what is scanned on the bill. Gives the last code that missed, until one is taken, and those that are still on their way. */
 export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsPastZero }: Options) {
   const [missed, setMissed] = useState<MissedScan>()
+  const [awaited, setAwaited] = useState<string[]>([])
 
   async function take(code: string) {
     if (isLocked()) return beep('error')
     const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
+    setAwaited((codes) => [...codes, code])
     const scanned = isOnline()
       ? await cart.waitFor(lookUp(code)).catch(() => (isOnline() ? { missed: { code } } : fromDevice()))
       : fromDevice()
+    setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
     beep('missed' in scanned ? 'error' : 'ok')
     setMissed('missed' in scanned ? scanned.missed : undefined)
     if ('unit' in scanned) cart.addUnits([scanned.unit], true)
@@ -55,7 +58,7 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
 
   // The cursor stands in a price most of the time.
   useBarcodeScan(listens ? take : undefined, { untyped: true, underSheet })
-  return { missed, forget: () => setMissed(undefined) }
+  return { missed, awaited, forget: () => setMissed(undefined) }
 }
 
 async function lookUp(code: string): Promise<Scanned> {
@@ -75,6 +78,16 @@ function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
     ? { item }
     : { missed: { code, ...(item && { qty: item.qty }) } }
 }
+
+/** Where nothing shows after a scan, the same box is scanned again. */
+export const AwaitedScans = ({ codes }: { codes: string[] }) =>
+  codes.length > 0 && (
+    <div role="status" className="card flex flex-wrap gap-x-4 px-4 py-2 text-muted">
+      {codes.map((code, at) => (
+        <span key={`${at} ${code}`} className="number">{`${code} …`}</span>
+      ))}
+    </div>
+  )
 
 export function ScanNote({ missed }: { missed: MissedScan }) {
   const { code, unit, qty, sale, branch } = missed
