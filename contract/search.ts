@@ -105,7 +105,7 @@ export function mayBeCalled({ name, name_ur }: Named, typed: string) {
 
 /*
  * Goods are found by what their rows show: by their own names and, after a tab, by what else is said of them, as `goodsText`
- * writes both. Three marks keep a word from finding too much: each number begins with a blank, one of GB, TB or % with a new line,
+ * writes both. Three marks keep a word from finding too much: each number begins with a blank, one of GB or TB with a new line,
  * since it counts whole, and what is said of a unit in a word of the system's own with a #, in capitals: "one" is no phone.
  */
 
@@ -113,7 +113,7 @@ export function mayBeCalled({ name, name_ur }: Named, typed: string) {
 export const goodsText = (name: string) =>
   ` ${folded(name.replace(/(\d),(?=\d{3})/g, '$1').replace(/\+(?!\d)/g, 'plus'))}`
     // While there are blanks: "5G battery" is no 5 GB.
-    .replace(/(\d) ?([gt]b|%)/g, '$1\n$2')
+    .replace(/(\d) ?([gt]b)/g, '$1\n$2')
     .replace(/ (?!\d)/g, '')
     .replace(/([^\d ])(?=\d)/g, '$1 ')
     .replace(/ (\d+)\n/g, '\n$1 ')
@@ -201,7 +201,9 @@ export function goodsWords(typed: string): GoodsWord[] {
   const [number = '', ...others] = searchWords(typed)
   if (!others.length && /^\d{7,16}$/.test(number)) return [goodsWord(number)]
   const words: string[] = []
-  const parts = joinNumbers(typed).split(/[\s/,،]+|\+(?=\d)/)
+  const parts = joinNumbers(typed)
+    .replace(/(?:(?:battery|بیٹری)\s*)?(\d+)\s*%/g, '$1%')
+    .split(/[\s/,،]+|\+(?=\d)/)
   for (const part of parts.filter(folded)) {
     const pair = folded(words.at(-1) + part)
     if (words.length && thingsByName.some(({ name }) => name === pair)) words.push(words.pop() + part)
@@ -217,6 +219,8 @@ function goodsWord(typed: string): GoodsWord {
     const texts = [text]
     // A storage, which has at most four digits.
     if (/ \d{1,4}$/.test(text)) texts.push(text.replace(/ (\d+)$/, '\n$1 '))
+    // A unit's battery: a bare 100 is no charger of 100 W, and must not put a phone on the bill.
+    if (/^ \d+%$/.test(text)) texts.push(text.replace(' ', '\n'))
     if (code.length > 3) return { typed, texts, codes: [...new Set([code, typed])] }
     // Any two digits stand within some IMEI. Three count at its end.
     return { typed, texts, codes: /^\d{3}$/.test(code) ? [`${code} `] : [] }

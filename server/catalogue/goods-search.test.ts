@@ -29,7 +29,7 @@ beforeAll(async () => {
     condition: 'used',
     pta_status: 'non_pta',
     battery_health: 94,
-    faults: ['back_glass'],
+    faults: ['speaker'],
   })
   await phone('EliteBook 840 G5', '256GB', 'Silver', {
     category: 'laptop',
@@ -60,10 +60,11 @@ test.each<[string, string[]]>([
   ['4359907', ['iPhone 13']],
   ['c02xg13', ['EliteBook 840 G5']],
   ['94%', ['Redmi Note 12']],
-  ['note 94', ['Redmi Note 12']],
-  ['9', []],
+  ['note 12 battery 94 %', ['Redmi Note 12']],
+  ['94', []],
   ['faulty redmi', ['Redmi Note 12']],
-  ['kharab back glass', ['Redmi Note 12']],
+  ['kharab note 12', ['Redmi Note 12']],
+  ['speaker', []],
   // Blanks and hyphens.
   ['13 promax', ['iPhone 13 Pro Max']],
   ['a 26', ['Galaxy A26']],
@@ -212,7 +213,6 @@ test('the database writes the text of goods as the devices do', async () => {
     '8/256 GB 1TB',
     'A32 5G battery',
     'Nokia 8210 4G - black',
-    'Battery 94 %',
     '',
   ]
   const { database } = await testApp()

@@ -1,18 +1,19 @@
--- "A32 5G battery" is no 5 GB, and per cent count whole: as contract/search.ts has it.
+-- "A32 5G battery" is no 5 GB: as contract/search.ts has it.
 create or replace function goods_text(words text) returns text language sql immutable return
   regexp_replace(regexp_replace(regexp_replace(regexp_replace(
     ' ' || folded(regexp_replace(regexp_replace(words, '(\d),(?=\d{3})', '\1', 'g'), '\+(?!\d)', 'plus', 'g')),
-    '(\d) ?([gt]b|%)', E'\\1\n\\2', 'g'),
+    '(\d) ?([gt]b)', E'\\1\n\\2', 'g'),
     ' +(?!\d)', '', 'g'),
     '([^\d ])(?=\d)', '\1 ', 'g'),
     ' (\d+)\n', E'\n\\1 ', 'g');
 
--- A unit's row also shows its battery and what is wrong with it.
+-- A unit's row also shows its battery, and whether it is faulty. What is wrong with it has the names of goods: who looks for a speaker
+-- or a battery must not find a phone.
 create or replace function unit_words(unit device) returns text language sql stable as $$
   select goods_text(concat_ws(' ', brand.name, model.name, storage.name, colour.name)) || E'\t'
     || goods_text(concat_ws(' ', brand.name_ur, colour.name_ur, unit.ram_gb || 'GB', unit.size_mm || 'mm', unit.specs ->> 'cpu',
       unit.specs ->> 'cpu_gen', unit.specs ->> 'storage_type', unit.specs ->> 'storage2', unit.specs ->> 'gpu', unit.region_code,
-      unit.location, unit.battery_health || '%', replace(array_to_string(unit.faults, ' '), '_', ' ')))
+      unit.location)) || coalesce(E'\n' || unit.battery_health || '%', '')
     || goods_mark(unit.category) || goods_mark(unit.condition) || goods_mark(unit.pta_status)
     || case when unit.status = 'faulty' or unit.faults <> '{}' then goods_mark('faulty') else '' end
   from brand join model on model.id = unit.model_id
@@ -29,10 +30,10 @@ create or replace trigger device_renamed before update on device for each row
   )
   execute function keep_unit_words();
 
--- What was saved before: a generation that was read as a storage, per cent, and units whose rows show more now.
-update brand set name = name where words ~ '\n\d [gt]b|%';
-update model set name = name where words ~ '\n\d [gt]b|%';
-update item set name = name where words ~ '\n\d [gt]b|%';
-update repair_job set device_desc = device_desc where words ~ '\n\d [gt]b|%';
+-- What was saved before: a generation that was read as a storage, and units whose rows show more now.
+update brand set name = name where words ~ '\n\d [gt]b';
+update model set name = name where words ~ '\n\d [gt]b';
+update item set name = name where words ~ '\n\d [gt]b';
+update repair_job set device_desc = device_desc where words ~ '\n\d [gt]b';
 update device set words = unit_words(device)
 where battery_health is not null or faults <> '{}' or status = 'faulty' or words ~ '^[^\t]*\n\d [gt]b';
