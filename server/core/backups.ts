@@ -83,7 +83,7 @@ export async function copyBeforeUpdate(
   console.log(`This release changes how the data is kept. First it is copied to ${join(BACKUP_DIR, name)} …`)
   try {
     const made = await openFolder(BACKUP_DIR)
-    // Of a start that ended halfway. Nothing of this step has changed the data since, so the data itself is newer.
+    // Of an update that ended halfway. That has changed nothing, so the data itself is newer.
     for (const old of made) if (old.endsWith(before)) await remove(BACKUP_DIR, old)
     const last = made.findLast((old) => !old.endsWith(before))
     await database.withoutCheckpoints(() => makeCopy(DATA_DIR, BACKUP_DIR, name, last))
