@@ -1,0 +1,10 @@
+-- A server of release 1.0.0 that still runs beside this one doesn't say what the tax authority has of a bill, and could not save that it
+-- was filed.
+create function say_what_was_filed() returns trigger language plpgsql as $$
+begin
+  select total_paisa, tax_paisa into new.filed_paisa, new.filed_tax_paisa
+  from sale where new.status = 'sent' and shop_id = new.shop_id and id = new.sale_id;
+  return new;
+end $$;
+create trigger filed_by_an_old_server before update on fbr_submission for each row
+  when ((new.status = 'sent') <> (new.filed_paisa is not null)) execute function say_what_was_filed();
