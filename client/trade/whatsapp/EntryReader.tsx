@@ -101,7 +101,7 @@ export function EntryReader() {
             {(!entry.kind || (entry.kind === 'lending' && !entry.lendDir)) && (
               <Text text="wa.noKind" size="sm" bold />
             )}
-            <ReadFields entry={entry} />
+            <ReadFields entry={entry} units={units} />
           </Section>
           {isTrade(entry.kind) && <ReadPhones entry={entry} units={units} />}
           {/* Whoever was picked by hand stays until the message names somebody else. */}

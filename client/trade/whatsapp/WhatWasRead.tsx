@@ -8,16 +8,26 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { statusLabel } from '../../stock/units/labels.ts'
 import { moneyOf } from './handOver.ts'
 import { personLabel } from './KindChoice.tsx'
-import { isInStock } from './lookups.ts'
+import { isInStock, unitsInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
 import { saysAmount, saysMoney } from './readers.ts'
 
-export function ReadFields({ entry }: { entry: ParsedEntry }) {
+interface Props {
+  entry: ParsedEntry
+  units: (Device | null | undefined)[]
+}
+
+export function ReadFields({ entry, units }: Props) {
   const { pick, cls } = useUiLanguage()
   const { kind, method, condition, pta, battery } = entry
-  // A bill has no place for a note, and the purchase opens with one phone.
-  const unplaced = [isTrade(kind) && entry.note, ...(kind === 'purchase' ? entry.imeis.slice(1) : [])]
+  // A bill has no place for a note, a purchase opens with one phone, and a sale of several at their asking prices.
+  const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
+  const unplaced = [
+    isTrade(kind) && entry.note,
+    isOfSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
+    ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
+  ]
   const unknown = [...entry.unknown, ...unplaced.flatMap((text) => text || [])]
   const { paid, udhaar } = moneyOf(entry)
   const money = (applies: boolean, amount?: number) => applies && amount !== undefined && formatMoney(amount)
@@ -62,7 +72,7 @@ export function ReadFields({ entry }: { entry: ParsedEntry }) {
 }
 
 /** Whether each phone of the message can be sold, or bought. */
-export function ReadPhones({ entry, units }: { entry: ParsedEntry; units: (Device | null | undefined)[] }) {
+export function ReadPhones({ entry, units }: Props) {
   const { mobiles } = useTradeLines()
   if (!entry.imeis.length)
     return (

@@ -99,7 +99,14 @@ function lineOf(line: string): Line {
   const at = line.search(separator)
   const label = line.slice(0, Math.max(0, at)).trimEnd()
   const field = fieldOf(label)
-  if (field) return { line, label, field, value: line.slice(at + 1).trim() }
+  // "Name:- Ali" is written, too.
+  const value = line
+    .slice(at + 1)
+    .trim()
+    .replace(/^[:–-]\s*(?=[\p{L}\p{N}])/u, '')
+  if (!value && /^(sale|purchase)$/i.test(label))
+    return { line: label, label, field: undefined, value: label }
+  if (field) return { line, label, field, value }
   // "Paid 50,000 cash", "Price Rs 85,000": beside a sum of money the colon is often left out.
   const start = Math.max(0, foldDigits(line).search(/\d/))
   const [before, sum] = [line.slice(0, start), line.slice(start)]

@@ -39,7 +39,7 @@ export function kindOfLine(line: string): EntryKind | null {
   const kind = detectEntryKind(line)
   const isSure = {
     lending: () => true,
-    purchase: () => isOurs(line, /\b(bought(?! from (?!us\b|me\b|shop\b))|buy)\b/, from),
+    purchase: () => isOurs(line, /\b((bought|purchased)(?! from (?!us\b|me\b|shop\b))|buy)\b/, from),
     sale: () => isOurs(line, /\b(sold(?! to (?!us\b|me\b|shop\b))|sell)\b/, to),
     received: () => isOurs(line, kindWords.received, from) && !fits(to)(line),
     paid: () => isOurs(line, kindWords.paid, to) && !fits(/\bfrom\b/)(line),
@@ -83,7 +83,7 @@ export const saysTwoMethods = (text: string) =>
 export const detectMethod = (text: string) => (saysTwoMethods(text) ? undefined : findMethod(text))
 
 export const detectCondition = firstOf({
-  open_box: /open\s*box/,
+  open_box: /open\s*box|box\s*open|unbox/,
   // As good as new is not new, and neither is what got a new battery.
   box_pack:
     /box\s*pack|^(?!.*\b(like|as|almost|jais[aei]|not (new|sealed))\b).*(sealed|new\b(?!\s*(battery|panel|body|glass))|naya)/,
@@ -116,7 +116,7 @@ export const saysNothing = fits(
   /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?nahi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
 )
 export const saysAll = fits(/\b(full|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/)
-export const saysDone = fits(/\b(done|clear|complete|mukamm?al)\b|مکمل/)
+export const saysDone = fits(/\b(done|clear|complete|mukamm?al|received|paid)\b|مکمل/)
 export const saysNo = fits(/\b(no|not|na|nahi?n?)\b|نہیں/)
 
 /** Somewhere in the words: not all of it was paid. */
