@@ -183,6 +183,7 @@ describe('cards, IMEIs and storage', () => {
     ['IMEI1: 356938035643809', '356938035643809'],
     ['IMEI 2 - 35 693803 564380 9', '356938035643809'],
     ['356938035643809/01', '356938035643809'],
+    ['Redmi 12 356938031000906', '356938031000906'],
   ])('the IMEI field reads %s as %s', (text, imei) => expect(typedImei(text)).toBe(imei))
 
   test.each([

@@ -14,7 +14,11 @@ export const imeiLength = 15
 export { luhnValid }
 
 /** As far as it is typed. What is pasted may have a label, and more behind it. */
-export const typedImei = (text: string) => findImeis(text)[0] ?? digitsOnly(text).slice(0, imeiLength)
+export const typedImei = (text: string) =>
+  findImeis(text)[0] ??
+  // One with a slip in it is no better for the 12 of its Redmi 12.
+  /(?:^|\D)(\d{15})(?!\d)/.exec(foldDigits(text))?.[1] ??
+  digitsOnly(text).slice(0, imeiLength)
 
 /** The first real IMEI in a text, such as what a scanner or a photo gave. */
 export const findImei = (text: string): string | undefined =>

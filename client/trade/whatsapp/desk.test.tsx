@@ -1,10 +1,10 @@
-import { screen, within } from '@testing-library/react'
+import { screen, waitFor, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { type Asked, refusal, serve } from '../../testing/server.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
 import { theOnlyOne, unitsInStock } from './lookups.ts'
 import { parseEntryMessage } from './parse.ts'
@@ -109,6 +109,21 @@ test('a message is marked as entered however its payment is closed, and brings i
   await tap(screen.getByRole('button', { name: 'Close' }))
   screen.getByText('Saved. Paste the next message.')
 })
+
+test.each([
+  ['*SALE*', /^Sale price: Rs. 70,000$/],
+  ['*PURCHASE*', /^490154203237518$/],
+])(
+  'of a %s of two phones it names what the form that opens does not take over',
+  async (heading, unplaced) => {
+    const imeis = ['356938035643809', '490154203237518']
+    serve({ 'GET /devices': ({ query }: Asked) => [unit(query.q!, { imei1: query.q! })] })
+    await openScreen(<WhatsAppPage />)
+    type(screen.getAllByRole('textbox')[0]!, `${heading}\nIMEI: ${imeis.join(' ')}\nPrice: 70,000`)
+    const notice = await screen.findByText('Not read:')
+    await waitFor(() => expect(notice.parentElement!.querySelector('bdi')!.textContent).toMatch(unplaced))
+  },
+)
 
 test('a len-den that does not say who gave is asked about, each message anew', async () => {
   serve({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })

@@ -1,5 +1,6 @@
 import { foldDigits } from '../../../contract/search.ts'
-import { isHeading, normaliseKey, readMoney } from './readers.ts'
+import { isTrade } from './message.ts'
+import { detectEntryKind, isHeading, normaliseKey, readMoney } from './readers.ts'
 
 /* A message as its lines, each with the field that its label names. */
 
@@ -116,14 +117,22 @@ function lineOf(line: string): Line {
     : { line, label, field, value: line }
 }
 
-/** Where another message begins that was copied with it: with a heading of its own, or with the same labels again for somebody else. */
+/** Where another message begins that was copied with it: with a second heading, or with the same labels again for somebody else. */
 export function lengthOfFirst(lines: Line[]): number {
   const seen = new Map<string, string>()
   const again: number[] = []
+  let hasHeading = false
   let isForAnother = false
   for (const [at, { line, label, field, value }] of lines.entries()) {
-    if (!field && seen.size && isHeading(line) && lines.slice(at).some((later) => later.field)) return at
-    if (!field) continue
+    if (!field) {
+      // "Payment received" may also end a sale.
+      const isMeant = isTrade(detectEntryKind(line)) ? () => true : (later: Line) => later.field === 'person'
+      const isAnother =
+        hasHeading && seen.size > 0 && lines.slice(at).some((later) => later.field && isMeant(later))
+      if (isHeading(line) && isAnother) return at
+      hasHeading ||= isHeading(line)
+      continue
+    }
     const key = normaliseKey(label)
     const before = seen.get(key)
     if (before === undefined) seen.set(key, value)

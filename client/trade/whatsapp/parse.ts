@@ -47,23 +47,27 @@ export interface ParsedEntry extends EntryValues {
  * chosen by hand counts instead of its own. Whatever is not in the entry as it was said stands among the unknown lines.
  */
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
-  const entry: ParsedEntry = { kind: null, imeis: [], unknown: [] }
+  const lines = linesOf(text)
+  const ofAnother = lines.splice(lengthOfFirst(lines))
+  // A heading before any sentence: above it may stand the name of a "Sale Point".
+  const sentences = lines.filter(({ field, line }) => !field && kindOfLine(line))
+  const heading = sentences.find(({ line }) => isHeading(line)) ?? sentences[0]
+  const entry: ParsedEntry = { kind: heading ? kindOfLine(heading.line) : null, imeis: [], unknown: [] }
   /** What a line only mentions beside its own matter: one about it tells it better. */
   const hints: Partial<ParsedEntry> = {}
   const reads: [line: string, Partial<ParsedEntry>][] = []
-  const lines = linesOf(text)
-  const ofAnother = lines.splice(lengthOfFirst(lines))
   const isNamed = lines.some(({ field }) => field === 'person')
   let isMoneyUnclear = false
   for (const said of lines) {
     const { line, value } = said
-    const imeis = findImeis(line)
-    entry.imeis = [...new Set([...entry.imeis, ...imeis])]
+    entry.imeis = [...new Set([...entry.imeis, ...findImeis(line)])]
     const field = fieldMeant(said, chosen ?? entry.kind)
     if (!field) {
-      const read = readLooseLine(entry, line, imeis.length > 0, isNamed)
-      hints.phone ??= read.phone
-      reads.push([line, read])
+      if (said !== heading) {
+        const read = readLooseLine(entry, line, isNamed)
+        hints.phone ??= read.phone
+        reads.push([line, read])
+      } else if (saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
       isMoneyUnclear ||= saysAmount(line) || saysUdhaar(line) || (saysMoney(line) && !isHeading(line))
       continue
     }
@@ -89,19 +93,12 @@ const allOfIt = Number.POSITIVE_INFINITY
 const fieldMeant = ({ field, label }: Line, kind: EntryKind | null) =>
   kind === 'lending' && field === 'paid' && /^diye/i.test(label) ? 'diya' : field
 
-/** A sentence, a heading, or a label that nobody knows. */
-function readLooseLine(
-  entry: ParsedEntry,
-  line: string,
-  hasImei: boolean,
-  isNamed: boolean,
-): Partial<ParsedEntry> {
-  const kind = !entry.kind && kindOfLine(line)
-  if (kind) entry.kind = kind
+/** A sentence, or a label that nobody knows. */
+function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Partial<ParsedEntry> {
   // "Guarantor: Kashif 0321 7654321": beside the name of another it is no number of his.
-  const isHis = !kind && !(isNamed ? /\p{L}/u : /[:=]/).test(line) && !saysMoreNumbers(line)
+  const isHis = !(isNamed ? /\p{L}/u : /[:=]/).test(line) && !saysMoreNumbers(line)
   const phone = isHis ? findMobileNumber(foldDigits(line)) : undefined
-  const isRead = kind || phone || (hasImei && !/[:=]/.test(line))
+  const isRead = phone || (findImeis(line).length > 0 && !/[:=]/.test(line))
   if (!isRead || saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
   return { phone }
 }
