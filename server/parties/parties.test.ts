@@ -171,11 +171,11 @@ test('numbers that were saved as they were typed are brought into their form', a
     Danish: '+971501234567',
     Ehsan: '0300 1234567 / 0321 7654321',
     Faisal: '04235761234',
-    Wang: '8613812345678',
+    Wang: '+8613812345678',
     'Wang again': '86138-1234567-8',
-    Klaus: '4915112345678',
+    Klaus: '+4915112345678',
     Pedro: '55119-1234567-8',
-    Paulo: '5511912345679',
+    Paulo: '+5511912345679',
     Qasim: '03007654321',
   })
   const again = saved.find(({ name }) => name === 'Ali again')!
