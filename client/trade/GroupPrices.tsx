@@ -45,7 +45,11 @@ interface GroupProps extends Pick<Props<unknown>, 'tone'> {
 function GroupPrice({ model, count, tone, onSet }: GroupProps) {
   const [typed, setTyped] = useState('')
   const price = Number(typed)
-  const set = () => price > 0 && onSet(String(price))
+  const set = () => {
+    if (!(price > 0)) return
+    onSet(String(price))
+    setTyped('')
+  }
   return (
     <div className={`space-y-2 rounded-card p-4 ${tone}`}>
       <div className="flex items-center gap-1">

@@ -193,12 +193,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
       {name && (
         <>
           <div className="grid grid-cols-2 gap-3">
-            <NumberField
-              label="old.qty"
-              inputMode="numeric"
-              value={draft.qty}
-              onChange={(qty) => set({ qty })}
-            />
+            <NumberField label="old.qty" decimals={0} value={draft.qty} onChange={(qty) => set({ qty })} />
             <AmountField compact label="old.rate" value={draft.rate} onChange={(rate) => set({ rate })} />
           </div>
           {line && (
@@ -211,7 +206,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
             variant="secondary"
             full
             text="old.addItem"
-            disabled={!line}
+            missing={line ? undefined : 'goods'}
             onClick={onAdd}
           />
         </>

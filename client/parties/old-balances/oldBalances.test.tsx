@@ -34,6 +34,9 @@ test.each([
   expect(finishedLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
   expect(finishedLine({ ...line, qty: '0.9' })).toBeUndefined()
   expect(finishedLine({ ...line, rate: '' })).toBeUndefined()
+  // As a field holds what it can't read.
+  for (const unread of [{ rate: '15.000?' }, { qty: 'two' }])
+    expect(finishedLine({ ...line, ...unread })).toBeUndefined()
 })
 
 test('a shop is offered the goods that it trades', () => {

@@ -46,9 +46,10 @@ export const hasBegun = (draft: GoodsDraft) =>
 /** The line as it stands, once it is complete. */
 export function finishedLine(draft: GoodsDraft): GoodsLine | undefined {
   const description = goodsName(draft).slice(0, 120)
-  const qty = Math.floor(Number(draft.qty))
-  if (!description || qty < 1 || draft.rate === '') return undefined
-  return { description, qty, rate: Number(draft.rate) }
+  const [qty, rate] = [Math.floor(Number(draft.qty)), Number(draft.rate)]
+  // What can't be read is no number, and neither above nor below one.
+  if (!description || !(qty >= 1) || draft.rate === '' || Number.isNaN(rate)) return undefined
+  return { description, qty, rate }
 }
 
 export const worthOf = (lines: GoodsLine[]) =>

@@ -137,6 +137,17 @@ test('of a lot each phone takes one row, which a tap opens; one without a price 
   expect(total()).toBe('Rs. 264,000')
 })
 
+test('a price for all that was not set yet holds the sale back, and once it is set no longer', async () => {
+  serve({})
+  await openWith({ lines: ['a', 'b'].map((id) => saleLineOf(aUnit({ id }))), walkIn: true })
+  type(screen.getByLabelText('Price each'), '44000')
+  await tap(button('Complete sale'))
+  expect(screen.queryByRole('dialog')).toBeNull()
+  await tap(button('Set for all 2'))
+  await tap(button('Complete sale'))
+  expect(screen.getByRole('dialog').textContent).toContain('88,000')
+})
+
 test.each([
   [
     'a sold phone',
