@@ -42,9 +42,10 @@ const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
       select count.day, last.paisa, sign(count.paisa) = sign(last.paisa) and abs(count.paisa) >= abs(last.paisa) and not exists (
         select from journal_line line
         join cash_account drawer on drawer.shop_id = line.shop_id and drawer.id = cash_account_id and kind = 'cash'
-        join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id and type in ('expense', 'opening_balance')
+        join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
         -- What is entered after midnight may lie in the drawer of the evening before.
         where line.shop_id = ${shop} and line.day between count.day and next_day + 1 and written_at between count.at and next_at
+          and replace(money_reason, 'reversal_of_', '') in ('expenses', 'opening')
         group by document_id having sum(debit_paisa - credit_paisa) = count.paisa
       ) and not exists (
         select from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
