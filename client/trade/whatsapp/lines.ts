@@ -22,7 +22,7 @@ const keys = {
   phone: 'phone phoneno number no mobileno mobilenumber phonenumber cell contact fon whatsapp نمبر فون',
   cnic: 'cnic idcard id shanakhti nic شناختی',
   price: 'price rate qeemat qimat keemat sale bill total totalprice قیمت',
-  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول ادا',
+  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی',
   udhaar: 'udhaar udhar baqi baki remaining balance credit ادھار باقی',
   cost: 'cost costprice purchaseprice khareed kharid buyprice purchase خرید',
   asking: 'asking askingprice saleprice sellprice bechna farokht',

@@ -54,7 +54,7 @@ test.each(entryKinds)('the blank form of %s reads as that kind and nothing else'
 
 // biome-ignore format: a table
 test.each<[string, object]>([
-  ['bechi iphone 12\r\n_Rate_ = 50k\nbaqi - 10 hazar\nshukriya', { kind: 'sale', price: 50_000, paid: 40_000, unknown: ['shukriya'] }],
+  ['bechi iphone 12\r\n_Rate_ = 50k\nbaqi - 10 hazar\nshukriya', { kind: 'sale', price: 50_000, paid: 40_000, unknown: ['bechi iphone 12', 'shukriya'] }],
   ['Price: 500\nUdhaar: 900', { kind: null, paid: 0 }],
   ['Paid: udhaar', { paid: 0, method: undefined }],
   ['Paid: 20 hazar jazzcash', { paid: 20_000, method: 'online' }],
@@ -65,6 +65,11 @@ test.each<[string, object]>([
   ['PTA: no', { pta: 'non_pta' }],
   ['PTA: nahi hai', { pta: 'non_pta' }],
   ['PTA: npta', { pta: 'non_pta' }],
+  ['PTA: ❌', { pta: 'non_pta' }],
+  ['Mobile: iPhone 13 PTA ❌', { pta: 'non_pta' }],
+  ['Mobile: iPhone 13 pta nhi', { pta: 'non_pta' }],
+  ['Mobile: iPhone 13 bina PTA', { pta: 'non_pta' }],
+  ['Mobile: iPhone 13, PTA tax pending', { pta: 'non_pta' }],
   ['PTA: نان PTA', { pta: 'non_pta' }],
   ['*SALE*\nPrice: 85,000 jazzcash', { price: 85_000, method: 'online', unknown: [] }],
   ['Mobile: 0300-123 4567\nPhone: none', { phone: '03001234567', mobile: undefined }],
@@ -111,6 +116,7 @@ test.each([
   ['By: easypaisa', 'all online'],
   ['Udhaar: 0', 'all cash'],
   ['Udhaar: nil', 'all cash'],
+  ['Udhaar: nhi', 'all cash'],
   ['Udhaar: -', 'all cash'],
   ['ادھار: کوئی نہیں', 'all cash'],
   ['Udhaar:\nPaid:', 'all cash'],
@@ -137,6 +143,13 @@ test.each([
   ['Paid: kuch nahi', nothing],
   ['Paid: kal dega', nothing],
   ['Paid: 15 ko dega', nothing],
+  ['Paid: 30,000 kal dega', nothing],
+  ['Paid: 30,000 nhi diye', nothing],
+  ['Received: 30,000 baad mein', nothing],
+  ['Paid ❌', nothing],
+  ['Due: 5 jan', nothing],
+  // 20 for 20,000.
+  ['Udhaar: 20', nothing],
   ['Payment: pending', nothing],
   ['Paid: abhi cash nahi diya', nothing],
   ['Paid: aadha', nothing],
@@ -202,7 +215,11 @@ test.each<[string, object, EntryKind?]>([
   ['*SALE*\nPaid: aadha\nMethod: xyz\nIMEI: 35693803\nPTA: haan', { unknown: ['Paid: aadha', 'Method: xyz', 'IMEI: 35693803', 'PTA: haan'] }],
   // The first line stays, and the second is named.
   ['*SALE*\nPrice: 85,000\nPaid: 50,000 cash\nPaid: 35,000 online', { paid: 50_000, method: 'cash', unknown: ['Paid: 35,000 online'] }],
-  ['*PAYMENT PAID*\nFrom: Ali\nTo: Kashif', { person: 'Ali', unknown: ['To: Kashif'] }],
+  ['*PAYMENT PAID*\nFrom: Ali\nTo: Kashif', { person: 'Kashif', by: 'Ali', unknown: [] }],
+  ['*SALE*\nSeller: Danish\nCustomer: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
+  ['*PURCHASE*\nBuyer: Danish\nSeller: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
+  ['Received from Ali 0300-1234567\nAmount: 5,000', { amount: 5_000, unknown: ['Received from Ali 0300-1234567'] }],
+  ['*SALE*\nAli 0300-1234567', { phone: '03001234567', unknown: ['Ali 0300-1234567'] }],
   // What the kind has no place for.
   ['*SALE*\nCost: 80,000\nPrice: 85,000', { price: 85_000, unknown: ['Cost: 80,000'] }],
   ['*PAYMENT RECEIVED*\nTotal: 85,000\nBaqi: 65,000', { amount: undefined, unknown: ['Total: 85,000', 'Baqi: 65,000'] }],
@@ -232,6 +249,8 @@ test.each<[string, EntryKind | null]>([
   ['آج کی سیل', 'sale'],
   ['سیل پیک', null],
   ['Purchase: 80,000\nSale: 85,000', null],
+  ['Customer: Ali\nPurchase price: 80,000\nSale price: 85,000', null],
+  ['گاہک: علی\nادائیگی: 5,000', null],
 ])('who did it has to be sure: %j is %s', (message, kind) => {
   expect(parseEntryMessage(message).kind).toBe(kind)
 })

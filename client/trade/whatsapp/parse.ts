@@ -27,6 +27,7 @@ import {
   saysNo,
   saysNotAll,
   saysNothing,
+  saysNotYet,
   saysPrice,
   saysRest,
   saysTwoMethods,
@@ -67,7 +68,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
         const read = readLooseLine(entry, line, isNamed)
         hints.phone ??= read.phone
         reads.push([line, read])
-      } else if (saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
+      } else if (!isHeading(line) || saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
       isMoneyUnclear ||= saysAmount(line) || saysUdhaar(line) || (saysMoney(line) && !isHeading(line))
       continue
     }
@@ -89,16 +90,27 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
 
 const allOfIt = Number.POSITIVE_INFINITY
 
-/** "Diye" is what a customer gave, but in a len-den what the shop did. */
-const fieldMeant = ({ field, label }: Line, kind: EntryKind | null) =>
-  kind === 'lending' && field === 'paid' && /^diye/i.test(label) ? 'diya' : field
+/** Whom a message names on the shop's own side. */
+const ofShop: Partial<Record<EntryKind, RegExp>> = {
+  sale: /^(seller|from|bech)/i,
+  purchase: /^(buyer|khar.*dar|to$|sold ?to)/i,
+  received: /^to$/i,
+  paid: /^from$/i,
+}
+
+function fieldMeant({ field, label }: Line, kind: EntryKind | null): Field | undefined {
+  // "Diye" is what a customer gave, but in a len-den what the shop did.
+  if (kind === 'lending' && field === 'paid' && /^diye/i.test(label)) return 'diya'
+  return field === 'person' && kind && ofShop[kind]?.test(label) ? 'by' : field
+}
 
 /** A sentence, or a label that nobody knows. */
 function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Partial<ParsedEntry> {
   // "Guarantor: Kashif 0321 7654321": beside the name of another it is no number of his.
   const isHis = !(isNamed ? /\p{L}/u : /[:=]/).test(line) && !saysMoreNumbers(line)
   const phone = isHis ? findMobileNumber(foldDigits(line)) : undefined
-  const isRead = phone || (findImeis(line).length > 0 && !/[:=]/.test(line))
+  const saysMore = /\p{L}/u.test(line.replace(/imei|phone|mob(ile)?|cell|contact|number|no\b/gi, ''))
+  const isRead = (phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore
   if (!isRead || saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
   return { phone }
 }
@@ -146,24 +158,28 @@ function readField(
       return found(value.replace(/[^\d-]/g, ''))
     case 'paid':
       if (/\d/.test(foldDigits(value)))
-        return price !== undefined && !saysRest(value) ? { paid: price, method } : undefined
+        return price !== undefined && !saysRest(value) && !saysNotYet(value)
+          ? { paid: price, method }
+          : undefined
       if (isUnclear || saysNo(value)) return
       if (word === 'udhaar') return { paid: 0 }
       if (saysNotAll(value)) return
       return saysAll(value) || saysDone(value) ? { paid: allOfIt, method } : method && { method }
     case 'udhaar':
-      if (amount !== undefined) return { udhaar: amount }
+      // Beside what was paid 300 may be left. Alone it would make all the rest of the price paid.
+      if (amount !== undefined)
+        return before.paid === undefined && isShort(amount, 500) ? undefined : { udhaar: amount }
       // "Balance: all clear" is the other way round.
       return saysAll(value) && !saysNo(value) && !saysDone(value) && !saysMoney(value)
         ? { udhaar: allOfIt }
         : undefined
     case 'amount':
       hints.method ??= method
-      return found(isShort(amount) ? undefined : amount)
+      return found(isShort(amount) || saysNotYet(value) ? undefined : amount)
     case 'diya':
     case 'liya':
       // Money that went both ways is two entries.
-      if (before.lendDir || amount === undefined || isShort(amount)) return
+      if (before.lendDir || amount === undefined || isShort(amount) || saysNotYet(value)) return
       hints.method ??= method
       return amount ? { amount, lendDir: field === 'diya' ? 'out' : 'in' } : {}
     case 'method':
@@ -273,7 +289,8 @@ function fillGaps(
     // "Liye: 20,000" under a sale is what the customer gave. Under a purchase nobody can tell.
     if (entry.lendDir && !(kind === 'purchase' && entry.lendDir === 'in')) entry.paid ??= entry.amount
     // Where more is said of the money than was read, nothing counts as paid but what a line calls so.
-    if (isMoneyUnclear || (entry.amount ?? base) !== base) entry.udhaar ||= allOfIt
+    const isPromised = entry.due && !entry.method
+    if (isMoneyUnclear || isPromised || (entry.amount ?? base) !== base) entry.udhaar ||= allOfIt
     if (entry.udhaar !== undefined) entry.paid ??= Math.max(0, (base ?? 0) - entry.udhaar)
   }
   entry.udhaar = finite(entry.udhaar)
@@ -290,10 +307,13 @@ const wordsOf = ({ line, field, label, value }: Line) =>
  * own. Whoever names both a sale and a purchase is asked.
  */
 function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, lines: Line[]): EntryKind | null {
-  const texts = lines.filter(({ field }) => field && field !== 'asking').flatMap(wordsOf)
+  // Whoever writes a "Purchase price" may be selling.
+  const texts = lines
+    .filter(({ field, label }) => field && field !== 'asking' && !/price/i.test(label))
+    .flatMap(wordsOf)
   const kinds = new Set(
     texts.flatMap((text) =>
-      /^(paid( ?now| amount)?|adaigi|ادا)$/i.test(text) ? [] : (kindOfLine(text) ?? []),
+      /^(paid( ?now| amount)?|adaigi|ادا(ئیگی)?)$/i.test(text) ? [] : (kindOfLine(text) ?? []),
     ),
   )
   if (kinds.has('lending')) return 'lending'

@@ -22,15 +22,20 @@ const kindWords = {
 const findKind = firstOf(kindWords)
 export const detectEntryKind = (text: string) => findKind(text) ?? null
 
+/** As people spell it. */
+const not = 'not|na?hi?n?|nai|ni'
+const cross = '[❌✖✗✘]|🚫'
+
 const from = /\b(se|sy|say|from)\b|سے/
 const to = /\b(ko|to)\b|کو/
+const isDoneByAnother = new RegExp(String.raw`\b(n[ey]|nay|by|${not})\b|(نے|نہیں)(?!\p{L})`, 'u')
 /** Whether the shop did it: "Ali paid 5000" and "Ali ne 5000 diye" are money that it got. `whose`: what makes it sure behind his name. */
 function isOurs(text: string, verb: RegExp, whose: RegExp): boolean {
   const own = text
     .toLowerCase()
     .replace(/\b(hum|ham|main?|mei?n|dukaa?n|shop)\s+n[ey]\b|(ہم|میں|دکان) نے/g, '')
   const before = own.slice(0, Math.max(0, own.search(verb)))
-  const isAnothers = /\b(n[ey]|nay|by|not|nahi?n?)\b|(نے|نہیں)(?!\p{L})/u.test(own)
+  const isAnothers = isDoneByAnother.test(own)
   return !isAnothers && (!saysMoreThanMoney(before) || whose.test(before))
 }
 
@@ -92,8 +97,12 @@ export const detectCondition = firstOf({
 })
 
 export const detectPtaStatus = firstOf({
-  non_pta:
-    /\bn(on?|ot)?[\s.-]*pta|pta[\s:-]*(hai|approved|paid)?\s*(nahi?n?|nai|not|non|no(?!\s*\w)|un\w+|pending|due|baqi|block\w*)\b|(نان|بغیر)\s*pta|pta\s*نہیں/,
+  non_pta: new RegExp(
+    [
+      String.raw`\b(n(on?|ot)?|without|bina|ba?gh?ai?r)[\s.-]*pta|(نان|بغیر)\s*pta|pta\s*(نہیں|${cross})`,
+      String.raw`pta[\s:-]*(hai|approved|paid|tax)?\s*(${not}|non|no(?!\s*\w)|un\w+|pending|due|baqi|block\w*)\b`,
+    ].join('|'),
+  ),
   jv: /\bjv\b/,
   cpid: /cp\s*-?\s*id/,
   pta_approved: /pta/,
@@ -113,11 +122,11 @@ export function readMoney(text: string): { amount?: number; isUnclear: boolean }
 
 /** What stands where nothing is to be written: "nil", "-", "kuch nahi". */
 export const saysNothing = fits(
-  /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?nahi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
+  /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?na?hi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
 )
 export const saysAll = fits(/\b(full|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/)
 export const saysDone = fits(/\b(done|clear|complete|mukamm?al|received|paid)\b|مکمل/)
-export const saysNo = fits(/\b(no|not|na|nahi?n?)\b|نہیں/)
+export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${cross}`))
 
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
@@ -128,6 +137,12 @@ export const saysRest = (text: string) =>
   fits(
     /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
   )(foldDigits(text))
+const isStillToCome = new RegExp(
+  String.raw`\b(${not}|kal|baad|later|tomorrow|pending|\w+[eu]n?g[aei])\b|نہیں|کل|بعد|\sگ[ایے]|${cross}`,
+)
+/** "30,000 kal dega" has not been paid, but of "20,000 cash, baqi kal" the 20,000 have. */
+export const saysNotYet = (text: string) =>
+  isStillToCome.test(text.toLowerCase().split(/ba[qk]i|rest|remaining|balance|udh?aa?r|باقی|بقایا|ادھار/)[0]!)
 /** Money is spoken of. */
 export const saysMoney = fits(/\b(pa[iy]s|payment|paid|unpaid|raqam)|پیس|ادائیگی|رقم/)
 /** The same beside a price or a way of paying, where "kal" and "half" are said of the money. */
