@@ -125,6 +125,17 @@ test.each([
   },
 )
 
+test.each([
+  ['Shukriya', false],
+  ['Vivo Y21 869247060123456', true],
+])('of what was not read, %j is marked: %s', async (line, isMarked) => {
+  serve({})
+  await openScreen(<WhatsAppPage />)
+  type(screen.getAllByRole('textbox')[0]!, `*SALE*\n${line}`)
+  const told = screen.getByText(line, { selector: 'bdi' })
+  expect(told.closest('.text-muted') === null).toBe(isMarked)
+})
+
 test('a len-den that does not say who gave is asked about, each message anew', async () => {
   serve({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
