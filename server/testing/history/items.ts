@@ -54,7 +54,14 @@ export const itemDeeds: Deeds = {
     async (till) => {
       const { id, name } = await till.item()
       const category = name === 'Watch' ? 'watch' : 'cable'
-      return till.byManager('PATCH /accessories/:id', { id, name, category, price: till.amount(1500) })
+      const terms = { tax_rate: till.pick([null, 5]), warranty_days: till.pick([0, 30]) }
+      return till.byManager('PATCH /accessories/:id', {
+        id,
+        name,
+        category,
+        price: till.amount(1500),
+        ...terms,
+      })
     },
   ],
   'item deleted': [
@@ -119,8 +126,9 @@ export const itemDeeds: Deeds = {
     async (till) =>
       till.owner.patch('/shops/current', {
         item_prefs: { valuation: till.pick(['avg', 'fifo']), allow_negative_stock: till.chance(0.5) },
-        tax_enabled: true,
-        tax_inclusive: till.chance(0.3),
+        tax_enabled: till.chance(0.8),
+        tax_inclusive: till.chance(0.4),
+        phones_tax_at_import: till.chance(0.3),
       }),
   ],
 }

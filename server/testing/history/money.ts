@@ -69,7 +69,7 @@ export const moneyDeeds: Deeds = {
       })
     },
   ],
-  'len-den': [2, (till) => pay(till, { purpose: 'lending', due_date: till.dueDay() })],
+  'len-den': [2, (till) => pay(till, { purpose: 'lending' })],
   'free money adjusted': [
     2,
     async (till) => till.byAnybody('POST /payments/settle/:party_id', { party_id: await till.party() }),
@@ -129,6 +129,10 @@ export const moneyDeeds: Deeds = {
         id: await till.account(),
         opening_balance: till.amount(9000),
       }),
+  ],
+  'bank account opened': [
+    1,
+    (till) => till.byManager('POST /ledger/accounts', { kind: 'bank', name: `HBL ${till.whole(9999)}` }),
   ],
   'money moved': [
     2,

@@ -1,8 +1,9 @@
+import { expect } from 'vitest'
 import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
-import type { Purchase } from '../../../contract/trade/purchases.ts'
+import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { type Sql, sql } from '../../core/database/database.ts'
 import { aPhone } from '../goods.ts'
-import { type Deeds, reason, type Till } from './till.ts'
+import { type Deeds, readBalances, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
 /** With the units of these IMEIs, or with new ones. */
@@ -32,7 +33,6 @@ async function somePurchase(till: Till, imeis: string[] = []) {
     party_id: await till.party(),
     paid: till.partOf(subtotal - discount + freight),
     payment: till.payment(),
-    due_date: till.dueDay(),
     purchased_at: till.chance(0.15) ? `${till.pastDay()}T12:00:00+05:00` : null,
   }
 }
@@ -64,6 +64,36 @@ export const purchaseDeeds: Deeds = {
         till.some(units).map(({ imei1 }) => imei1),
       )
       return till.byManager('POST /purchases/:id/replace', { id, ...bill, reason })
+    },
+  ],
+  'purchase saved again': [
+    4,
+    async (till) => {
+      const id = (await livePurchase(till, sql`exchange_id is null`))?.id
+      if (!id) return
+      const look = async (id: string) => {
+        const { total, balance_due } = await till.read<Purchase>(`/purchases/${id}`)
+        return { total, balance_due, balances: await readBalances(till) }
+      }
+      const before = await look(id)
+      const { lines, paid_for_rest: paid, ...old } = await till.read<Purchase>(`/purchases/${id}`)
+      const left = lines.filter((line) => !line.returned_at)
+      const rupees = (rupeesOf: (line: PurchaseLine) => number) =>
+        toRupees(sumOf(left, (line) => toPaisa(rupeesOf(line))))
+      const units = left.filter((line) => line.device_id)
+      const bill = {
+        ...{ id, reason, kind: old.kind, party_id: old.party_id, payment: old.payment, paid: paid! },
+        devices: await Promise.all(
+          units.map(async (line) => ({ device: await aPhone({ imei1: line.imei1 }), cost: line.unit_cost! })),
+        ),
+        misc: left.flatMap((line) => (line.device_id ? [] : { ...line, unit_cost: line.unit_cost! })),
+        discount: rupees((line) => line.qty * line.unit_cost! - line.net_cost!),
+        extra_costs: rupees((line) => line.landed_cost! - line.net_cost!),
+      }
+      const answer = await till.byManager('POST /purchases/:id/replace', bill)
+      expect(answer.code).not.toBe('paid_above_total')
+      if (answer.status < 400) expect(await look(answer.body.id), JSON.stringify(bill)).toEqual(before)
+      return answer
     },
   ],
   'purchase edited after a return': [

@@ -4,7 +4,7 @@ import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import { sql } from '../../core/database/database.ts'
 import { livePurchase } from './purchases.ts'
 import { liveSale } from './sales.ts'
-import { type Answer, type Deeds, reason, type Till } from './till.ts'
+import { type Answer, type Deeds, readBalances, reason, type Till } from './till.ts'
 
 type Line = { id: string; paisa: number }
 
@@ -36,14 +36,6 @@ const undoReturn = (till: Till, id: string) =>
     till.byManager('POST /returns/:id/void', { id, reason, ...token }),
   )
 const withUndo = (till: Till, answer: Answer) => ({ ...answer, undo: () => undoReturn(till, answer.body.id) })
-
-/** Khatas and money accounts, by name. */
-async function readBalances(till: Till) {
-  const rows = await till.list<{ name: string; paisa: number }>(sql`
-    select name, balance_paisa as paisa from cash_account where ${till.here}
-    union all select name, balance_paisa from party where ${till.here}`)
-  return new Map(rows.map(({ name, paisa }) => [name, paisa]))
-}
 
 /** What the preview showed is what then happens: to the money, the khatas and the units. */
 async function asPreviewed(till: Till, asked: Promise<Answer>, confirm: (token: object) => Promise<Answer>) {

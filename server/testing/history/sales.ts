@@ -1,10 +1,12 @@
+import { expect } from 'vitest'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { saleTotals } from '../../../contract/trade/sale-totals.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { type Sql, sql } from '../../core/database/database.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
+import { asOpened } from '../goods.ts'
 import { testApp } from '../shop.ts'
-import { type Deeds, reason, type Till } from './till.ts'
+import { type Deeds, readBalances, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
 /** Of these units, or of one or two from the shelf. In place of the `edited` one it has the tax of what that had. */
@@ -47,7 +49,6 @@ async function someSale(till: Till, ids: string[] = [], edited?: Sale) {
     paid,
     total,
     payment: till.payment(),
-    due_date: till.dueDay(),
     override_reason: reason,
     below_cost_ok: true,
   }
@@ -92,7 +93,7 @@ export const saleDeeds: Deeds = {
       const installments = { months: till.pick([3, 6, 12]), first_due: till.pick([null, till.pastDay()]) }
       const paid = Math.floor(sale.total / 4)
       const payment = till.chance(0.3) ? till.fromAbroad(paid) : sale.payment
-      return till.byAnybody('POST /sales', { ...sale, paid, payment, installments, due_date: null })
+      return till.byAnybody('POST /sales', { ...sale, paid, payment, installments })
     },
   ],
   'installment taken': [
@@ -119,6 +120,25 @@ export const saleDeeds: Deeds = {
       const old = await till.read<Sale>(`/sales/${id}`)
       const units = till.some(old.lines).flatMap((line) => line.device_id ?? [])
       return till.byManager('POST /sales/:id/replace', { id, ...(await someSale(till, units, old)), reason })
+    },
+  ],
+  'sale saved again': [
+    4,
+    async (till) => {
+      // Money from abroad brings what it holds above its bill anew, once that was deleted.
+      const id = (await liveSale(till, sql`exchange_id is null and advance_payment_id is null`))?.id
+      if (!id) return
+      const look = async (id: string) => {
+        const { total, tax_amount, balance_due, cash_tendered, lines } = await till.read<Sale>(`/sales/${id}`)
+        const sold = lines.map(({ net_total, warranty_days }) => [net_total, warranty_days]).sort()
+        return { total, tax_amount, balance_due, cash_tendered, sold, balances: await readBalances(till) }
+      }
+      const before = await look(id)
+      const edit = asOpened(await till.read<Sale>(`/sales/${id}`))
+      const answer = await till.byManager('POST /sales/:id/replace', { id, ...edit, below_cost_ok: true })
+      expect(['older_screen', 'preview_stale', 'paid_above_total']).not.toContain(answer.code)
+      if (answer.status < 400) expect(await look(answer.body.id), JSON.stringify(edit)).toEqual(before)
+      return answer
     },
   ],
   'sale edited after a return': [

@@ -65,8 +65,6 @@ export function openTill(branch: Branch, other: Branch, { random, pick }: Return
       return items.filter((item) => item === sure || chance(0.4))
     },
     pastDay: () => addDays(shopDay(new Date()), -whole(4)),
-    /** By which something is promised, or none. */
-    dueDay: () => (chance(0.3) ? addDays(shopDay(new Date()), whole(9)) : null),
     payment: () =>
       pick([
         ...[null, null, null],
@@ -120,6 +118,14 @@ export function openTill(branch: Branch, other: Branch, { random, pick }: Return
   return till
 }
 export type Till = ReturnType<typeof openTill>
+
+/** Khatas and money accounts, by name. */
+export async function readBalances(till: Till) {
+  const rows = await till.list<{ name: string; paisa: number }>(sql`
+    select name, balance_paisa as paisa from cash_account where ${till.here}
+    union all select name, balance_paisa from party where ${till.here}`)
+  return new Map(rows.map(({ name, paisa }) => [name, paisa]))
+}
 
 /** The content fills the gaps of the address, and the rest is the body: `parts` by itself. */
 export function ask(user: TestUser, address: Write, content: object, headers: Record<string, string> = {}) {
