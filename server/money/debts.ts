@@ -2,7 +2,7 @@ import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, shareBy, toRupees } from '../../contract/money.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dayOf } from '../core/periods.ts'
 import { release } from './allocations.ts'
@@ -19,7 +19,7 @@ import { recount } from './recount.ts'
 /** The payments that settle each kind: `in` when the party owes, `out` when the shop does. */
 const directions = { invoice: 'in', repair: 'in', purchase: 'out', lab: 'out' } as const
 
-type NewDebt = {
+export type NewDebt = {
   /** For a lab's charge the trip's id, and its job's number. */
   document: { id: string; no: string }
   party: string
@@ -40,6 +40,38 @@ export async function openDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
     values (${asker.shop}, ${debt.type}, ${document.id}, ${document.no}, ${debt.party}, ${direction}, ${debt.day ?? asker.day},
       ${asker.at}, ${amount}, ${debt.due_date ?? null}, ${amount < 0 ? asker.at : null})`)
   if (amount !== 0) await recount(tx, asker.shop, debt.party)
+}
+
+/**
+ * The debt of an edited document goes over to the one that takes its place, with all that has paid it and what it has paid itself: no
+ * other debt moves but by what the edit has changed. Answers what is due by that, below 0 what is too much. On another khata it is
+ * a new debt.
+ */
+export async function replaceDebt(tx: Transaction, asker: Asker, old: string, debt: NewDebt): Promise<Paisa> {
+  const { shop, at } = asker
+  const { document, day, amount_paisa: amount, due_date = null } = debt
+  const before = await findDebt(tx, shop, old)
+  if (before?.party_id !== debt.party) {
+    await closeDebt(tx, asker, old)
+    await openDebt(tx, asker, debt)
+    return amount
+  }
+  await tx.run(sql`
+    insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa,
+      settled_paisa, covered_paisa, due_date, credit_since)
+    select shop_id, document_type, ${document.id}, ${document.no}, party_id, direction, ${day ?? asker.day}, created_at, ${amount},
+      settled_paisa, covered_paisa, ${due_date}, case when amount_paisa < settled_paisa then credit_since else ${at} end
+    from debt where shop_id = ${shop} and document_id = ${old}`)
+  for (const [table, column] of [
+    ['cover', 'document_id'],
+    ['credit_use', 'document_id'],
+    ['credit_use', 'credit_id'],
+  ] as const)
+    await tx.run(sql`
+      update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${old}`)
+  await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${old}`)
+  if (amount || before.amount_paisa || before.settled_paisa) await recount(tx, shop, debt.party)
+  return before.due_paisa + amount - before.amount_paisa
 }
 
 interface Change {

@@ -155,7 +155,8 @@ export async function undoBill(
   await undoUnitMoves(tx, asker, bill.id, why)
   await undoItemMoves(tx, asker, bill.id, why)
   const books = await reverse(tx, asker, bill.id, why)
-  await closeDebt(tx, asker, bill.id)
+  // The one that takes its place takes over its debt.
+  if (why.cause === 'void') await closeDebt(tx, asker, bill.id)
   await dropBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`
     update ${rawSql(table)}_line set is_void = true

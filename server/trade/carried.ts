@@ -1,11 +1,11 @@
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, toRupees } from '../../contract/money.ts'
+import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { LineTotals } from '../../contract/trade/sale-totals.ts'
 import { debit, type Line } from '../books/ledger.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { changeDebt, findDebt } from '../money/debts.ts'
+import { closeDebt, type NewDebt, replaceDebt } from '../money/debts.ts'
 import type { BillKind } from './bill-kinds.ts'
 import { paidForRestPaisa, withDebt } from './bill-sql.ts'
 import { sumUpReturns } from './returns/sums.ts'
@@ -36,7 +36,7 @@ export interface Carried {
   lines: CarriedLine[]
   /** The part of the counter's money that was theirs. */
   paid_paisa: Paisa
-  returns: { id: string; at: Date; to_khata_paisa: Paisa }[]
+  returns: { id: string; at: Date; to_khata_paisa: Paisa; cleared_paisa: Paisa }[]
   /** These stand as long as the return does. */
   no: string
   party_id: string | null
@@ -67,7 +67,7 @@ export async function carryGoods(
       least(paid_paisa, total_paisa) - ${paidForRestPaisa(table)} as paid_paisa
     from ${rawSql(table)} ${withDebt(table)} where ${rawSql(table)}.shop_id = ${shop} and id = ${old}`)
   const returns = await tx.list<Carried['returns'][number]>(sql`
-    select id, at, to_khata_paisa from bill_return
+    select id, at, to_khata_paisa, cleared_paisa from bill_return
     where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
 
   const units = lines.flatMap((line) => line.device_id ?? [])
@@ -112,14 +112,33 @@ export const carriedGoods = (way: 'in' | 'out', carried: Carried | undefined): L
     debit(unit ? { unit } : item ? { item } : 'purchases', way === 'in' ? cost_paisa : -cost_paisa),
   )
 
-/** What the returns left on the khata, each from its own moment on. Right after the new bill's debt is opened. */
-export async function carryDebt(tx: Transaction, asker: Asker, { returns }: Carried, next: string) {
-  for (const { id, at, to_khata_paisa } of returns) {
-    const debt = await findDebt(tx, asker.shop, next)
-    await tx.run(sql`
-      update bill_return set cleared_paisa = ${Math.min(to_khata_paisa, debt!.due_paisa)}
-      where shop_id = ${asker.shop} and id = ${id}`)
-    await changeDebt(tx, { ...asker, at }, next, { by_paisa: -to_khata_paisa })
+/** What the returns left on the khata: so much less is owed of the bill. */
+export const returnedToKhata = (carried: Carried | undefined): Paisa =>
+  sumOf(carried?.returns ?? [], (back) => back.to_khata_paisa)
+
+/** The edited bill's debt becomes that of the new one, if it has one. */
+export async function handOnDebt(
+  tx: Transaction,
+  asker: Asker,
+  { id, carried }: { id: string; carried?: Carried | undefined },
+  debt: NewDebt | null,
+) {
+  if (!debt) return closeDebt(tx, asker, id)
+  // What came back has left its credit then, and not now.
+  const at = carried?.returns.at(-1)?.at ?? asker.at
+  const due = await replaceDebt(tx, { ...asker, at }, id, debt)
+  if (carried) await carryCleared(tx, asker.shop, carried, due)
+}
+
+/** How much of what came back cleared the bill itself, the first return before the next. */
+async function carryCleared(tx: Transaction, shop: string, { returns }: Carried, due: Paisa) {
+  let left = due + sumOf(returns, (back) => back.cleared_paisa)
+  for (const { id, to_khata_paisa } of returns) {
+    const cleared = Math.max(0, Math.min(to_khata_paisa, left))
+    left -= cleared
+    await tx.run(
+      sql`update bill_return set cleared_paisa = ${cleared} where shop_id = ${shop} and id = ${id}`,
+    )
   }
 }
 

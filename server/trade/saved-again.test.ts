@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
+import type { Purchase } from '../../contract/trade/purchases.ts'
 import type { Sale, SaleRequest } from '../../contract/trade/sales.ts'
+import { checkBooks } from '../testing/books.ts'
 import {
+  addParty,
   asOpened,
   buy,
   enterItem,
+  enterPhone,
   phoneLine,
   piecesOf,
   saved,
@@ -146,4 +150,72 @@ test('a phone that was sold without its ID check is not let pass a second time',
     owner.post(`/sales/${edited.id}/replace`, { ...asOpened(edited), override_reason: 'Seen his card' }),
   )
   expect(await skips()).toBe(2)
+})
+
+test('what a return’s credit has paid stays paid when that bill is saved again, and no other one instead', async () => {
+  const { id, owner } = await startShop()
+  const party_id = (await addParty(owner)).id
+  const sellFor = (unit_price: number, paid = 0) =>
+    sell(owner, { party_id, misc: [{ description: 'Case', qty: 1, unit_price }], paid })
+  const paid = await sellFor(1000, 1000)
+  const [first, second] = [await sellFor(700), await sellFor(900)]
+  await saved(
+    owner.post('/returns/sale', { invoice_id: paid.id, line_ids: [paid.lines[0]!.id], settlement: 'credit' }),
+  )
+  const due = async (...bills: { id: string }[]) =>
+    Promise.all(bills.map(async (bill) => (await owner.get(`/sales/${bill.id}`)).body.balance_due))
+  expect(await due(first, second)).toEqual([0, 600])
+
+  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${first.id}`)))
+  const edited = await saved<Sale>(owner.post(`/sales/${first.id}/replace`, edit))
+  expect(await due(edited, second)).toEqual([0, 600])
+  // On another khata it is owed there, and the credit pays the bill that is left.
+  const other = { ...asOpened(edited), party_id: (await addParty(owner, 'Sana')).id }
+  const moved = await saved<Sale>(owner.post(`/sales/${edited.id}/replace`, other))
+  expect(await due(moved, second)).toEqual([700, 0])
+  await checkBooks(id)
+})
+
+test('a purchase that is saved again costs each phone what it did, also after one’s price was corrected', async () => {
+  const { owner } = await startShop()
+  const lines = [await phoneLine(45_000), await phoneLine(20_000)]
+  const { id, kind, party_id, ...bill } = await buy(owner, {
+    devices: lines,
+    discount: 6500,
+    extra_costs: 130,
+  })
+  const correction = {
+    device_id: bill.lines[0]!.device_id,
+    cost: 25_000,
+    mode: 'khata',
+    reason: 'Typed wrong',
+  }
+  await saved(owner.post('/purchases/cost', correction))
+  const devices = [{ ...lines[0]!, cost: 25_000 }, lines[1]!]
+  const edit = { kind, party_id, devices, discount: 6500, extra_costs: 130, paid: 0, reason: 'Reference' }
+  const { lines: now } = await saved<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
+  expect(now.map((line) => [line.net_cost, line.landed_cost])).toEqual([
+    [20_500, 20_590],
+    [18_000, 18_040],
+  ])
+})
+
+test('a sale of which a phone came back is the same to the paisa when it is saved again', async () => {
+  const shop = await startStockedShop()
+  const { owner, ali, phone } = shop
+  const devices = [unitAt(phone, 37_000), unitAt(await enterPhone(owner), 12_000)]
+  const goods = {
+    devices,
+    misc: [{ description: 'Glass', qty: 1, unit_price: 500 }],
+    discount: 100,
+    tax_rate: 18,
+  }
+  const sale = await sell(owner, { ...goods, party_id: ali.id, paid: 58_292, below_cost_ok: true })
+  await saved(
+    owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
+  )
+  const before = await readFigures(shop, 'sale', sale.id)
+  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${sale.id}`)))
+  const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }))
+  expect(await readFigures(shop, 'sale', edited.id)).toEqual(before)
 })

@@ -168,7 +168,6 @@ function HomeSearch() {
   }
   return (
     <form
-      role="search"
       className="flex flex-wrap items-center gap-1.5"
       onSubmit={(event) => {
         event.preventDefault()

@@ -160,7 +160,6 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               label="pret.cut"
               help="pret.cut"
               value={cut}
-              most={money.value}
               onChange={(typed) => {
                 setCut(typed)
                 setReceived(null)
@@ -177,7 +176,6 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
           label="pret.gotNow"
           help="pret.gotNow"
           value={received ?? String(money.back)}
-          most={money.back}
           onChange={setReceived}
         />
       )}

@@ -118,8 +118,7 @@ export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossib
       void refreshShop()
     })
   return (
-    // Each time that there are other figures.
-    <JustOpened key={data?.token}>
+    <JustOpened>
       <div className="space-y-3">
         {error ? (
           <LoadState error={error} retry={again} />

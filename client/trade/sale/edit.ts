@@ -1,6 +1,7 @@
 import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SaleLine } from '../../../contract/trade/sales.ts'
+import { refreshShop } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { keyedAs, laidOver, rowsLaidOver } from '../../foundation/touched.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
@@ -54,6 +55,8 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
 /** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what came back. */
 export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {
   const { id, loaded } = bill.replaces!
+  // What is new on it goes by the shop's settings, which may be what has changed.
+  void refreshShop()
   const now = await loadSaleForEdit(id)
   now.misc = keyedAs(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
   const unitOf = ({ device }: CartLine) => device.id
@@ -90,6 +93,7 @@ async function loadOtherLine({
   qty,
   unit_price,
   accessory_id,
+  warranty_days,
 }: SaleLine): Promise<CartItemLine> {
   const line = {
     key: id,
@@ -100,5 +104,5 @@ async function loadOtherLine({
   if (!accessory_id) return line
   // Of today: it counts where tax is only added now.
   const { tax_rate, tax_inclusive } = await apiGet(`/api/v1/accessories/${accessory_id}`)
-  return { ...line, accessory_id, tax_rate, tax_inclusive }
+  return { ...line, accessory_id, warranty_days, tax_rate, tax_inclusive }
 }

@@ -17,12 +17,19 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { nextNumber } from '../../core/numbers.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { openDebt } from '../../money/debts.ts'
+import { type NewDebt, openDebt } from '../../money/debts.ts'
 import { needsCheck } from '../../stock/id-check/seller.ts'
 import { takeIn } from '../../stock/intake.ts'
 import { afterPurchase, type BookedBill } from '../after-bills.ts'
 import { accountOfBill, type BillOptions, checkPaid, insertBill, refuseTooLarge } from '../bills.ts'
-import { type Carried, carriedGoods, carryDebt, carryLines, refuseOtherTerms } from '../carried.ts'
+import {
+  type Carried,
+  carriedGoods,
+  carryLines,
+  handOnDebt,
+  refuseOtherTerms,
+  returnedToKhata,
+} from '../carried.ts'
 import { goodsLines, purchaseEntry } from '../entries.ts'
 import { planPayings } from './money.ts'
 
@@ -81,7 +88,8 @@ async function checkPurchase(
   )
   const setOff = exchange?.set_off_paisa ?? 0
   const paid = keepPaidAbove(totals.total, checkPaid(totals.total, setOff, toPaisa(request.paid)), replaces)
-  const sums = priced.map((line, index) => ({ ...line, ...totals.lines[index]! }))
+  const reckoned = priced.map((line, index) => ({ ...line, ...totals.lines[index]! }))
+  const sums = replaces ? await keepShares(tx, asker.shop, replaces.id, reckoned) : reckoned
   const others = (await countPieces(tx, asker.shop, misc, replaces?.id)).map((line, index) => ({
     ...line,
     landed: sums[devices.length + index]!.landed,
@@ -100,6 +108,27 @@ function keepPaidAbove(total: Paisa, paid: Paisa, replaces: BillOptions['replace
   const above = replaces ? replaces.paid_paisa - replaces.total_paisa : 0
   if (above <= 0 || paid < total) return paid
   return Math.max(total, Math.min(total + above, replaces!.paid_paisa - (replaces!.carried?.paid_paisa ?? 0)))
+}
+
+interface LineSums {
+  qty: number
+  price: Paisa
+  net: Paisa
+  landed: Paisa
+}
+
+/** An edit that touches no amount leaves each line its shares of discount and freight: a price that was corrected since has moved none. */
+async function keepShares(tx: Transaction, shop: string, edited: string, lines: LineSums[]) {
+  const before = await tx.list<LineSums>(sql`
+    select qty, unit_cost_paisa as price, net_cost_paisa as net, landed_cost_paisa as landed from purchase_line
+    where shop_id = ${shop} and purchase_id = ${edited} and return_id is null order by position`)
+  const amountsOf = (sums: LineSums[]) =>
+    JSON.stringify([
+      sums.map(({ qty, price }) => [qty, price]),
+      sumOf(sums, ({ net }) => net),
+      sumOf(sums, ({ landed }) => landed),
+    ])
+  return amountsOf(before) === amountsOf(lines) ? before : lines
 }
 
 /** The bill holds also what went back to the seller before it was edited. */
@@ -221,15 +250,15 @@ async function savePurchase(
   })
   await insertBill(tx, asker.shop, 'purchase', row, rows)
   if (replaces?.carried) await carryLines(tx, asker.shop, 'purchase', replaces.id, id)
-  await openDebt(tx, asker, {
+  const debt: NewDebt = {
     type: 'purchase',
     document: { id, no },
     party,
     day,
-    amount_paisa: totals.total - paid - setOff,
+    amount_paisa: totals.total - paid - setOff - returnedToKhata(replaces?.carried),
     due_date: request.due_date ?? null,
-  })
-  if (replaces?.carried) await carryDebt(tx, asker, replaces.carried, id)
+  }
+  await (replaces ? handOnDebt(tx, asker, replaces, debt) : openDebt(tx, asker, debt))
   await afterPurchase(tx, asker, { ...bill, day })
   return bill
 }

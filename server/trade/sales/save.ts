@@ -5,12 +5,12 @@ import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
 import { madeBy } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { openDebt } from '../../money/debts.ts'
+import { type NewDebt, openDebt } from '../../money/debts.ts'
 import { bookPayment } from '../../money/payments.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
-import { carryDebt, carryLines } from '../carried.ts'
+import { carryLines, handOnDebt, returnedToKhata } from '../carried.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
 
 /** Keeps a sale whose goods and books are done: its debt, the money that came beside it, the bill, its installments. */
@@ -30,19 +30,21 @@ export async function saveSale(
     party && amount_paisa
       ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
       : null
-  // For his old udhaar, whatever of it is due: the new bill is not there yet.
-  const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
-  if (party)
-    await openDebt(tx, asker, {
-      type: 'invoice',
-      document: { id, no },
-      party,
-      day,
-      amount_paisa: sale.open,
-      due_date: request.due_date ?? null,
-    })
   const { replaces } = options
-  if (party && replaces?.carried) await carryDebt(tx, asker, replaces.carried, id)
+  const debt: NewDebt | null = party
+    ? {
+        type: 'invoice',
+        document: { id, no },
+        party,
+        day,
+        amount_paisa: sale.open - returnedToKhata(replaces?.carried),
+        due_date: request.due_date ?? null,
+      }
+    : null
+  if (replaces) await handOnDebt(tx, asker, replaces, debt)
+  // For his old udhaar, whatever of it is due: a new bill is not there yet.
+  const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
+  if (debt && !replaces) await openDebt(tx, asker, debt)
 
   const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
