@@ -36,6 +36,33 @@ test('on a phone "back" goes to the open sheet, and the middle of a row opens it
   expect(new URL(page.url()).search).toBe('')
 })
 
+test('of two quick taps the second one counts for nothing that the first has opened or uncovered', async () => {
+  const visit = await openPage(await startServer(), { language: 'en', width: 360 })
+  const { page, server, say } = visit
+  const { api } = await atTheCounter(visit)
+  for (let i = 10; i < 22; i++)
+    await api('/accessories', { name: `Cable ${i}`, category: 'cable', price: 300, opening_qty: 50 })
+  await page.goto(`${server.address}/sale/new`)
+  const list = page.getByRole('dialog')
+  const addItem = page.getByRole('button', { name: say('items.sellButton'), exact: true })
+  await addItem.click()
+  await list.getByText('Cable 10').click()
+  await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
+  const sell = await page.getByRole('button', { name: say('sale.complete') }).boundingBox()
+  await addItem.click()
+  await list.getByText('Cable 11').waitFor()
+  await page.waitForTimeout(1000)
+  // A row of the list lies where the bill's main button is: without units it sells at once.
+  for (let tap = 0; tap < 2; tap++) {
+    await page.touchscreen.tap(sell!.x + sell!.width / 2, sell!.y + sell!.height / 2)
+    await page.waitForTimeout(150)
+  }
+  await list.waitFor({ state: 'detached' })
+  await expect.poll(() => page.getByTestId('cart-line').count()).toBe(2)
+  await page.waitForTimeout(500)
+  expect(await api('/sales')).toEqual([])
+})
+
 test('back from a phone, the stock’s cards stand where they were left', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 390 })
   const { page, server } = visit

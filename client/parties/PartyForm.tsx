@@ -16,6 +16,7 @@ import {
   PhoneField,
   Text,
   TextField,
+  tooSoon,
 } from '../foundation/kit/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import { type TextValue, withValues } from '../foundation/text/translator.ts'
@@ -111,9 +112,13 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
     setAsking(false)
     if (!namesakes.people.length) save()
   })
+  const isKnown = namesakes.people.length > 0
   useEffect(() => {
-    if (isAsking && namesakes.isAnswered) goOn()
-  }, [isAsking, namesakes.isAnswered])
+    if (!isAsking || !namesakes.isAnswered) return
+    // Who presses Enter twice has not read yet who is called so.
+    const timer = setTimeout(goOn, isKnown ? tooSoon : 0)
+    return () => clearTimeout(timer)
+  }, [isAsking, namesakes.isAnswered, isKnown])
 
   return (
     <Form onSubmit={save}>

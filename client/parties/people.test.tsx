@@ -218,7 +218,10 @@ test('nobody gets a second khata because the search for his name was still under
   await press('Save')
   await screen.findByText('Use this person')
   expect(asked('POST')).toEqual([])
+  // The second Enter of an impatient hand would still save him, unseen.
+  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
   // He has seen them: this one is another.
+  await screen.findByRole('button', { name: 'Save' })
   await press('Save')
   await waitFor(() => expect(asked('POST')).toHaveLength(1))
 })

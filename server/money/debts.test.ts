@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, expect, test } from 'vitest'
+import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addDocument } from '../testing/documents.ts'
@@ -256,4 +257,20 @@ test.each([
     await returned.change(2_000)
     expect(await both()).toEqual(open)
   }
+})
+
+test('a credit, and money that is adjusted, pay what is due before an older bill that is promised for later', async () => {
+  const ali = await meet()
+  const soon = addDays(shopDay(new Date()), 9)
+  const returned = await addDocument(shop, 'invoice', ali.id, 0)
+  const bills = [
+    await addDocument(shop, 'invoice', ali.id, 4_000, soon),
+    await addDocument(shop, 'invoice', ali.id, 3_000),
+  ]
+  const open = () => Promise.all(bills.map((bill) => bill.open()))
+  await returned.change(-1_000)
+  expect(await open()).toEqual([4_000, 2_000])
+  await ali.pay('in', 2_500, forNoBill)
+  await shop.owner.post(`/payments/settle/${ali.id}`, {})
+  expect(await open()).toEqual([3_500, 0])
 })

@@ -104,7 +104,10 @@ export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day) {
   const open = oldestFirst.map((item) => ({ ...item }))
   const byId = new Map(open.map((item) => [item.id, item]))
   for (const { document_id, amount_paisa } of covers) byId.get(document_id)!.paisa -= amount_paisa
-  const items = dueFirst(open, day).filter(({ paisa }) => paisa > 0)
+  const items = dueFirst(
+    open.filter(({ paisa }) => paisa > 0),
+    day,
+  )
   const uses: CreditUse[] = []
   for (const credit of items.filter(({ kind }) => kind === 'credit')) {
     const owed = items.filter(
@@ -137,7 +140,11 @@ export function findAhead(oldestFirst: Open[], direction: Direction, day: Day): 
  * The bills that a payment pays when it names none. What is due comes first: bills, then all that free money pays by itself. Only
  * then comes what was promised for later.
  */
-export function planPayment(oldestFirst: Open[], direction: Direction, amount: Paisa, day: Day) {
+export function planPayment(
+  oldestFirst: Open[],
+  { direction, paisa }: Pick<Open, 'direction' | 'paisa'>,
+  day: Day,
+) {
   const items = new Map(oldestFirst.map((item) => [item.id, item]))
   // It comes after everything, and is enough for all.
   const money: Open = { id: 'new', kind: 'payment', direction, paisa: Number.MAX_SAFE_INTEGER, began: '~' }
@@ -151,11 +158,11 @@ export function planPayment(oldestFirst: Open[], direction: Direction, amount: P
     ...givenBack,
   ].filter(({ id }) => id === money.id)
 
-  let left = amount
-  return dueFirst([...billsOf(oldestFirst, direction), ...byItself], day).flatMap(({ id, kind, paisa }) => {
-    const amount_paisa = Math.min(left, paisa)
+  let left = paisa
+  return dueFirst([...billsOf(oldestFirst, direction), ...byItself], day).flatMap((claim) => {
+    const amount_paisa = Math.min(left, claim.paisa)
     left -= amount_paisa
-    return kind === 'bill' && amount_paisa ? [{ document_id: id, amount_paisa }] : []
+    return claim.kind === 'bill' && amount_paisa ? [{ document_id: claim.id, amount_paisa }] : []
   })
 }
 

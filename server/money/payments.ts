@@ -74,7 +74,8 @@ export async function bookPayment(
   const { direction, amount_paisa: amount, loan } = request
   const party = await readKhata(tx, asker.shop, request.party)
   const bills = loan ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
-  const pays = request.pays ?? (bills.length ? await planPaying(tx, asker, party.id, direction, amount) : [])
+  const pays =
+    request.pays ?? (bills.length ? await planPaying(tx, asker, party.id, { direction, paisa: amount }) : [])
   const allocations = payAsAsked(amount, pays, bills)
 
   const cash_account_id = await accountFor(tx, asker.shop, asker.day, request.details)
@@ -105,22 +106,16 @@ export async function bookPayment(
   }
 }
 
-/** The bills that money pays without a word of them. `own`: the payment itself, where it is saved already. */
+/** The bills that money pays without a word of them. It has an `id` where it is saved already. */
 async function planPaying(
   tx: Transaction,
   { shop, day }: Asker,
   party: string,
-  direction: Direction,
-  amount: Paisa,
-  own?: string,
+  money: { id?: string; direction: Direction; paisa: Paisa },
 ) {
   const { items } = await readFreeMoney(tx, shop, party)
-  return planPayment(
-    items.filter(({ id }) => id !== own),
-    direction,
-    amount,
-    day,
-  )
+  const others = items.filter(({ id }) => id !== money.id)
+  return planPayment(others, money, day)
 }
 
 /** A bill that was paid phone by phone, or once more by an edit, is told once. */
@@ -251,7 +246,7 @@ async function correctPayment(
   await allocate(tx, asker.shop, corrected.id, paid)
   const left = paying - paisaIn(paid)
   if (left) {
-    const others = await planPaying(tx, asker, party.id, payment.direction, left, corrected.id)
+    const others = await planPaying(tx, asker, party.id, { ...payment, id: corrected.id, paisa: left })
     await allocate(tx, asker.shop, corrected.id, payAsAsked(left, others, bills))
   }
   await recount(tx, asker.shop, party.id)

@@ -168,6 +168,7 @@ function HomeSearch() {
   }
   return (
     <form
+      role="search"
       className="flex flex-wrap items-center gap-1.5"
       onSubmit={(event) => {
         event.preventDefault()

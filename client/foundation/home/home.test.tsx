@@ -1,12 +1,15 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
+import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { DashboardFigures, TrendSeries } from '../../../contract/reports/dashboard.ts'
 import { DayReport } from '../../../contract/reports/day.ts'
 import { aRecord } from '../../testing/blank.ts'
+import { scan } from '../../testing/scan.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
 import { localDate } from '../format/dates.ts'
 import { useAppearance } from '../look/appearance.ts'
+import { GlobalScanHandler } from '../scan/GlobalScanHandler.tsx'
 import { AttendanceCard } from './AttendanceCard.tsx'
 import { HomePage } from './HomePage.tsx'
 
@@ -119,6 +122,23 @@ test('the attendance card follows the day, and tells a refusal', async () => {
   await tap(screen.getByRole('button', { name: 'Check out' }))
   await screen.findByText(/ · 0 h$/)
   screen.getByText('Day done')
+})
+
+test('a code that is scanned into the search is opened', async () => {
+  serve({
+    ...answers,
+    'GET /barcodes/lookup': aRecord(BarcodeLookup, { kind: 'sale', sale: { id: 's1', no: 'S-1' } }),
+  })
+  await openScreen(
+    <>
+      <GlobalScanHandler />
+      {home}
+    </>,
+  )
+  const field = screen.getByRole('textbox', { name: 'Search' })
+  field.focus()
+  await scan('356938035643809', field)
+  await screen.findByText('/sales/s1')
 })
 
 test('a slow search takes nobody out of the sale that he has begun since', async () => {

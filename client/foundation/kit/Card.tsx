@@ -6,6 +6,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { RowName } from './rowName.ts'
+import { passOverDoubleTap } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 import { type Tone, tints } from './tones.ts'
 
@@ -91,6 +92,7 @@ export function DonePanel({ title, figure, note, tone = 'ok', icon: Icon = Check
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     hush()
+    passOverDoubleTap()
     // The form has taken the focus along.
     if (document.activeElement === document.body)
       panel.current!.closest<HTMLElement>('[role=dialog]')?.focus({ preventScroll: true })

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 
 /** In milliseconds. */
-const tooSoon = 700
+export const tooSoon = 700
 
 /**
  * Stands around what opens by itself after a tap or an Enter: what comes at once was meant for the screen before, and would hand

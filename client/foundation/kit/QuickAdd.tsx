@@ -59,6 +59,8 @@ function AddLine({
         autoFocus
         value={typed}
         onChange={setTyped}
+        unread={typed.trim() !== ''}
+        hint={typed ? 'field.notTaken' : undefined}
         // No form of its own: it often stands in one, which this Enter must not send.
         onKeyDown={onEnter(() => {
           if (maySave) save()
@@ -68,6 +70,8 @@ function AddLine({
         <Button
           type="button"
           size="sm"
+          // A main button would wait for the field that this one is to take.
+          variant="ghost"
           text="common.save"
           loading={add.isPending}
           disabled={!maySave}

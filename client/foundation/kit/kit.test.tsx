@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { amountSpellings, countSpellings, phoneSpellings } from '../../../contract/typed/spellings.ts'
 import { ApiError } from '../connection/requests.ts'
 import { switchLanguage } from '../text/translator.ts'
+import { countHeldEnterOnce } from './enter.ts'
 import {
   AmountField,
   BottomSheet,
@@ -14,6 +15,7 @@ import {
   HelpButton,
   HoldSheet,
   isSheetOpen,
+  JustOpened,
   LabelledInput,
   LoadState,
   MoneyAmount,
@@ -511,4 +513,31 @@ test.each([
   render(<SearchBox placeholder="common.search" value="" onChange={search} />)
   fireEvent.change(screen.getByRole('textbox'), { target: { value: pasted } })
   expect(search).toHaveBeenCalledWith(q)
+})
+
+test('what opens by itself takes no Enter that was meant for the screen before it', () => {
+  vi.useFakeTimers()
+  render(
+    <JustOpened>
+      <LabelledInput label="common.amount" />
+    </JustOpened>,
+  )
+  const press = (key: string) => fireEvent.keyDown(screen.getByRole('textbox'), { key })
+  expect([press('Enter'), press('5')]).toEqual([false, true])
+  act(() => void vi.advanceTimersByTime(800))
+  expect(press('Enter')).toBe(true)
+  vi.useRealTimers()
+})
+
+test('an Enter that is held down counts once, but goes on making lines in a text', () => {
+  countHeldEnterOnce()
+  render(
+    <>
+      <input aria-label="amount" />
+      <textarea aria-label="note" />
+    </>,
+  )
+  const hold = (name: string, repeat: boolean) =>
+    fireEvent.keyDown(screen.getByLabelText(name), { key: 'Enter', repeat })
+  expect([hold('amount', false), hold('amount', true), hold('note', true)]).toEqual([true, false, true])
 })

@@ -55,6 +55,24 @@ function settle() {
     layer.toggleAttribute('inert', depth < sheets.length - 1)
     layer.style.zIndex = String(50 + depth)
   })
+  passOverDoubleTap()
+}
+
+/** In milliseconds: longer than a finger or a mouse takes between two quick taps. */
+const doubleTap = 400
+let passing: ReturnType<typeof setTimeout>
+
+/**
+ * The second of two quick taps was meant for what stood there before. It would close what the first has opened, or press what
+ * lay beneath: a second tap on an item in a list sold the whole bill.
+ */
+export function passOverDoubleTap() {
+  const { style } = document.body
+  style.pointerEvents = 'none'
+  clearTimeout(passing)
+  passing = setTimeout(() => {
+    style.pointerEvents = ''
+  }, doubleTap)
 }
 
 // The page stands still behind a sheet, and keeps the room of its scroll bar so that nothing shifts.

@@ -136,11 +136,13 @@ function deliver(code: string) {
   else pendingScans.push(code)
 }
 
-/** Whoever fills in a form would lose it to another page. The search above a list is no part of one. */
+/** Whoever fills in a form would lose it to another page. A search by itself, or above a list, is no part of one. */
 function isFilling(): boolean {
   const field = document.activeElement
   const hasCursor = field?.matches('input, textarea') && Reflect.get(field, 'selectionStart') !== null
-  return Boolean(hasCursor && !field?.matches('[inputmode=search]:not([aria-labelledby], form *)'))
+  return Boolean(
+    hasCursor && !field?.matches('[inputmode=search]:not([aria-labelledby], form:not([role=search]) *)'),
+  )
 }
 
 /** What was typed into an IMEI's field or a note is where it was meant to go. No figure is a code. */

@@ -1,4 +1,4 @@
-import { screen, waitFor, within } from '@testing-library/react'
+import { fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/ledger/payments.ts'
 import { NotificationMessage } from '../../../contract/settings/messages.ts'
@@ -103,7 +103,10 @@ test('an entry made the wrong way round is cancelled, and the form for the right
   // Sent again from the same sheet, it counts once.
   expect(second!.headers['Idempotency-Key']).toBe(first!.headers['Idempotency-Key'])
   const form = within(screen.getByRole('dialog', { name: /^Gave money, no bill/ }))
-  expect(form.getByLabelText('Amount')).toHaveProperty('value', '5000')
+  const amount = form.getByLabelText('Amount')
+  expect(amount).toHaveProperty('value', '5000')
+  // It has opened by itself: a further Enter was meant for the sheet before, and would book it unseen.
+  expect(fireEvent.keyDown(amount, { key: 'Enter' })).toBe(false)
 })
 
 test('a reminder counts as sent only when its chat opened; else its link stays to be tapped', async () => {

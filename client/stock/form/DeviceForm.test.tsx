@@ -48,7 +48,7 @@ async function openForm(
   await openScreen(<DeviceForm initial={aLine(line)} onSave={onSave} {...props} />)
   const saved = async (): Promise<DeviceFormLine> => {
     await tap(submit())
-    return onSave.mock.lastCall![0]
+    return onSave.mock.lastCall?.[0]
   }
   return { requests, saved }
 }
@@ -102,6 +102,15 @@ test('another model takes back what the library filled in, but not what the user
   await waitFor(() => expect(field('RAM (GB)').value).toBe('8'))
   const { model_number, specs } = await saved()
   expect({ model_number, specs }).toEqual({ model_number: '', specs: { os: 'mine' } })
+})
+
+test('a colour that was typed and not added yet is not left behind', async () => {
+  const { saved } = await openForm({}, { 'POST /catalogue/colours': named('Gold') })
+  await tap(button('New colour'))
+  type(field('New colour'), 'Gold')
+  expect(await saved()).toBeUndefined()
+  await tap(button('Save'))
+  expect(await saved()).toMatchObject({ colour_id: 'Gold' })
 })
 
 test('further pieces wait while one is doubled, half typed or the shop’s already', async () => {

@@ -160,6 +160,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               label="pret.cut"
               help="pret.cut"
               value={cut}
+              most={money.value}
               onChange={(typed) => {
                 setCut(typed)
                 setReceived(null)
@@ -176,6 +177,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
           label="pret.gotNow"
           help="pret.gotNow"
           value={received ?? String(money.back)}
+          most={money.back}
           onChange={setReceived}
         />
       )}

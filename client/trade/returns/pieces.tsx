@@ -118,7 +118,8 @@ export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossib
       void refreshShop()
     })
   return (
-    <JustOpened>
+    // Each time that there are other figures.
+    <JustOpened key={data?.token}>
       <div className="space-y-3">
         {error ? (
           <LoadState error={error} retry={again} />

@@ -25,10 +25,9 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
   const fitting = (wanted: number) => Math.min(Math.max(1, wanted), onShelf(item))
   const set = (wanted: number) => onChange(fitting(wanted))
   const type = (field: HTMLInputElement) => {
-    const wanted = readAmount(field.value, 0)
-    if (wanted === undefined) return typed.keep(field, String(qty))
-    typed.end()
-    set(wanted)
+    const wanted = fitting(readAmount(field.value, 0) ?? qty)
+    typed.keep(field, String(wanted))
+    onChange(wanted)
   }
   return (
     <div className="flex items-center gap-1 py-2 ps-4 pe-1">

@@ -69,7 +69,11 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
         hints.phone ??= read.phone
         reads.push([line, read])
       } else if (!isHeading(line) || saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
-      isMoneyUnclear ||= saysAmount(line) || saysUdhaar(line) || (saysMoney(line) && !isHeading(line))
+      isMoneyUnclear ||=
+        saysAmount(line) ||
+        saysUdhaar(line) ||
+        (saysMoney(line) && !isHeading(line)) ||
+        (detectMethod(line) !== undefined && saysNotYet(line))
       continue
     }
     const read = readField(entry, hints, field, value)

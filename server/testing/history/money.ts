@@ -69,7 +69,7 @@ export const moneyDeeds: Deeds = {
       })
     },
   ],
-  'len-den': [2, (till) => pay(till, { purpose: 'lending' })],
+  'len-den': [2, (till) => pay(till, { purpose: 'lending', due_date: till.dueDay() })],
   'free money adjusted': [
     2,
     async (till) => till.byAnybody('POST /payments/settle/:party_id', { party_id: await till.party() }),

@@ -17,7 +17,7 @@ export async function provePapers({ id: shop, owner }: Branch) {
     }>(sql`
       select
         (select json_agg(json_build_object('id', id, 'token', public_token, 'party', party_id)) from sale where shop_id = ${shop} and voided_at is null) as bills,
-        (select json_agg(id) from payment where shop_id = ${shop} and voided_at is null) as payments,
+        (select coalesce(json_agg(id), '[]') from payment where shop_id = ${shop} and voided_at is null) as payments,
         (select json_agg(khata) from (
           select party_id as party, percentile_disc(0.5) within group (order by day) as day,
             sum(debit_paisa - credit_paisa) as owes

@@ -33,6 +33,7 @@ async function somePurchase(till: Till, imeis: string[] = []) {
     party_id: await till.party(),
     paid: till.partOf(subtotal - discount + freight),
     payment: till.payment(),
+    due_date: till.dueDay(),
     purchased_at: till.chance(0.15) ? `${till.pastDay()}T12:00:00+05:00` : null,
   }
 }

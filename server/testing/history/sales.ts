@@ -49,6 +49,7 @@ async function someSale(till: Till, ids: string[] = [], edited?: Sale) {
     paid,
     total,
     payment: till.payment(),
+    due_date: till.dueDay(),
     override_reason: reason,
     below_cost_ok: true,
   }
@@ -93,7 +94,7 @@ export const saleDeeds: Deeds = {
       const installments = { months: till.pick([3, 6, 12]), first_due: till.pick([null, till.pastDay()]) }
       const paid = Math.floor(sale.total / 4)
       const payment = till.chance(0.3) ? till.fromAbroad(paid) : sale.payment
-      return till.byAnybody('POST /sales', { ...sale, paid, payment, installments })
+      return till.byAnybody('POST /sales', { ...sale, paid, payment, installments, due_date: null })
     },
   ],
   'installment taken': [

@@ -65,6 +65,8 @@ export function openTill(branch: Branch, other: Branch, { random, pick }: Return
       return items.filter((item) => item === sure || chance(0.4))
     },
     pastDay: () => addDays(shopDay(new Date()), -whole(4)),
+    /** By which something is promised, or none. */
+    dueDay: () => (chance(0.3) ? addDays(shopDay(new Date()), whole(9)) : null),
     payment: () =>
       pick([
         ...[null, null, null],

@@ -144,6 +144,26 @@ test('who paid ahead is asked for no more than his khata holds', async () => {
   expect((await owner.post(`${path}/remind`)).code).toBe('owes_nothing')
 })
 
+test('money without a word pays the installment that is due, then a newer bill, and only then the next installments', async () => {
+  const { shop, owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), -1))
+  const { party_id } = sale
+  const cover = await sell(owner, {
+    party_id,
+    misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }],
+    paid: 0,
+  })
+  const pay = (amount: number) => saved(owner.post('/payments', { party_id, direction: 'in', amount }))
+  const left = async () => [
+    (await plan()).remaining,
+    (await owner.get(`/sales/${cover.id}`)).body.balance_due,
+  ]
+  await pay(500 + 8_334 + 1_500)
+  expect(await left()).toEqual([41_666, 500])
+  await pay(1_500)
+  expect(await left()).toEqual([40_666, 0])
+  await checkBooks(shop.id)
+})
+
 test('change that is kept goes to the old phone, also when both are on installments', async () => {
   const { shop, owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), 30))
   const { party_id } = sale
