@@ -110,10 +110,10 @@ async function waitForLongest(database: Database) {
     )
   let left = await list()
   for (let looks = 1; left.length; looks++) {
-    const [{ program, pid }] = left as [(typeof left)[0]]
+    const { program, pid } = left[0]!
     if (looks === 5)
       console.log(
-        `${program || 'Another program'} (process ${pid} of the database) works with the shops' data. This start waits until it has ended; the shops go on selling.`,
+        `${program || 'A long request of another server'} (process ${pid} of the database) works with the shops' data. This start waits until it has ended; the shops go on selling.`,
       )
     await wait(500)
     const now = new Set((await list()).map(({ work }) => work))
