@@ -8,6 +8,7 @@ import {
   AmountField,
   BottomSheet,
   Form,
+  JustOpened,
   KeyValueRow,
   Notice,
   SaveButton,
@@ -45,35 +46,42 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
     )
   return (
     <BottomSheet open onClose={onClose} title="inst.collect">
-      <Form onSubmit={save}>
-        <KeyValueRow
-          k="inst.nextDue"
-          help="inst.nextDue"
-          v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>}
-        />
-        {owed < plan.remaining && (
-          <Notice
-            tone="khata"
-            title={withValues('inst.holdsHisMoney', {
-              held: formatNumber(plan.remaining - owed),
-              owed: formatNumber(owed),
-            })}
-          >
-            <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
-              {pick('inst.toHisKhata')}
-            </Link>
-          </Notice>
-        )}
-        <AmountField
-          label="inst.amount"
-          help="inst.amount"
-          error={amount > plan.remaining ? atMost(formatNumber(plan.remaining)) : undefined}
-          value={typed}
-          onChange={setTyped}
-        />
-        <PaymentMethodPicker udhaar={false} value={draft} onChange={setDraft} />
-        <SaveButton write={collect} text="inst.collectNow" disabled={!fits || !paymentDraftComplete(draft)} />
-      </Form>
+      {/* Its amount stands there already: of several quick Enters one would take the next installment, too. */}
+      <JustOpened>
+        <Form onSubmit={save}>
+          <KeyValueRow
+            k="inst.nextDue"
+            help="inst.nextDue"
+            v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>}
+          />
+          {owed < plan.remaining && (
+            <Notice
+              tone="khata"
+              title={withValues('inst.holdsHisMoney', {
+                held: formatNumber(plan.remaining - owed),
+                owed: formatNumber(owed),
+              })}
+            >
+              <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
+                {pick('inst.toHisKhata')}
+              </Link>
+            </Notice>
+          )}
+          <AmountField
+            label="inst.amount"
+            help="inst.amount"
+            error={amount > plan.remaining ? atMost(formatNumber(plan.remaining)) : undefined}
+            value={typed}
+            onChange={setTyped}
+          />
+          <PaymentMethodPicker udhaar={false} value={draft} onChange={setDraft} />
+          <SaveButton
+            write={collect}
+            text="inst.collectNow"
+            disabled={!fits || !paymentDraftComplete(draft)}
+          />
+        </Form>
+      </JustOpened>
     </BottomSheet>
   )
 }

@@ -193,7 +193,12 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
       {name && (
         <>
           <div className="grid grid-cols-2 gap-3">
-            <NumberField label="old.qty" decimals={0} value={draft.qty} onChange={(qty) => set({ qty })} />
+            <NumberField
+              label="old.qty"
+              inputMode="numeric"
+              value={draft.qty}
+              onChange={(qty) => set({ qty })}
+            />
             <AmountField compact label="old.rate" value={draft.rate} onChange={(rate) => set({ rate })} />
           </div>
           {line && (
