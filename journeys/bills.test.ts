@@ -43,6 +43,35 @@ test.each([
   },
 )
 
+test('a bill that is edited with a reason alone moves no money, whatever the shop has changed since', async () => {
+  const visit = await openPage(await startServer())
+  const { page, server, say } = visit
+  await signUp(visit)
+  const customer = await save(page, '/parties', { name: 'Usman Ghani', kinds: ['customer'] })
+  const payment = { method: 'online', bank: 'HBL' }
+  const misc = [{ description: 'Charger', qty: 1, unit_price: 30_000 }]
+  const sale = await save(page, '/sales', {
+    party_id: customer.id,
+    misc,
+    tax_rate: 18,
+    paid: 35_400,
+    payment,
+  })
+  await save(page, '/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 })
+  await save(page, '/shops/current', { tax_enabled: true, tax_inclusive: true }, 'PATCH')
+
+  await page.goto(`${server.address}/sale/new?replace=${sale.id}`)
+  await page.getByLabel(say('common.reason'), { exact: true }).fill('A word was missing')
+  await expect.poll(() => page.getByTestId('sale-total').innerText()).toBe('Rs. 35,400')
+  await page.getByRole('button', { name: say('sale.complete') }).click()
+  await page.getByText(say('sale.created')).waitFor()
+  await page.goto(`${server.address}/more/cash`)
+  await page.getByText('HBL 0042').waitFor()
+  const shown = await page.locator('main').innerText()
+  expect(shown).toMatch(/35,400/)
+  expect(shown).toMatch(/50,000/)
+})
+
 /** The server must know its public address before it starts. */
 async function findFreePort() {
   const trial = createServer().listen(0)

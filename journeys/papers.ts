@@ -4,18 +4,19 @@ import type { Page } from 'playwright-core'
 import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 
 /** Saves what other screens would have saved. */
-export const save = (page: Page, path: string, record: object) =>
+export const save = (page: Page, path: string, record: object, method = 'POST') =>
   page.evaluate(
-    async ([path, body]) => {
+    async ([path, body, method]) => {
       const { accessToken, activeShopId } = JSON.parse(localStorage.getItem('veltora.auth') ?? '')
       const headers = {
         Authorization: `Bearer ${accessToken}`,
         'X-Shop-Id': activeShopId,
         'Content-Type': 'application/json',
       }
-      return (await fetch(`/api/v1${path}`, { method: 'POST', headers, body })).json()
+      const text = await (await fetch(`/api/v1${path}`, { method, headers, body })).text()
+      return text && JSON.parse(text)
     },
-    [path, JSON.stringify(record)] as const,
+    [path, JSON.stringify(record), method] as const,
   )
 
 export async function readCode(picture: Buffer) {
