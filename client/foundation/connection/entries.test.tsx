@@ -12,6 +12,7 @@ import { ErrorNote } from '../kit/index.ts'
 import type { SavedBefore } from './entries.ts'
 import { LateNewsBar } from './LateNewsBar.tsx'
 import { forgetLateNews, tellLate, useLateNews } from './lateNews.ts'
+import { useOutbox } from './outbox.ts'
 import { useShopQuery } from './queries.ts'
 import { queryCache } from './queryCache.ts'
 import { ApiError } from './requests.ts'
@@ -127,6 +128,24 @@ test('typed anew after a lost answer it may be another entry: the server is told
   expect(second).toBe(first)
   expect(another).not.toBe(first)
   expect(requests.map(({ headers }) => headers['X-Typed-Anew'])).toEqual([undefined, 'yes', undefined])
+})
+
+test('typed anew while one like it waits on the device it is asked about, and not told as saved', async () => {
+  const cuts: (() => void)[] = []
+  serve({}, () => new Promise((_, fail) => cuts.push(() => fail(new TypeError('Failed to fetch')))))
+  const first = openForm()
+  const waiting = first.send(tea(700))
+  await vi.waitFor(() => expect(cuts).toHaveLength(1))
+  first.close()
+  cuts[0]!()
+  await act(() => waiting)
+  serve({}, noAnswer)
+  const next = openForm()
+  const error = (await next.save(tea(700))) as SavedBefore
+  expect(error.code).toBe('saved_before')
+  error.isAnother()
+  await next.save(tea(700))
+  expect(useOutbox.getState().queue).toHaveLength(2)
 })
 
 test('another change of a record is no second try of the last one, and doesn’t overtake it', async () => {

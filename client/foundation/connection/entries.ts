@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
 import { forgetGoodNews, type LateNews, nameOfNew, type SavedRecord, tellLate } from './lateNews.ts'
+import { useOutbox } from './outbox.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 import { findUnanswered, forgetUnanswered, keepUnanswered } from './unanswered.ts'
@@ -126,6 +127,11 @@ export async function sendEntry<Answer>(
   if (key !== entry.key) entry.isTypedAnew = true
   // Also where it is the same: a draft that is being sent is no old one.
   entry.key = key
+  // Sent as that one it would be told as saved, and the waiting list would still hold a single entry.
+  if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
+    forgetUnanswered(key)
+    throw new SavedBefore(waitsAlready(), '', entry)
+  }
 
   function start(): UnderWay {
     const { method, path, body, ...options } = write
@@ -208,6 +214,14 @@ export const isUndecided = (error: unknown) =>
 
 const isSavedBefore = (error: unknown): error is ApiError =>
   error instanceof ApiError && ['key_reused', 'saved_before'].includes(error.code)
+
+const waitsAlready = () =>
+  new ApiError(
+    0,
+    'saved_before',
+    'One like this waits on this device already, and will be sent. If it is the same entry, there is nothing left to do.',
+    'ایسا ہی ایک اندراج اس ڈیوائس پر پہلے سے انتظار میں ہے اور بھیج دیا جائے گا۔ اگر یہ وہی ہے تو اب کچھ کرنے کی ضرورت نہیں۔',
+  )
 
 /** An earlier try was saved after all, and the form has been changed or filled in anew since. */
 export class SavedBefore extends ApiError {

@@ -4,7 +4,7 @@ import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
-import { DeviceAccessory } from '../../../contract/stock/devices.ts'
+import { type Device, DeviceAccessory } from '../../../contract/stock/devices.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine, type SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -237,6 +237,21 @@ test('a price that comes after its customer was taken off again is not the next 
   await waitFor(() => expect(total()).toBe('Rs. 300'))
 })
 
+test('a dealer’s price whose answer broke off is asked for again: he pays no more than his own', async () => {
+  const answers = [refusal(502), aRecord(ItemSalePrice, { qty: 2, price: 250 })]
+  serve({
+    'GET /parties': [aParty({ wholesale: true })],
+    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /accessories/:id/price': ({ query }) =>
+      query.party_id ? answers.shift()! : aRecord(ItemSalePrice, { qty: 2, price: 300 }),
+  })
+  await open()
+  await scan('CABLE-01')
+  await waitFor(() => expect(total()).toBe('Rs. 300'))
+  await act(async () => fireEvent.click(await screen.findByRole('button', { name: /^Ali/ })))
+  await waitFor(() => expect(total()).toBe('Rs. 250'))
+})
+
 test('a phone and a customer that the address names join what was picked meanwhile', async () => {
   const late: (() => void)[] = []
   const requests = serve({
@@ -260,9 +275,16 @@ test('a phone and a customer that the address names join what was picked meanwhi
 })
 
 test('an asking price that has changed since the list was read is followed until one is typed, and said', async () => {
-  serve({ 'GET /devices': [aUnit()], 'GET /devices/:id': aUnit({ asking_price: 43_000 }) })
+  let arrive = () => {}
+  const now = new Promise<Device>((given) => (arrive = () => given(aUnit({ asking_price: 43_000 }))))
+  serve({ 'GET /devices': [aUnit()], 'GET /devices/:id': () => now })
   await open()
-  await tap(button(/A15/))
+  await tapNow(button(/A15/))
+  await tapNow(screen.getByLabelText('Walk-in customer (no name)'))
+  // Sold at this moment it would go at the old price.
+  expect(screen.queryByRole('button', { name: 'Complete sale' })).toBeNull()
+  await act(async () => arrive())
+  await waitFor(() => expect(isOff(button('Complete sale'))).toBe(false))
   expect(values('Sold for (Rs)')).toEqual(['43,000'])
   screen.getByText('Asking changed 45,000 → 43,000')
 })

@@ -5,7 +5,7 @@ import { itemTitle } from '../../../accessories/record.ts'
 import { newUuid } from '../../../foundation/connection/keys.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
 import { queryString } from '../../../foundation/connection/queries.ts'
-import { apiGet, apiRequest } from '../../../foundation/connection/requests.ts'
+import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   amountText,
@@ -44,8 +44,11 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
   }
   const isPricing = usePricesOfCustomer(bill, change)
 
+  // Its price may have changed since the list was read: sold meanwhile, it would go at the old one.
   async function refreshUnit({ id }: Device) {
-    const device = await apiGet(`/api/v1/devices/${id}`).catch(() => undefined)
+    if (!isOnline()) return
+    const now = apiRequest('GET', `/api/v1/devices/${id}`, undefined, atTheCounter)
+    const device = await waitFor(now).catch(() => undefined)
     if (!device) return
     change(({ lines }) => ({
       lines: lines.map((line) =>
@@ -140,7 +143,13 @@ const pricedAs = ({ price, qty: stock, ...terms }: ItemSalePrice) => ({
 async function findPrice(item: string, party_id: string | undefined): Promise<ItemSalePrice | undefined> {
   if (!isOnline()) return
   const path = `/api/v1/accessories/${item}/price${queryString({ party_id })}` as const
-  return apiRequest('GET', path, undefined, atTheCounter).catch(() => undefined)
+  const ask = () => apiRequest('GET', path, undefined, atTheCounter)
+  const begun = Date.now()
+  // The list has the price for everybody, and a dealer would pay it: an answer that broke off is asked for once more.
+  const orAgain = () => (Date.now() - begun < 2_000 ? ask() : undefined)
+  return ask()
+    .catch(orAgain)
+    .catch(() => undefined)
 }
 
 /** With its own tax and lowest price where a list tells them: the server will come to that total, and refuse another. */
