@@ -37,7 +37,11 @@ export interface NewParty {
 
 /** What somebody was looked for by is what is known of him. */
 export function newPartyOf(search: string): NewParty {
-  const typed = foldDigits(search.trim())
+  // "Ali ph 0345 1234567": the word is the number's.
+  const typed = foldDigits(search.trim()).replace(
+    /(?<!\p{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\s.:#-]*)+(?=\+?\d[\d\s()-]{8,}\d)/giu,
+    '',
+  )
   // Before any phone number: "Ali 35202-1234567-1 0300 1234567" has both.
   const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(typed) ?? []
   const others = typed.replace(cnic ?? '', ' ').trim()
@@ -47,6 +51,7 @@ export function newPartyOf(search: string): NewParty {
   const name = others
     .replace(phone ?? '', ' ')
     .replace(/\( *\)|[\s,:/-]+$/g, '')
+    .replace(/\s+/g, ' ')
     .trim()
   return {
     ...(name && { name }),

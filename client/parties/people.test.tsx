@@ -195,6 +195,7 @@ test('a new person begins as what was looked for, each part in its field', () =>
       ...['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali (0345 1234567)', '3520212345671', '+34 612 345 678'],
       ...['0333 4455 66778', '4567', '352021234567'],
       'Ali 35202-1234567-1 0345 1234567',
+      'Shop no 2 Ali CNIC 35202-1234567-1 ph no. 0345 1234567 Lahore',
     ].map(newPartyOf),
   ).toEqual([
     { name: 'Ali 2' },
@@ -206,6 +207,7 @@ test('a new person begins as what was looked for, each part in its field', () =>
     { notWhole: '4567' },
     { notWhole: '352021234567' },
     { name: 'Ali', cnic: '35202-1234567-1', phone: '03451234567' },
+    { name: 'Shop no 2 Ali Lahore', cnic: '35202-1234567-1', phone: '03451234567' },
   ])
 })
 

@@ -11,7 +11,7 @@ import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
-import { saysAmount, saysMoney, saysMoreImeis } from './readers.ts'
+import { findOtherDay, saysAmount, saysMoney, saysMoreImeis, withoutMark } from './readers.ts'
 
 interface Props {
   entry: ParsedEntry
@@ -55,8 +55,11 @@ export function ReadFields({ entry, units }: Props) {
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
-      {/* A greeting may be passed over, but no sum, and no phone whose IMEI has a slip in it. */}
-      {unknown.some((line) => saysAmount(line) || saysMoney(line) || saysMoreImeis(line)) ? (
+      {/* A greeting may be passed over, but no sum, no other day, and no phone whose IMEI has a slip in it. */}
+      {unknown.some(
+        (line) =>
+          saysAmount(line) || saysMoney(line) || saysMoreImeis(line) || findOtherDay(withoutMark(line)),
+      ) ? (
         <Notice title="wa.notRead">
           <bdi className="block break-words">{unknown.join(' · ')}</bdi>
         </Notice>

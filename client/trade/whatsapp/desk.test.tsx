@@ -128,6 +128,8 @@ test.each([
 test.each([
   ['Shukriya', false],
   ['Vivo Y21 869247060123456', true],
+  ['iPhone 13 10/10', false],
+  ['kaam 1/1/2026 ka', true],
 ])('of what was not read, %j is marked: %s', async (line, isMarked) => {
   serve({})
   await openScreen(<WhatsAppPage />)

@@ -19,7 +19,7 @@ const keys = {
   imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
   person:
     'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to customername sellername soldto boughtfrom paidto givento receivedfrom گاہک نام ڈیلر',
-  phone: 'phone phoneno number no mobileno mobilenumber phonenumber cell contact fon whatsapp نمبر فون',
+  phone: 'phone ph phoneno number no mobileno mobilenumber phonenumber cell contact fon whatsapp نمبر فون',
   cnic: 'cnic idcard id shanakhti nic شناختی',
   price: 'price rate qeemat qimat keemat sale bill total totalprice قیمت',
   paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی',
@@ -41,7 +41,8 @@ const keys = {
   by: 'by staff salesman bheja entryby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }
-export type Field = keyof typeof keys
+/** `sent`: the day that WhatsApp puts before a copied message. */
+export type Field = keyof typeof keys | 'sent'
 
 const fieldOfKey = new Map(
   Object.entries(keys).flatMap(([field, words]) =>
@@ -63,19 +64,32 @@ export const money = new Set<Field | undefined>([
 ])
 
 /** The lines of a text that say something: a label without a value doesn't. */
-export const linesOf = (text: string): Line[] =>
-  text
+export function linesOf(text: string): Line[] {
+  let sentOn = ''
+  return text
     .split('\n')
     .map((line) => line.replace(/[\r*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').trim())
-    .map((line) =>
-      line.slice(sender.exec(foldDigits(line))?.[0].length).replace(/^\d\d?[.)]\s+(?=\p{L})/u, ''),
-    )
-    .flatMap(partsOf)
-    .map(lineOf)
+    .flatMap((line): Line[] => {
+      const [{ length } = '', first, last] = sender.exec(foldDigits(line)) ?? []
+      const day = first ?? last ?? sentOn
+      const sent: Line = { line: line.slice(0, length).trim(), label: '', field: 'sent', value: day }
+      const rest = partsOf(line.slice(length).replace(/^\d\d?[.)]\s+(?=\p{L})/u, '')).map(lineOf)
+      const isNewDay = day !== sentOn
+      sentOn = day
+      return isNewDay ? [sent, ...rest] : rest
+    })
     .filter(({ line, field, value }) => line && (value || !field))
+}
 
 /** What WhatsApp puts before each of several messages that are copied at once. */
-const sender = /^\[?\d+[/.-]\d+([/.-]\d+)?[,،]?\s+\d+:\d\d(:\d\d)?(\s*[ap]\.?m\.?)?(\]| -)\s*[^:]+:\s*/i
+const [sentDay, sentTime] = [
+  String.raw`(\d+[/.-]\d+(?:[/.-]\d+)?)`,
+  String.raw`\d+:\d\d(?::\d\d)?(?:\s*[ap]\.?m\.?)?`,
+]
+const sender = new RegExp(
+  String.raw`^\[?(?:${sentDay}[,،]?\s+${sentTime}|${sentTime}[,،]\s*${sentDay})(?:\]| -)\s*[^:]+:\s*`,
+  'i',
+)
 
 /** "Customer: Ali, Price: 85,000" and "Mobile: iPhone 13 @ 85,000" are two lines. */
 function partsOf(line: string): string[] {
@@ -119,6 +133,11 @@ function lineOf(line: string): Line {
 
 /** Where another message begins that was copied with it: with a second heading, or with the same labels again for somebody else. */
 export function lengthOfFirst(lines: Line[]): number {
+  const length = lengthBeforeNext(lines)
+  return lines[length - 1]?.field === 'sent' && length < lines.length ? length - 1 : length
+}
+
+function lengthBeforeNext(lines: Line[]): number {
   const seen = new Map<string, string>()
   const again: number[] = []
   let hasHeading = false
@@ -133,6 +152,7 @@ export function lengthOfFirst(lines: Line[]): number {
       hasHeading ||= isHeading(line)
       continue
     }
+    if (field === 'sent') continue
     const key = normaliseKey(label)
     const before = seen.get(key)
     if (before === undefined) seen.set(key, value)

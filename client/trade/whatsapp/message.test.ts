@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { CatalogueBrand } from '../../../contract/catalogue.ts'
 import {
@@ -20,6 +20,9 @@ import { findMobileNumber } from './readers.ts'
 
 const [imei, second] = ['356938035643809', '490154203237518']
 const ali = { person: 'Ali', phone: '03001234567', by: 'Bilal' }
+
+beforeEach(() => void vi.setSystemTime('2026-12-28T07:00:00Z'))
+afterEach(() => void vi.useRealTimers())
 
 test('a sale is written line by line, without what is empty', () => {
   const values = {
@@ -71,6 +74,13 @@ test.each<[string, object]>([
   ['Mobile: iPhone 13 bina PTA', { pta: 'non_pta' }],
   ['Mobile: iPhone 13, PTA tax pending', { pta: 'non_pta' }],
   ['PTA: نان PTA', { pta: 'non_pta' }],
+  ['Mobile: iPhone 13 PTA approved not repaired', { pta: 'pta_approved', unknown: [] }],
+  ['Mobile: iPhone 13 PTA not approved', { pta: 'non_pta' }],
+  ['Mobile: iPhone 13 PTA approved nahi hai', { pta: 'non_pta' }],
+  ['PTA: approved, not repaired', { pta: 'pta_approved' }],
+  // Said of the phone, or of its PTA.
+  ['Mobile: iPhone 13 PTA approved nahi khula', { pta: undefined, unknown: ['Mobile: iPhone 13 PTA approved nahi khula'] }],
+  ['PTA: not official', { pta: undefined, unknown: ['PTA: not official'] }],
   ['*SALE*\nPrice: 85,000 jazzcash', { price: 85_000, method: 'online', unknown: [] }],
   ['Mobile: 0300-123 4567\nPhone: none', { phone: '03001234567', mobile: undefined }],
   ['qarz\nAmount: 500\nNote: took from him', { kind: 'lending', lendDir: 'in', amount: 500 }],
@@ -111,6 +121,8 @@ test.each([
   ['Paid: poora online', 'all online'],
   ['Paid: cash', 'all cash'],
   ['Payment: done', 'all cash'],
+  ['IMEI: 356938035643800\nCash', 'all cash'],
+  ['Paid: 50,000 cheque 5 jan', 'all cheque'],
   ['ادا: پورا نقد', 'all cash'],
   ['Method: easypaisa', 'all online'],
   ['By: easypaisa', 'all online'],
@@ -135,6 +147,8 @@ test.each([
   ['Paid: 20,000 easypaisa TID 34567890123', '20000 online, rest udhaar'],
   ['Paid 20,000 cash, baqi udhaar', '20000 cash, rest udhaar'],
   ['Due: 30,000', '20000 cash, rest udhaar'],
+  ['Due: 30,000 on 5 jan', '20000 cash, rest udhaar'],
+  ['Paid: 20,000 cash, baqi 5 jan', '20000 cash, rest udhaar'],
   ['Method: udhaar\nPaid: 15000', '15000 cash, rest udhaar'],
   // Not paid, or nobody can tell.
   ['Paid: nil', nothing],
@@ -145,6 +159,10 @@ test.each([
   ['Paid: 15 ko dega', nothing],
   ['Paid: 30,000 kal dega', nothing],
   ['Paid: 30,000 nhi diye', nothing],
+  ['Paid: 30,000 on 5/1/2027', nothing],
+  ['Paid: 30,000 on 5 jan', nothing],
+  ['Total: 50,000 on 5 jan', nothing],
+  ['5 jan ko cash', nothing],
   ['Received: 30,000 baad mein', nothing],
   ['Paid ❌', nothing],
   ['Due: 5 jan', nothing],
@@ -219,6 +237,9 @@ test.each<[string, object, EntryKind?]>([
   // The first line stays, and the second is named.
   ['*SALE*\nPrice: 85,000\nPaid: 50,000 cash\nPaid: 35,000 online', { paid: 50_000, method: 'cash', unknown: ['Paid: 35,000 online'] }],
   ['*PAYMENT PAID*\nFrom: Ali\nTo: Kashif', { person: 'Kashif', by: 'Ali', unknown: [] }],
+  ['*PAYMENT PAID*\nReceived: 5,000', { kind: 'paid', unknown: ['Received: 5,000'] }],
+  ['*SALE*\nPhone: 0300-1234567 (bhai ka)', { phone: '03001234567', unknown: ['Phone: 0300-1234567 (bhai ka)'] }],
+  ['*PAYMENT RECEIVED*\nPaid to: Kashif', { person: undefined, by: 'Kashif' }],
   ['*SALE*\nSeller: Danish\nCustomer: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
   ['*PURCHASE*\nBuyer: Danish\nSeller: Ali', { person: 'Ali', by: 'Danish', unknown: [] }],
   ['Received from Ali 0300-1234567\nAmount: 5,000', { amount: 5_000, unknown: ['Received from Ali 0300-1234567'] }],
@@ -229,6 +250,11 @@ test.each<[string, object, EntryKind?]>([
   [`*SALE*\nIMEI: ${imei}, ${second.replace(/8$/, '9')}`, { imeis: [imei], unknown: [`IMEI: ${imei}, ${second.replace(/8$/, '9')}`] }],
   ['*SALE*\nPrice: 85\nPaid: 850,00', { price: undefined, unknown: ['Price: 85', 'Paid: 850,00'] }],
   ['*SALE*\nCustomer: Ali\nGuarantor: Kashif 0321-7654321', { phone: undefined, unknown: ['Guarantor: Kashif 0321-7654321'] }],
+  ['*SALE*\nCustomer Ali\nGuarantor Kashif 0321-7654321', { phone: undefined, unknown: ['Customer Ali', 'Guarantor Kashif 0321-7654321'] }],
+  ['*SALE*\nCustomer: Ali\nGuarantor: Kashif\nPhone: 0321-7654321', { unknown: ['Guarantor: Kashif', 'Phone: 0321-7654321'] }],
+  ['*SALE*\nCustomer Ali\nPhone 0300-1234567', { phone: '03001234567', unknown: ['Customer Ali'] }],
+  ['*SALE*\nCustomer: Ali 0300-1234567, Kashif 0321-7654321', { person: undefined, phone: undefined, unknown: ['Customer: Ali 0300-1234567, Kashif 0321-7654321'] }],
+  ['*SALE*\nCustomer: Ali 0321-7654321\nPhone: 0300-1234567', { phone: '03001234567', unknown: ['Customer: Ali 0321-7654321'] }],
   ['*SALE*\nPaid: 20000 Meezan\nBattery: 87.5%', { paid: 20_000, battery: undefined, unknown: ['Paid: 20000 Meezan', 'Battery: 87.5%'] }],
 ])('nothing is turned round or passed over: %j', (message, expected, kind) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(message, kind) }
@@ -298,21 +324,41 @@ test.each(phoneSpellings)('his number in a message: %s is %s', (text, number) =>
 )
 
 test.each([...daySpellings, ...nearDaySpellings])('a return date in a message: %s is %s', (text, day) => {
-  vi.setSystemTime('2026-12-28T07:00:00Z')
   const { due, unknown } = parseEntryMessage(`*LEN DEN*\nWapsi: ${text}`)
   expect([due, unknown]).toEqual([day, day ? [] : [`Wapsi: ${text}`]])
-  vi.useRealTimers()
 })
 
 test('a date is that of the message, and no promise unless it is still to come', () => {
-  vi.setSystemTime('2026-12-28T07:00:00Z')
   const read = ['25/12/2026', '28/12', '15/1/2027'].map((day) => parseEntryMessage(`*SALE*\nDate: ${day}`))
   expect(read.map(({ due, unknown }) => [due, unknown])).toEqual([
     [undefined, ['Date: 25/12/2026']],
     [undefined, []],
     ['2027-01-15', []],
   ])
-  vi.useRealTimers()
+})
+
+// biome-ignore format: a table
+test.each<[string, string[], string?]>([
+  ['[28/12/26, 10:15] Ali: SALE\nPrice: 50,000', []],
+  ['[27/12/26, 10:15] Ali: SALE\n[27/12/26, 10:16] Ali: Price: 50,000', ['[27/12/26, 10:15] Ali:']],
+  ['[10:15 am, 27/12/2026] Ali: SALE\nPrice: 50,000', ['[10:15 am, 27/12/2026] Ali:']],
+  ['05/01/27, 10:15 am - Ali: SALE\nPrice: 50,000', ['05/01/27, 10:15 am - Ali:']],
+  ['*SALE 27/12*\nPrice: 50,000', ['SALE 27/12']],
+  ['*SALE*\nPrice: 50,000\nPaid: 20,000 on 28/12', []],
+  ['*SALE*\nPrice: 50,000\nPaid: 20,000 on 27/12', ['Paid: 20,000 on 27/12']],
+  ['*SALE*\nPrice: 50,000\nDue: 30,000 on 5 jan', [], '2027-01-05'],
+  ['*SALE*\nPrice: 50,000\nPaid: 20,000 cash, baqi 5 jan', [], '2027-01-05'],
+  ['*SALE*\nPrice: 50,000\nPaid: 50,000\nDate: 5/1/2027', ['Date: 5/1/2027'], '2027-01-05'],
+  ['*LEN DEN*\nDiya: 5,000 wapsi 5 jan', [], '2027-01-05'],
+])('money of another day is not taken for that of today without a word: %j', (message, unread, day) => {
+  const { due, unknown } = parseEntryMessage(message)
+  expect([unknown, due]).toEqual([unread, day])
+})
+
+test('"10/10" is how good a phone looks, and no day on which it will be paid', () => {
+  vi.setSystemTime('2026-08-01T07:00:00Z')
+  expect(opens('*SALE*\nCustomer: Ali\nPrice: 50,000\niPhone 13 10/10')).toBe('all cash')
+  expect(opens('*SALE*\nCustomer: Ali\nPrice: 50,000\ncash 10 oct ko')).toBe(nothing)
 })
 
 test.each([

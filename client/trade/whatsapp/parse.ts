@@ -12,10 +12,13 @@ import {
   detectMethod,
   detectPaymentWord,
   detectPtaStatus,
+  findDayToCome,
   findMobileNumber,
+  findOtherDay,
   isHeading,
   kindOfLine,
   lendDirOf,
+  mayName,
   readMoney,
   readRamStorage,
   saysAll,
@@ -32,6 +35,7 @@ import {
   saysRest,
   saysTwoMethods,
   saysUdhaar,
+  withoutMark,
 } from './readers.ts'
 
 export interface ParsedEntry extends EntryValues {
@@ -57,33 +61,42 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   /** What a line only mentions beside its own matter: one about it tells it better. */
   const hints: Partial<ParsedEntry> = {}
   const reads: [line: string, Partial<ParsedEntry>][] = []
-  const isNamed = lines.some(({ field }) => field === 'person')
+  const namesAnyBut = (...own: Line[]) =>
+    lines.some((one) => !own.includes(one) && (one.field ? one.field === 'person' : mayName(one.line)))
   let isMoneyUnclear = false
-  for (const said of lines) {
+  for (const [at, said] of lines.entries()) {
     const { line, value } = said
+    const above = lines[at - 1]
+    // A number below "Guarantor: Kashif" may be either's.
+    const isBelowAnother = !!above && !above.field && mayName(above.line) && namesAnyBut(said, above)
     entry.imeis = [...new Set([...entry.imeis, ...findImeis(line)])]
     const field = fieldMeant(said, chosen ?? entry.kind)
     if (!field) {
       if (said !== heading) {
-        const read = readLooseLine(entry, line, isNamed)
+        const read = readLooseLine(entry, line, namesAnyBut(said))
+        if (read.phone && isBelowAnother && !entry.unknown.includes(line)) entry.unknown.push(line)
         hints.phone ??= read.phone
         reads.push([line, read])
-      } else if (!isHeading(line) || saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
+      } else if (!isHeading(line) || saysAmount(line) || saysMoreImeis(line) || findOtherDay(line))
+        entry.unknown.push(line)
       isMoneyUnclear ||=
         saysAmount(line) ||
         saysUdhaar(line) ||
         (saysMoney(line) && !isHeading(line)) ||
-        (detectMethod(line) !== undefined && saysNotYet(line))
+        (detectMethod(line) !== undefined && saysNotYet(line)) ||
+        findDayToCome(withoutMark(line)) !== undefined
       continue
     }
     const read = readField(entry, hints, field, value)
     const isRead = read !== undefined && keepFirst(entry, read)
-    const isMore = saysMore(field, value)
-    if (isRead) reads.push([line, read])
+    const isDayLost = (money.has(field) || field === 'due') && !read?.due && findOtherDay(value)
+    const isMore = isDayLost || (field === 'phone' && isBelowAnother) || saysMore(field, value)
+    // Beside his name may stand another number than behind "Phone".
+    if (isRead) reads.push([line, field === 'person' ? { ...read, phone: hints.phone } : read])
     if (!isRead || isMore) entry.unknown.push(line)
     isMoneyUnclear ||= money.has(field)
       ? !isRead || (!settled.has(field) && saysNotAll(value))
-      : (isMore && field !== 'phone') || mentionsUdhaar(field, value)
+      : (isMore && field !== 'phone' && field !== 'imeis') || mentionsUdhaar(field, value)
   }
   fillGaps(entry, hints, lines, chosen, isMoneyUnclear)
   for (const [line, read] of reads)
@@ -96,10 +109,10 @@ const allOfIt = Number.POSITIVE_INFINITY
 
 /** Whom a message names on the shop's own side. */
 const ofShop: Partial<Record<EntryKind, RegExp>> = {
-  sale: /^(seller|from|bech)/i,
+  sale: /^(seller|from|bought ?from|bech)/i,
   purchase: /^(buyer|khar.*dar|to$|sold ?to)/i,
-  received: /^to$/i,
-  paid: /^from$/i,
+  received: /^(paid ?|given ?)?to$/i,
+  paid: /^(received ?)?from$/i,
 }
 
 function fieldMeant({ field, label }: Line, kind: EntryKind | null): Field | undefined {
@@ -110,12 +123,12 @@ function fieldMeant({ field, label }: Line, kind: EntryKind | null): Field | und
 
 /** A sentence, or a label that nobody knows. */
 function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Partial<ParsedEntry> {
-  // "Guarantor: Kashif 0321 7654321": beside the name of another it is no number of his.
-  const isHis = !(isNamed ? /\p{L}/u : /[:=]/).test(line) && !saysMoreNumbers(line)
+  const saysMore = /\p{L}/u.test(line.replace(/imei|phone|\bph\b|mob(ile)?|cell|contact|number|no\b/gi, ''))
+  // "Guarantor Kashif 0321 7654321": beside the name of another it is no number of his.
+  const isHis = !(saysMore && (isNamed || /[:=]/.test(line))) && !saysMoreNumbers(line)
   const phone = isHis ? findMobileNumber(foldDigits(line)) : undefined
-  const saysMore = /\p{L}/u.test(line.replace(/imei|phone|mob(ile)?|cell|contact|number|no\b/gi, ''))
   const isRead = (phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore
-  if (!isRead || saysAmount(line) || saysMoreImeis(line)) entry.unknown.push(line)
+  if (!isRead || saysAmount(line) || saysMoreImeis(line) || findOtherDay(line)) entry.unknown.push(line)
   return { phone }
 }
 
@@ -163,7 +176,7 @@ function readField(
     case 'paid':
       if (/\d/.test(foldDigits(value)))
         return price !== undefined && !saysRest(value) && !saysNotYet(value)
-          ? { paid: price, method }
+          ? { paid: price, method, due: findDayToCome(value) }
           : undefined
       if (isUnclear || saysNo(value)) return
       if (word === 'udhaar') return { paid: 0 }
@@ -172,10 +185,12 @@ function readField(
     case 'udhaar':
       // Beside what was paid 300 may be left. Alone it would make all the rest of the price paid.
       if (amount !== undefined)
-        return before.paid === undefined && isShort(amount, 500) ? undefined : { udhaar: amount }
+        return before.paid === undefined && isShort(amount, 500)
+          ? undefined
+          : { udhaar: amount, due: findDayToCome(value) }
       // "Balance: all clear" is the other way round.
       return saysAll(value) && !saysNo(value) && !saysDone(value) && !saysMoney(value)
-        ? { udhaar: allOfIt }
+        ? { udhaar: allOfIt, due: findDayToCome(value) }
         : undefined
     case 'amount':
       hints.method ??= method
@@ -185,7 +200,7 @@ function readField(
       // Money that went both ways is two entries.
       if (before.lendDir || amount === undefined || isShort(amount) || saysNotYet(value)) return
       hints.method ??= method
-      return amount ? { amount, lendDir: field === 'diya' ? 'out' : 'in' } : {}
+      return amount ? { amount, lendDir: field === 'diya' ? 'out' : 'in', due: findDayToCome(value) } : {}
     case 'method':
       if (saysAmount(value) || saysNo(value)) return
       if (word === 'udhaar') return { udhaar: before.udhaar || allOfIt }
@@ -193,21 +208,28 @@ function readField(
     case 'condition':
       return found(detectCondition(value))
     case 'pta':
-      return found(detectPtaStatus(value) ?? (saysNo(value) ? 'non_pta' : undefined))
+      return found(detectPtaStatus(value) ?? (saysNo(value) ? detectPtaStatus(`pta ${value}`) : undefined))
     case 'storage':
       return { storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value) }
     case 'due':
       // "Due: 35,000" is what is left.
-      return found(readDay(value, { from: localDate() })) ?? (price ? { udhaar: price } : undefined)
+      return (
+        found(readDay(value, { from: localDate() })) ??
+        (price ? { udhaar: price, due: findDayToCome(value) } : undefined)
+      )
     case 'date': {
       // That of the message, unless it is still to come.
       const [day, today] = [readDay(value), localDate()]
       if (day && day > today) return { due: day }
       return readDay(value, { until: today }) === today ? {} : undefined
     }
+    case 'sent':
+      return readDay(value, { until: localDate() }) === localDate() ? {} : undefined
     case 'person': {
       // With his number beside it, which a line of its own may have told already.
       const { name, phone, notWhole, cnic } = newPartyOf(value)
+      // Of two people nobody can tell who is meant.
+      if (saysMoreNumbers([name, phone, notWhole].join(' '))) return
       hints.phone = phone ?? notWhole ?? hints.phone
       hints.cnic = cnic
       return { person: name }
@@ -244,7 +266,8 @@ function saysMore(field: Field, value: string): boolean {
     const { amount, isUnclear } = readMoney(value)
     return (amount !== undefined && isUnclear) || saysTwoMethods(value)
   }
-  if (field === 'phone') return saysMoreNumbers(value)
+  // "(bhai ka)": it is another's.
+  if (field === 'phone') return saysMoreNumbers(value) || /\p{L}/u.test(value)
   if (field === 'imeis') return saysMoreImeis(value)
   if (field === 'mobile') return saysPrice(value)
   return !hasItsNumbers.has(field) && saysAmount(value)
@@ -326,13 +349,18 @@ function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, lines: Line[]): 
   return another ? null : kind
 }
 
-/** Whether the sums that a line said are what the entry comes to. */
+/** Whether what a line said is in the entry, and its sums are what that comes to. */
 function holds(entry: ParsedEntry, said: Partial<ParsedEntry>): boolean {
   const { kind, amount } = entry
   if (said.phone && said.phone !== entry.phone) return false
+  if (/pta/i.test(said.mobile ?? '') && !entry.pta) return false
   if (!kind) return true
   const base = baseOf(kind, entry)
   const paid = entry.paid ?? base
+  // "Received" under a payment paid, "Gave" under one received.
+  if (said.lendDir && kind === (said.lendDir === 'in' ? 'paid' : 'received')) return false
+  // Nothing is left that could be due.
+  if (said.due && kind !== 'lending' && (!isTrade(kind) || paid === base)) return false
   const sums: Partial<ParsedEntry> = isTrade(kind)
     ? {
         [kind === 'purchase' ? 'cost' : 'asking']: base,

@@ -1,6 +1,9 @@
+import { type Day, daysBetween } from '../../../contract/days.ts'
 import { foldDigits } from '../../../contract/search.ts'
 import { findAmount } from '../../../contract/typed/amounts.ts'
+import { readDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
+import { localDate } from '../../foundation/format/index.ts'
 import type { EntryKind } from './message.ts'
 
 /* What single words and numbers of a message mean, in English, Roman Urdu and Urdu. */
@@ -23,7 +26,8 @@ const findKind = firstOf(kindWords)
 export const detectEntryKind = (text: string) => findKind(text) ?? null
 
 /** As people spell it. */
-const not = 'not|na?hi?n?|nai|ni'
+const nahi = 'na?hi?n?|nai|ni'
+const not = `not|${nahi}`
 const cross = '[❌✖✗✘]|🚫'
 
 const from = /\b(se|sy|say|from)\b|سے/
@@ -96,16 +100,21 @@ export const detectCondition = firstOf({
   used: /\bused|use\b|purana|second|\b(like|as|almost)\s+new/,
 })
 
+const ofPta = String.raw`(hai|h|hua|hui|approved?|paid|tax|done|yet|reg\w*|clear\w*)`
 export const detectPtaStatus = firstOf({
+  // "Not" is said of the word behind it, "nahi" of the one before: "PTA approved not repaired" is approved.
   non_pta: new RegExp(
     [
       String.raw`\b(n(on?|ot)?|without|bina|ba?gh?ai?r)[\s.-]*pta|(نان|بغیر)\s*pta|pta\s*(نہیں|${cross})`,
-      String.raw`pta[\s:-]*(hai|approved|paid|tax)?\s*(${not}|non|no(?!\s*\w)|un\w+|pending|due|baqi|block\w*)\b`,
+      String.raw`pta[\s:-]*(tax\s*)?(${nahi}|non|pending|due|baqi|block\w*)\b`,
+      String.raw`pta[\s:-]*(${ofPta}\s*)*((not|un)\s*${ofPta}|(${not}|no|na|pending|due)(?!\s*\p{L})|(${nahi})\s+${ofPta})(?!\p{L})`,
     ].join('|'),
+    'u',
   ),
   jv: /\bjv\b/,
   cpid: /cp\s*-?\s*id/,
-  pta_approved: /pta/,
+  // In "PTA approved nahi khula" and "PTA not repaired" it may be said of either.
+  pta_approved: new RegExp(String.raw`^(?!.*pta[\s:-]*((${ofPta}\s*)+(${nahi})|not)\b).*pta`, 's'),
 })
 
 const fits = (test: RegExp) => (text: string) => test.test(text.toLowerCase())
@@ -136,23 +145,30 @@ export const saysUdhaar = fits(
 export const saysRest = (text: string) =>
   fits(
     /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
-  )(foldDigits(text))
+  )(withoutOtherNumbers(text))
 const isStillToCome = new RegExp(
   String.raw`\b(${not}|kal|baad|later|tomorrow|pending|\w+[eu]n?g[aei])\b|نہیں|کل|بعد|\sگ[ایے]|${cross}`,
 )
+/** Before what is left, or is to come back: "20,000 cash, baqi kal", "5,000 wapsi 15 jan". */
+const beforeRest = (text: string) =>
+  text.toLowerCase().split(/ba[qk]i|rest|remaining|balance|udh?aa?r|wapsi|باقی|بقایا|ادھار|واپسی/)[0]!
 /** "30,000 kal dega" has not been paid, but of "20,000 cash, baqi kal" the 20,000 have. */
 export const saysNotYet = (text: string) =>
-  isStillToCome.test(text.toLowerCase().split(/ba[qk]i|rest|remaining|balance|udh?aa?r|باقی|بقایا|ادھار/)[0]!)
+  isStillToCome.test(beforeRest(text)) || findDayToCome(beforeRest(text)) !== undefined
 /** Money is spoken of. */
 export const saysMoney = fits(/\b(pa[iy]s|payment|paid|unpaid|raqam)|پیس|ادائیگی|رقم/)
 /** The same beside a price or a way of paying, where "kal" and "half" are said of the money. */
 export const saysNotAll = (text: string) =>
-  saysUdhaar(text) || fits(/\b(baad|kal|later|tomorrow|pending|half|aa?dh[ai])\b|بعد|کل|آدھ/)(text)
+  saysUdhaar(text) ||
+  findDayToCome(text) !== undefined ||
+  fits(/\b(baad|kal|later|tomorrow|pending|half|aa?dh[ai])\b|بعد|کل|آدھ/)(text)
 
 const besideMoney = new Set(
-  `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ka ki ke hai hain ho gaya gaye diya diye di liya
-  liye li aaye mile rest and aur or paid received advance easy paisa paise baqi wala payment on at by via date tareekh tak tid trx
-  txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف`.split(/\s+/),
+  `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye diya diye di
+  liya liye li aaye mile rest and aur or paid received advance easy paisa paise baqi wala wapsi payment on at by via date tareekh
+  tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف`.split(
+    /\s+/,
+  ),
 )
 const isSaidOfMoney = (word: string) =>
   besideMoney.has(word) ||
@@ -182,12 +198,33 @@ export const saysMoreImeis = (text: string) =>
 const mobileNumber =
   /(?:^|\D)(?:(?:(?:00)?92[\s-]*0?|0)[\s-]*(3\d\d(?:[\s-]*\d){7})|(3\d\d(?:\d{7}|[\s-]+\d(?:[\s-]*\d){6})))(?!\d)/
 
+const days = [
+  String.raw`\d+[/.-]\d+[/.-]\d+`,
+  String.raw`(?:0?[1-9]|[12]\d|3[01])[/-](?:0?[1-9]|1[0-2])`,
+  String.raw`\d\d?(?:st|nd|rd|th)?[ -]?(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*(?:[ -]20\d\d)?`,
+]
+
+/** The day among the words of a text, unless it is today. Without its year it is the nearest one of that name. */
+export function findOtherDay(text: string): Day | undefined {
+  const today = localDate()
+  const [, found = ''] =
+    foldDigits(text).match(new RegExp(`(?<![\\d.,/-])(${days.join('|')})(?![\\d/]|\\p{L})`, 'iu')) ?? []
+  const [last, next] = [readDay(found, { until: today }), readDay(found, { from: today })]
+  const day = last && next && daysBetween(last, today) < daysBetween(today, next) ? last : next
+  return day === today ? undefined : day
+}
+/** In a sentence "10/10" is how good a phone looks. */
+export const withoutMark = (line: string) => line.replace(/\b\d+\/10\b(?!\/)/, '')
+/** That of a cheque is its own: it has been given all the same. */
+export function findDayToCome(text: string): Day | undefined {
+  const day = findMethod(text) === 'cheque' ? undefined : findOtherDay(text)
+  return day && day > localDate() ? day : undefined
+}
+
 /** Days, hours, and the numbers of accounts and receipts. */
 const otherNumber = new RegExp(
   String.raw`(^|[^\d.,٫٬،/-])(?:${[
-    String.raw`\d+[/.-]\d+[/.-]\d+`,
-    String.raw`(?:0?[1-9]|[12]\d|3[01])[/-](?:0?[1-9]|1[0-2])`,
-    String.raw`\d\d?(?:st|nd|rd|th)?[ -]?(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*`,
+    ...days,
     String.raw`\d\d?(?::\d\d)+(?: ?[ap]m)?`,
     String.raw`\d{9,}`,
     String.raw`(?:no|number|id|tid|trx|txn|ref|#)[ .:#-]*\d{4,8}`,
@@ -198,6 +235,12 @@ const otherNumber = new RegExp(
 )
 const withoutOtherNumbers = (text: string) =>
   withoutImeis(foldDigits(text)).replace(new RegExp(mobileNumber, 'g'), ';').replace(otherNumber, '$1;')
+
+/** It may be a name: words, or a number that somebody has. */
+export const mayName = (line: string) =>
+  !isHeading(line) &&
+  /\p{L}/u.test(line) &&
+  (!/\d/.test(withoutOtherNumbers(line)) || findMobileNumber(foldDigits(line)) !== undefined)
 
 /** Two phone numbers are whose? */
 export const saysMoreNumbers = (text: string) => withoutImeis(foldDigits(text)).replace(/\D/g, '').length > 14
