@@ -7,7 +7,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { refuseUnseen } from '../core/seen.ts'
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
-import { refuseNoTechnician, technicians } from './jobs.ts'
+import { refuseNoTechnician } from './jobs.ts'
 import {
   findFittedParts,
   type Job,
@@ -31,7 +31,6 @@ async function changeJob(
   asker: Asker,
   { id, parts, parts_token, status, labour, labour_before, technician_id }: RequestTo<'PATCH /repairs/:id'>,
 ) {
-  if (parts) await saveParts(tx, asker, { id, parts, parts_token })
   const job = await readOpenJob(tx, asker.shop, id)
   if (labour_before !== undefined && toPaisa(labour_before) !== job.labour_paisa)
     throw new Refusal('preview_stale')
@@ -40,10 +39,15 @@ async function changeJob(
     await tx.run(sql`
       update repair_job set technician_id = ${technician_id} where shop_id = ${asker.shop} and id = ${id}`)
   }
-  if (labour !== undefined)
-    await saveBill(tx, asker, job, job.total_paisa - job.labour_paisa, toPaisa(labour))
-  else if (!parts)
-    await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
+  if (parts || labour !== undefined)
+    await saveBill(
+      tx,
+      asker,
+      job,
+      parts ? await writeParts(tx, asker, job, { parts, parts_token }) : job.total_paisa - job.labour_paisa,
+      labour === undefined ? job.labour_paisa : toPaisa(labour),
+    )
+  else await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
   if (status) await changeStatus(tx, asker, { id, status, still_here: false })
 }
 
@@ -74,7 +78,7 @@ async function changeStatus(
 const creditWork = (tx: Transaction, { shop, user }: Asker, id: string) =>
   tx.run(sql`
     update repair_job set technician_id = coalesce(
-      case when ready_on is not null or technician_id in (select id from ${technicians(shop)} technician) then technician_id end,
+      case when ready_on is not null or technician_id in (select user_id from shop_member join app_user on id = user_id where shop_id = ${shop} and is_active) then technician_id end,
       ${user.role === 'technician' ? user.id : null}::uuid
     )
     where shop_id = ${shop} and id = ${id}`)
@@ -88,10 +92,20 @@ async function giveUp(tx: Transaction, asker: Asker, job: Job) {
 async function saveParts(
   tx: Transaction,
   asker: Asker,
-  { id, parts, parts_token }: RequestTo<'PUT /repairs/:id/parts'>,
+  { id, ...bill }: RequestTo<'PUT /repairs/:id/parts'>,
 ) {
+  const job = await readOpenJob(tx, asker.shop, id)
+  await saveBill(tx, asker, job, await writeParts(tx, asker, job, bill), job.labour_paisa)
+}
+
+/** Answers what they come to. The bill is saved with it in one step: its history shows no sum that it never had. */
+async function writeParts(
+  tx: Transaction,
+  asker: Asker,
+  job: Job,
+  { parts, parts_token }: Omit<RequestTo<'PUT /repairs/:id/parts'>, 'id'>,
+): Promise<Paisa> {
   const { shop } = asker
-  const job = await readOpenJob(tx, shop, id)
   refuseUnseen(parts_token, job.parts_token)
   const items = [...new Set(parts.flatMap((part) => part.accessory_id ?? []))]
   const known = await tx.list(sql`
@@ -99,15 +113,14 @@ async function saveParts(
   if (known.length < items.length) throw new Refusal('not_found')
 
   const rows = parts.map((part, position) => ({ ...part, position, paisa: toPaisa(part.unit_price) }))
-  const sum = sumOf(rows, (row) => row.qty * row.paisa)
-  await saveBill(tx, asker, job, sum, job.labour_paisa)
-  await tx.run(sql`delete from repair_part where shop_id = ${shop} and job_id = ${id}`)
+  await tx.run(sql`delete from repair_part where shop_id = ${shop} and job_id = ${job.id}`)
   await tx.run(sql`
     insert into repair_part (shop_id, job_id, position, description, item_id, qty, unit_price_paisa)
-    select ${shop}::uuid, ${id}::uuid, position, description, accessory_id, qty, paisa
+    select ${shop}::uuid, ${job.id}::uuid, position, description, accessory_id, qty, paisa
     from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb)
       as part (position int, description text, accessory_id uuid, qty int, paisa bigint)`)
   await findFittedParts(tx, asker, job)
+  return sumOf(rows, (row) => row.qty * row.paisa)
 }
 
 async function saveBill(tx: Transaction, asker: Asker, job: Job, parts: Paisa, labour: Paisa) {

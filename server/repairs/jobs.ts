@@ -142,15 +142,10 @@ async function readAhead(tx: Transaction, { shop, day }: Reader, party: string, 
 }
 
 /** Staff, not to be mixed up with parties of the kind `technician`: those are labs. */
-export const technicians = (shop: string) => sql`(
-  select id, name from app_user join shop_member on user_id = id
-  where shop_id = ${shop} and role = 'technician' and is_active
-)`
-
 const listTechnicians = (tx: Transaction, shop: string) =>
-  tx.list<{ id: string; name: string }>(
-    sql`select id, name from ${technicians(shop)} technician order by name, id`,
-  )
+  tx.list<{ id: string; name: string }>(sql`
+    select id, name from app_user join shop_member on user_id = id
+    where shop_id = ${shop} and role = 'technician' and is_active order by name, id`)
 
 /** Nobody may be chosen, too: then it is decided later. */
 export async function refuseNoTechnician(tx: Transaction, shop: string, chosen: string | null) {

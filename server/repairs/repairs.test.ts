@@ -309,6 +309,17 @@ test('parts, work and "it is fixed" are saved together or not at all', async () 
   expect([refused.code, await read()]).toMatchObject(['preview_stale', { status: 'received', parts: [] }])
   await saved(owner.patch(at, { ...bill, labour: 900, labour_before: labour }))
   expect(await read()).toMatchObject({ status: 'repaired', labour: 900, total: 1_300 })
+
+  // Of what is moved from the work to a part the owner hears nothing, and of what the bill falls by he hears it all.
+  const lowered = async () =>
+    (await owner.get('/shop-audit/security?preset=today&kind=reversal')).body.rows.map(
+      ({ before, after }: Record<string, number>) => [before, after],
+    )
+  const glassAt = (unit_price: number) => [{ description: 'Glass', qty: 1, unit_price }]
+  await saved(owner.patch(at, { parts: glassAt(300), labour: 1_000 }))
+  expect(await lowered()).toEqual([])
+  await saved(owner.patch(at, { parts: glassAt(500), labour: 200 }))
+  expect(await lowered()).toEqual([[1_300, 700]])
 })
 
 test('a bill below the cost of its parts is given by the owner or a manager, who read who tried', async () => {
@@ -693,6 +704,12 @@ test('the open work of a technician who has left is anybody’s, and what he has
   await fix(owner, open[1])
   const done = await Promise.all(jobs.map(async (job) => (await job.read()).technician_id))
   expect(done).toEqual([shahid.id, usman.id, null])
+
+  // Who has become the manager is still here.
+  const his = await take({ technician_id: usman.id })
+  await saved(owner.patch(`/staff/${usman.id}`, { role: 'manager' }))
+  await fix(owner, his)
+  expect((await his.read()).technician_id).toBe(usman.id)
 })
 
 test('the parts of this phone are offered first, then what repairs use most, and in a new workshop what is not sold by itself', async () => {

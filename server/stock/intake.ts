@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { holdsItsNumber, isImei, takesImei, type VerificationStatus } from '../../contract/stock/values.ts'
+import type { Purchase } from '../../contract/trade/purchases.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -10,7 +11,7 @@ import { claimBarcode, readBarcodeSettings, takeBarcodes } from '../settings/own
 import { addBoxItems, type NewBoxItem } from './box-items.ts'
 import { isRound, moveHomes } from './branch-rounds.ts'
 import { cleanDetails, learnWords, readLabels, refuseBadNumbers, type Said } from './details.ts'
-import { isAnothers, leaveChecks, type Moved, moveChecks } from './id-check/seller.ts'
+import { isAnothers, leaveChecks, type Moved, moveChecks, needsCheck } from './id-check/seller.ts'
 import { listFlaggedNumbers, numbersOf, recordUnitEvents, tellingNumbersOf, unitColumns } from './moves.ts'
 import { goesBy, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
 
@@ -84,7 +85,11 @@ export async function takeIn(
       status: entry.status ?? (device.faults.length ? 'faulty' : 'in_stock'),
       imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
       barcode,
-      verification_status: isFlagged ? 'flagged' : papers?.is_clear ? 'clear' : entry.verification_status,
+      verification_status: isFlagged
+        ? 'flagged'
+        : papers?.is_clear
+          ? 'clear'
+          : needAfterEdit(kept, entry.verification_status),
       cost_paisa: entry.cost_paisa,
       asking_paisa: entry.asking_paisa || null,
       first_asking_paisa: kept?.first_asking_paisa ?? (entry.asking_paisa || null),
@@ -305,17 +310,32 @@ interface EarlierRound {
   has_check: boolean
   /** He has been checked already. */
   is_clear: boolean
+  /** Where the check stood, and what told whether it needs one. */
+  status: VerificationStatus
+  kind: Purchase['kind']
+  condition: Unit['condition']
   /** Of an edited bill, where another price has been asked since. */
   first_asking_paisa: Paisa | null
+}
+
+/**
+ * An edit that says of a unit what was said before leaves its check where it stood: also when a salesman has called it box-packed
+ * meanwhile, or the manager has opened its box.
+ */
+function needAfterEdit(before: EarlierRound | undefined, now: VerificationStatus) {
+  if (!before?.is_edited || before.status === 'clear' || before.status === 'flagged') return now
+  const said = needsCheck(before.kind, before.condition) ? 'pending' : 'not_required'
+  return said === now ? before.status : now
 }
 
 /** The rounds that are begun anew: those of the bill that is corrected, and of one that was just deleted and is entered again with the same seller. */
 const listEarlierRounds = (tx: Transaction, shop: string, { replaces, party }: Source, units: string[]) =>
   tx.list<EarlierRound>(sql`
-    select device_id, round, is_edited, party_id, is_anothers, has_check, first_asking_paisa, status = 'clear' and not is_anothers as is_clear
+    select earlier.*, status = 'clear' and not is_anothers as is_clear
     from (
       select event.device_id, event.round, event.seq, bill.id is not distinct from ${replaces ?? null}::uuid as is_edited, bill.party_id,
         ${isAnothers(sql`bill.party_id`, party ?? null)} as is_anothers, undone.before ->> 'verification_status' as status,
+        bill.kind, undone.before ->> 'condition' as condition,
         id_check.round is not null or exists (
           select from id_check_skip skip where (skip.shop_id, skip.device_id, skip.round) = (event.shop_id, event.device_id, event.round)
         ) as has_check,

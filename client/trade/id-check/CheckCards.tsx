@@ -40,6 +40,8 @@ interface Props {
 }
 
 interface SellerProps extends Props {
+  /** As the check is saved. */
+  saved: Verification
   seller: Party | null | undefined
   onSeller: (seller: Party | null) => void
   /** Another branch has bought it: there he has his khata. */
@@ -48,14 +50,18 @@ interface SellerProps extends Props {
 
 export type SoldTo = Pick<SavedVerification, 'seller' | 'bought_in'>
 
-export function SellerCard({ unit, check, set, seller, onSeller, soldTo }: SellerProps) {
-  const front = usePhotoUpload(unit, 'cnic', 'cnic_front_path', (cnic_front_path) => set({ cnic_front_path }))
-  const back = usePhotoUpload(unit, 'cnic', 'cnic_back_path', (cnic_back_path) => set({ cnic_back_path }))
-  const face = usePhotoUpload(unit, 'seller', 'seller_photo_path', (seller_photo_path) =>
+export function SellerCard({ unit, saved, check, set, seller, onSeller, soldTo }: SellerProps) {
+  const front = usePhotoUpload(unit, 'cnic', 'cnic_front_path', saved, (cnic_front_path) =>
+    set({ cnic_front_path }),
+  )
+  const back = usePhotoUpload(unit, 'cnic', 'cnic_back_path', saved, (cnic_back_path) =>
+    set({ cnic_back_path }),
+  )
+  const face = usePhotoUpload(unit, 'seller', 'seller_photo_path', saved, (seller_photo_path) =>
     set({ seller_photo_path }),
   )
-  const thumb = usePhotoUpload(unit, 'thumb', 'thumb_path', (thumb_path) => set({ thumb_path }))
-  const phone = usePhotoUpload(unit, 'device', 'device_photos', (path) =>
+  const thumb = usePhotoUpload(unit, 'thumb', 'thumb_path', saved, (thumb_path) => set({ thumb_path }))
+  const phone = usePhotoUpload(unit, 'device', 'device_photos', saved, (path) =>
     set({ device_photos: [path, ...check.device_photos.slice(1)] }),
   )
   return (

@@ -241,6 +241,21 @@ test.each([
   expect(screen.queryByTestId('photo-stored')).toBeNull()
 })
 
+test('a photo that was not saved takes the place of none that another has saved since', async () => {
+  drawPictures()
+  await open({ 'POST /files': { path: 'blurred.jpg' } })
+  await choose('sellerPhoto', 'blurred.jpg')
+  await screen.findByTestId('photo-stored')
+  cleanup()
+  sessionStorage.clear()
+  const check = aRecord(SavedVerification, { seller_photo_path: 'face.jpg' })
+  const requests = await open({ 'GET /devices/:id/verification': check })
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    seller_photo_path: 'face.jpg',
+  })
+})
+
 test('the next one at this device finds no photos that another has taken', async () => {
   drawPictures()
   await open({ 'POST /files': { path: 'face.jpg' } })

@@ -166,7 +166,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
     <Columns>
       <Column>
         <UnitRow unit={unit} />
-        <SellerCard {...card} seller={seller} onSeller={chooseSeller} soldTo={soldTo} />
+        <SellerCard {...card} saved={before} seller={seller} onSeller={chooseSeller} soldTo={soldTo} />
       </Column>
       <Column>
         <StolenPhoneCard {...card} />

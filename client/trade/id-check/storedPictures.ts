@@ -18,6 +18,8 @@ interface Taken {
   /** Who took it, of which phone and seller, and what it shows. */
   id: string
   at: number
+  /** The saved picture whose place it takes. Once another is saved there, that one stays. */
+  instead: string | undefined
   photo?: File | undefined
   path?: string
 }
@@ -63,12 +65,17 @@ export function forgetSaved(check: Verification) {
 }
 
 /** Nothing, when a newer photo has taken its place. */
-async function store(id: string, photo: File, purpose: UploadPurpose): Promise<string | undefined> {
+async function store(
+  id: string,
+  photo: File,
+  purpose: UploadPurpose,
+  instead: string | undefined,
+): Promise<string | undefined> {
   const turn = {}
   chosen.set(id, turn)
   let one = taken.get(id)
   if (!one || one.photo !== photo) {
-    one = { id, at: Date.now(), photo: await shrinkPhoto(photo) }
+    one = { id, at: Date.now(), instead, photo: await shrinkPhoto(photo) }
     if (chosen.get(id) !== turn) return
     keep(one)
   }
@@ -87,16 +94,19 @@ export function usePhotoUpload(
   { id: unit, source_party_id }: Device,
   purpose: UploadPurpose,
   field: keyof Verification,
+  saved: Verification,
   onStored: (path: string) => void,
 ) {
   const user = useSession(({ me }) => me?.user.id)
   const id = [user, unit, source_party_id, field].join('/')
+  const stands = [saved[field]].flat()[0]?.toString()
   const upload = useMutation({
     ...uploadsOf(unit),
-    mutationFn: (photo: File) => store(id, photo, purpose),
+    mutationFn: (photo: File) => store(id, photo, purpose, stands),
     onSuccess: (path) => path && onStored(path),
   })
-  const findAgain = useEffectEvent(({ path, photo }: Taken) => {
+  const findAgain = useEffectEvent(({ instead, path, photo }: Taken) => {
+    if (instead !== stands) return
     if (path) onStored(path)
     else if (photo) upload.mutate(photo)
   })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
 import { formWith, startShop, type TestUser } from '../../testing/shop.ts'
 
@@ -142,6 +143,36 @@ test('a sealed phone that the manager opens to show it needs no ID check', async
   await saved(owner.put(`/devices/${id}/verification`, { physical_notes: 'Fine' }))
   expect((await owner.get(`/devices/${id}`)).body.verification_status).toBe('not_required')
 })
+
+test.each([
+  { boughtAs: 'used', who: 'salesman', now: 'box_pack', stands: 'pending' },
+  { boughtAs: 'box_pack', who: 'manager', now: 'open_box', stands: 'not_required' },
+] as const)(
+  'a $boughtAs phone that a $who calls $now is still $stands once the price on its bill is put right',
+  async ({ boughtAs, who, now, stands }) => {
+    const { owner, hire } = await startShop()
+    const line = await phoneLine(30_000, { condition: boughtAs })
+    const bill = await buy(owner, { devices: [line] })
+    const phone = `/devices/${bill.lines[0]!.device_id}`
+    await saved((await hire(who)).patch(phone, { condition: now }))
+    const edit = async (id: string, condition: typeof now | typeof boughtAs) => {
+      const devices = [{ ...line, cost: 29_000, device: { ...line.device, condition } }]
+      const replacement = {
+        kind: 'supplier',
+        party_id: bill.party_id,
+        paid: 0,
+        devices,
+        reason: 'Wrong price',
+      }
+      const { id: next } = await saved<Purchase>(owner.post(`/purchases/${id}/replace`, replacement))
+      return [next, (await owner.get(phone)).body.verification_status] as const
+    }
+    const [edited, status] = await edit(bill.id, now)
+    expect(status).toBe(stands)
+    // What the bill itself says anew counts.
+    expect((await edit(edited, boughtAs))[1]).toBe(boughtAs === 'used' ? 'pending' : 'not_required')
+  },
+)
 
 test('what needs no ID check needs none again once its flag turns out to be a mistake', async () => {
   const { owner } = await startShop()
