@@ -144,6 +144,18 @@ test('a sealed phone that the manager opens to show it needs no ID check', async
   expect((await owner.get(`/devices/${id}`)).body.verification_status).toBe('not_required')
 })
 
+test('nor does one that a customer has opened and brought back, when the salesman says so', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const id = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id!
+  const sale = { devices: [unitAt({ id }, 45_000)] }
+  const { id: invoice_id, lines } = await sell(salesman, sale)
+  const line_ids = lines.map((line) => line.id)
+  await saved(salesman.post('/returns/sale', { invoice_id, line_ids, settlement: 'refund' }))
+  await saved(salesman.patch(`/devices/${id}`, { condition: 'open_box' }))
+  await sell(salesman, sale)
+})
+
 test.each([
   { boughtAs: 'used', who: 'salesman', now: 'box_pack', stands: 'pending' },
   { boughtAs: 'box_pack', who: 'manager', now: 'open_box', stands: 'not_required' },

@@ -127,14 +127,16 @@ async function findKind(tx: Transaction, home: Round) {
   return bought?.kind
 }
 
-/** A salesman who bought it as sealed says now that it isn't. */
+/** A salesman who bought it as sealed says now that it isn't. If a customer has brought it back, he was the one who opened it. */
 export async function askForCheck(tx: Transaction, unit: Unit, condition: Unit['condition']) {
   const home = await readRound(tx, unit)
   const kind = await findKind(tx, home)
   if (kind && needsCheck(kind, condition))
     await tx.run(sql`
       update device set verification_status = 'pending'
-      where (shop_id, id, round) in (select * from ${roundsOf(home)} its) and verification_status = 'not_required'`)
+      where (shop_id, id, round) in (select * from ${roundsOf(home)} its) and verification_status = 'not_required' and not exists (
+        select from ${roundsOf(home)} its join device_event using (shop_id, device_id, round) where type = 'sale_returned' and not reversed
+      )`)
 }
 
 /** Lets a unit pass without its papers. A flagged one stays flagged: its sale asks the owner once more. */
