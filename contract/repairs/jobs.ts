@@ -78,6 +78,8 @@ export const RepairJob = RepairRow.extend({
   /** What the closed job still has on the khata, as far as that holds it: owed by the customer, and owed to him. */
   due: money,
   credit: money,
+  /** What he has got in money of what was owed to him since the job closed. */
+  handed_back: money,
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),
   at_lab: LabTrip.nullable(),

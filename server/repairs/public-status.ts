@@ -67,13 +67,14 @@ export function billOf(job: WholeJob) {
   // What he has paid above it first goes off what he owes there.
   const above = final ? Math.max(0, -open) : 0
   const owed = isGiven ? toPaisa(job.credit) : Math.max(0, above + Math.min(0, khata))
+  const handedBack = Math.min(above - owed, toPaisa(job.handed_back))
   return {
     final,
     bill,
     paid: toRupees(toPaisa(job.paid) + Math.max(0, open) - left),
     left: toRupees(left),
     owed: toRupees(owed),
-    to_khata: toRupees(above - owed),
+    to_khata: toRupees(above - owed - handedBack),
   }
 }
 

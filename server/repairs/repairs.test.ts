@@ -626,6 +626,17 @@ test('what was paid above the bill is promised back only as far as he owes nothi
   expect(await next.seen(), 'the shop owes him more').toMatchObject({ bill: 700, paid: 700, left: 0 })
 })
 
+test('an advance that was handed back is on no khata', async () => {
+  const { take, pay, zain } = await openDesk()
+  const job = await take({ advance: 500 })
+  await job.become('returned_unrepaired')
+  expect(await job.seen()).toMatchObject({ owed: 500, to_khata: 0 })
+  await pay(zain, 'out', 200)
+  expect(await job.seen()).toMatchObject({ owed: 300, to_khata: 0 })
+  await pay(zain, 'out', 300)
+  expect(await job.seen()).toMatchObject({ owed: 0, to_khata: 0 })
+})
+
 test('a phone that could not be fixed waits for its owner, who is told to fetch it', async () => {
   await goTo(days[0])
   const { id, owner, take, messages, balanceOf, zain } = await openDesk()
