@@ -236,8 +236,8 @@ async function write(
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
-          -- With an open khata nobody stays deleted, unless his number is another's by now.
-          case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or exists (
+          -- With an open khata nobody stays deleted, unless his number is another's by now. What an edit takes back, it books again.
+          case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reverses?.cause === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
           ) then hidden_at end
         from line where line.party = party.id

@@ -243,6 +243,24 @@ test('whose khata opens again after he was deleted is back for good, and so is h
   await expectHimListed()
 })
 
+test('who was deleted stays so when an old payment gets a note, and is back when it gets another amount', async () => {
+  const { owner } = await startShop('Hall Road Mobiles')
+  const { id } = (await owner.post('/parties', { name: 'Kashif', kinds: ['customer'] })).body
+  const pay = async (direction: string) =>
+    (await owner.post('/payments', { party_id: id, direction, amount: 500 })).body
+  await pay('out')
+  let payment = await pay('in')
+  expect((await owner.delete(`/parties/${id}`)).status).toBe(204)
+  const reason = 'a slip'
+  for (const [change, listed] of [
+    [{ amount: 500, notes: 'By his son' }, []],
+    [{ amount: 400 }, [{ name: 'Kashif', balance: 100 }]],
+  ] as const) {
+    payment = (await owner.put(`/payments/${payment.id}`, { ...change, reason })).body
+    expect((await owner.get('/parties')).body).toMatchObject(listed)
+  }
+})
+
 test('reminders go to whoever owes, once a day, and tell how long the khata was quiet', async () => {
   const { owner } = await startShop('Hall Road Mobiles')
   const owes = async (name: string, phone: string | null, days: number) => {
