@@ -252,6 +252,7 @@ test.each<[string, object, EntryKind?]>([
   ['*SALE*\nCustomer: Ali\nGuarantor: Kashif 0321-7654321', { phone: undefined, unknown: ['Guarantor: Kashif 0321-7654321'] }],
   ['*SALE*\nCustomer Ali\nGuarantor Kashif 0321-7654321', { phone: undefined, unknown: ['Customer Ali', 'Guarantor Kashif 0321-7654321'] }],
   ['*SALE*\nCustomer: Ali\nGuarantor: Kashif\nPhone: 0321-7654321', { unknown: ['Guarantor: Kashif', 'Phone: 0321-7654321'] }],
+  ['*SALE*\nCustomer: Ali (dost Kashif 0321-7654321)', { unknown: ['Customer: Ali (dost Kashif 0321-7654321)'] }],
   ['*SALE*\nCustomer Ali\nPhone 0300-1234567', { phone: '03001234567', unknown: ['Customer Ali'] }],
   ['*SALE*\nCustomer: Ali 0300-1234567, Kashif 0321-7654321', { person: undefined, phone: undefined, unknown: ['Customer: Ali 0300-1234567, Kashif 0321-7654321'] }],
   ['*SALE*\nCustomer: Ali 0321-7654321\nPhone: 0300-1234567', { phone: '03001234567', unknown: ['Customer: Ali 0321-7654321'] }],

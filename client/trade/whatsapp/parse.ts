@@ -90,10 +90,11 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     const read = readField(entry, hints, field, value)
     const isRead = read !== undefined && keepFirst(entry, read)
     const isDayLost = (money.has(field) || field === 'due') && !read?.due && findOtherDay(value)
-    const isMore = isDayLost || (field === 'phone' && isBelowAnother) || saysMore(field, value)
+    const isMore = isDayLost || saysMore(field, value)
+    const isOfEither = field === 'phone' ? isBelowAnother : field === 'person' && isNumberOfEither(value)
     // Beside his name may stand another number than behind "Phone".
     if (isRead) reads.push([line, field === 'person' ? { ...read, phone: hints.phone } : read])
-    if (!isRead || isMore) entry.unknown.push(line)
+    if (!isRead || isMore || isOfEither) entry.unknown.push(line)
     isMoneyUnclear ||= money.has(field)
       ? !isRead || (!settled.has(field) && saysNotAll(value))
       : (isMore && field !== 'phone' && field !== 'imeis') || mentionsUdhaar(field, value)
@@ -139,6 +140,12 @@ function keepFirst(entry: ParsedEntry, read: Partial<ParsedEntry>): boolean {
   const news = Object.entries(read).filter(([, value]) => value !== undefined)
   Object.assign(entry, Object.fromEntries(news.filter(([name]) => isOpen(name))))
   return news.every(([name, value]) => isOpen(name) || (before[name] === value && name !== 'paid'))
+}
+
+/** "Ali (dost Kashif 0321 7654321)", "Ali & Kashif 0321 7654321" */
+function isNumberOfEither(value: string): boolean {
+  const { name = '', phone, notWhole } = newPartyOf(value)
+  return !!(phone ?? notWhole) && /\p{L}.*([(&+,،]|\bc\/o\b|\b(aur|and)\b|اور).*\p{L}/iu.test(name)
 }
 
 /** Nothing: the value can't be read. */
