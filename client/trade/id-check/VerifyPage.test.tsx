@@ -256,6 +256,43 @@ test('a photo that was not saved takes the place of none that another has saved 
   })
 })
 
+test('who goes on with a check that another has saved meanwhile is told before his own takes its place', async () => {
+  await open({})
+  type(screen.getByLabelText('Physical condition notes'), 'Scratched')
+  cleanup()
+  const requests = await open({
+    'GET /devices/:id/verification': aRecord(SavedVerification, { check_token: 'of another' }),
+    'PUT /devices/:id/verification': refusal(409, 'preview_stale'),
+  })
+  await tap(button('Save'))
+  await screen.findByText('English preview_stale')
+  await tap(button('Save'))
+  const sent = requests.filter(({ method }) => method === 'PUT').map(({ body }) => body)
+  expect(sent).toMatchObject([
+    { physical_notes: 'Scratched', check_token: null },
+    { physical_notes: 'Scratched', check_token: 'of another' },
+  ])
+})
+
+test('who lets a phone pass and then goes on with its check has seen his own override', async () => {
+  let isLetPass = false
+  const requests = await open({
+    'GET /devices/:id/verification': () =>
+      isLetPass ? aRecord(SavedVerification, { check_token: 'let pass' }) : refusal(404, 'not_found'),
+    'POST /devices/:id/verification/override': () => {
+      isLetPass = true
+      return { result: 'pending', missing: [], override_reason: 'I know him' }
+    },
+  })
+  type(screen.getByLabelText('Physical condition notes'), 'Scratched')
+  await tap(button('Owner override'))
+  type(screen.getByLabelText('Reason for override'), 'I know him')
+  await tap(button('Confirm'))
+  await tap(await screen.findByRole('button', { name: 'Change something' }))
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({ check_token: 'let pass' })
+})
+
 test('the next one at this device finds no photos that another has taken', async () => {
   drawPictures()
   await open({ 'POST /files': { path: 'face.jpg' } })

@@ -106,15 +106,22 @@ interface Props {
   onSaved: (answer: VerificationResult) => void
 }
 
+interface Changes extends Partial<Verification> {
+  /** The token of the check when the first of them was made: another may save it before this form is opened again. */
+  seen?: string | null
+}
+
 function CheckForm({ unit, saved, onSaved }: Props) {
   const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
   const [isOverriding, setOverriding] = useState(false)
   // Only what was changed here: the rest follows the saved check, which may arrive anew while the form is open. A draft, since a
   // phone short of memory throws the page away while its camera is open.
   const draft = `check.${unit.id}`
-  const [changes, setChanges] = useDraftState<Partial<Verification>>(draft, {})
+  const [{ seen, ...changes }, setChanges] = useDraftState<Changes>(draft, {})
   const clearDrafts = useClearDrafts(draft)
-  const set = (more: Partial<Verification>) => setChanges((before) => ({ ...before, ...more }))
+  const token = saved?.check_token ?? null
+  const set = (more: Partial<Verification>) => setChanges((before) => ({ seen: token, ...before, ...more }))
+  const goOnFromNow = () => setChanges(({ seen, ...before }) => before)
   // Until somebody says otherwise it was sold by whom the purchase names.
   const before = saved ? whatWasSaid(saved) : { ...nothingChecked, seller_party_id: unit.source_party_id }
   const check = { ...before, ...changes }
@@ -145,7 +152,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
       egadget_ref: check.egadget_ref || null,
       pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
       physical_notes: check.physical_notes || null,
-      check_token: saved?.check_token ?? null,
+      check_token: seen === undefined ? token : seen,
     }
     const forget = () => {
       clearDrafts()
@@ -154,7 +161,11 @@ function CheckForm({ unit, saved, onSaved }: Props) {
     write
       .mutateAsync(whole, {
         // Another has added to it: what is on the screen follows, and what was changed here stays.
-        onError: (error) => isPreviewStale(error) && void refreshShop(),
+        onError(error) {
+          if (!isPreviewStale(error)) return
+          goOnFromNow()
+          void refreshShop()
+        },
         onSuccess: onSaved,
       })
       // Also when the page was left meanwhile.
@@ -181,7 +192,11 @@ function CheckForm({ unit, saved, onSaved }: Props) {
               variant="secondary"
               size="md"
               text="verify.override"
-              onClick={() => setOverriding(true)}
+              onClick={() => {
+                // It changes the check, too.
+                goOnFromNow()
+                setOverriding(true)
+              }}
             />
           </WithHelp>
         )}
