@@ -38,3 +38,11 @@ test('what is not paid now goes on the khata by name, and one tap on the differe
   expect(paid.value).toBe('25,000')
   expect(screen.queryByText(/goes on the khata/)).toBeNull()
 })
+
+test('until a price is typed the new phone goes at its asking price of now, whatever the list said', async () => {
+  serve({ 'GET /devices/:id': aUnit({ asking_price: 43_000 }) })
+  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+  presetDrafts('exchange.', { step: 2, party: aParty(), old, phone: aUnit() })
+  await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
+  expect(screen.getByLabelText<HTMLInputElement>('Sale price').value).toBe('43,000')
+})

@@ -39,7 +39,8 @@ const newExchange = () => ({
   party: null as Party | null,
   old: null as DeviceFormLine | null,
   phone: null as Device | null,
-  price: '',
+  /** Until one is typed it is the asking price, also when that has changed since the phone was picked from a list. */
+  price: null as string | null,
   money: untouchedMoney(),
 })
 
@@ -47,9 +48,10 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const [draft, setDraft] = useDraftFields('exchange.', newExchange)
   const entry = useDraftedEntry('exchange.')
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
-  const { step, party, old, price, money } = draft
+  const { step, party, old, money } = draft
   // Its ID check may be done by now.
   const phone = useDeviceQuery(draft.phone?.id).data ?? draft.phone
+  const price = draft.price ?? (phone?.asking_price ? String(Math.round(phone.asking_price)) : '')
   const [saved, setSaved] = useState<SavedExchange>()
   const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
   useNextOnNewVisit(Boolean(saved), onNext)
@@ -68,8 +70,6 @@ function Wizard({ onNext }: { onNext: () => void }) {
   // The browser's forward button may lead past a step that was emptied since.
   const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))
   const missing = wanted[shown] || undefined
-  const pickPhone = (phone: Device) =>
-    set({ phone, price: phone.asking_price ? String(Math.round(phone.asking_price)) : '' })
   function showSaved(exchange: SavedExchange) {
     setSaved(exchange)
     finish(done)
@@ -102,7 +102,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
             <NewPhoneStep
               party={party}
               phone={phone}
-              onPick={pickPhone}
+              onPick={(phone) => set({ phone, price: null })}
               price={price}
               onPrice={(price) => set({ price })}
             />
