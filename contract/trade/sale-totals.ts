@@ -144,9 +144,16 @@ const isSame = (line: Goods, sold: Goods) =>
     ? isTyped(sold) && line.description?.trim() === sold.description
     : (line.device_id ?? line.accessory_id) === (sold.device_id ?? sold.accessory_id)
 
-/** A typed line whose words were put right is still the same. */
-const findRenamed = (line: Goods, misc: Goods[], { lines }: EditedSale) =>
-  isTyped(line) ? lines.find((sold) => isTyped(sold) && !misc.some((one) => isSame(one, sold))) : undefined
+/** Typed lines whose words were put right are still the same, in their order. What is left over is new. */
+function findRenamed(line: Goods, misc: Goods[], { lines }: EditedSale) {
+  const left = lines.filter(isTyped)
+  const renamed = misc.filter(isTyped).filter((one) => {
+    const at = left.findIndex((sold) => isSame(one, sold))
+    if (at >= 0) left.splice(at, 1)
+    return !lines.some((sold) => isSame(one, sold))
+  })
+  return left[renamed.indexOf(line)]
+}
 
 /** In proportion to the amounts; the last line takes what the rounding leaves. */
 function shareDiscount(discount: Rupees, lines: TaxedLine[], gross: Rupees): Rupees[] {

@@ -140,6 +140,26 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
     1180,
   ],
   [
+    'a typed line beside one whose words were put right is new',
+    {
+      misc: [one(500, { description: 'Glass, 9H' }), one(590, { description: 'Cover' })],
+      ...wasTaxed(soldAt(18, false, glass)),
+    },
+    holdTax,
+    180,
+    1180,
+  ],
+  [
+    'of two lines alike the one whose words were put right keeps its tax',
+    {
+      misc: [one(500, glass), one(500, { description: 'Cover' })],
+      ...wasTaxed(soldAt(18, false, glass), soldAt(18, false, glass)),
+    },
+    holdTax,
+    180,
+    1180,
+  ],
+  [
     'tax that is taken off is off',
     { units: [{ ...phone, price: 1180 }], tax_rate: 0, ...wasTaxed(soldAt(18, true, phone)) },
     holdTax,
