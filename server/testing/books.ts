@@ -16,12 +16,19 @@ export async function checkBooks(shop: string) {
       left join journal_line on journal_line.shop_id = account.shop_id and cash_account_id = account.id
       where account.shop_id = ${shop} group by account.shop_id, account.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
-    // What had been there before is undone there, and nothing new comes in.
+    // What had been there before is undone there, or corrected with its bill, and nothing new comes in.
     const deleted = await tx.list(sql`
       select account.name, document_no from cash_account account
       join journal_line line on line.shop_id = account.shop_id and cash_account_id = account.id
       join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
       where account.shop_id = ${shop} and hidden_at is not null
+        and not exists (
+          select from sale bill join sale edited on edited.shop_id = bill.shop_id and edited.id = bill.replaces_id
+          where bill.shop_id = account.shop_id and bill.id = document_id and edited.cash_account_id = account.id
+          union all
+          select from purchase bill join purchase edited on edited.shop_id = bill.shop_id and edited.id = bill.replaces_id
+          where bill.shop_id = account.shop_id and bill.id = document_id and edited.cash_account_id = account.id
+        )
       group by account.shop_id, account.id, document_id, document_no having min(written_at) > hidden_at`)
     const khatas = await tx.list(sql`
       select name, balance_paisa, coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as lines from party

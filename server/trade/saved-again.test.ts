@@ -135,6 +135,34 @@ test('a purchase that is saved again leaves its money in its account, and the ty
   expect(await look()).toEqual([350, 0, -3500, 50_000])
 })
 
+test('bills that are saved again leave an account deleted that was closed since, and what a correction leaves there shows', async () => {
+  const { id, owner } = await startShop()
+  const payment = { method: 'online', bank: 'Meezan' } as const
+  const line = await phoneLine(10_000)
+  const bought = await buy(owner, { devices: [line], paid: 10_000, payment })
+  const sold = await sell(owner, { misc: [{ description: 'Case', qty: 1, unit_price: 10_000 }], payment })
+  const accounts = async () =>
+    (await owner.get('/ledger/accounts')).body.map((account: { balance: number }) => account.balance)
+  const [, bank] = (await owner.get('/ledger/accounts')).body
+  await saved(owner.delete(`/ledger/accounts/${bank.id}`))
+  await saved(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL', opening_balance: 50_000 }))
+
+  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${sold.id}`)))
+  await saved(owner.post(`/sales/${sold.id}/replace`, edit))
+  const replace = (bill: string, cost: number) =>
+    saved<Purchase>(
+      owner.post(`/purchases/${bill}/replace`, {
+        ...{ kind: bought.kind, party_id: bought.party_id, reason: 'Reference' },
+        ...{ devices: [{ ...line, cost }], paid: cost, payment },
+      }),
+    )
+  const again = await replace(bought.id, 10_000)
+  expect(await accounts()).toEqual([0, 50_000])
+  await replace(again.id, 9000)
+  expect(await accounts()).toEqual([0, 1000, 50_000])
+  await checkBooks(id)
+})
+
 test('a phone that was sold without its ID check is not let pass a second time', async () => {
   const { owner } = await startShop()
   const bought = await buy(owner, {
