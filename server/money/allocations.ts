@@ -117,7 +117,7 @@ const undoCreditUses = (tx: Transaction, shop: string, which: Sql) =>
  * credit before then has still done so.
  */
 export async function takeBackCredits(tx: Transaction, shop: string, party: string) {
-  const used = await tx.find<CreditUse & { id: number; missing_paisa: Paisa }>(sql`
+  const used = await tx.find<StoredUse & { missing_paisa: Paisa }>(sql`
     select id, credit_id, document_id, amount_paisa, missing_paisa
     from (
       select use.*, debt.amount_paisa - settled_paisa + coalesce((
@@ -130,11 +130,42 @@ export async function takeBackCredits(tx: Transaction, shop: string, party: stri
     ) use
     where missing_paisa > 0 order by id desc limit 1`)
   if (!used) return
-  const { id, missing_paisa, ...use } = used
-  await undoCreditUses(tx, shop, sql`id = ${id}`)
-  const amount_paisa = use.amount_paisa - missing_paisa
-  if (amount_paisa > 0) await spendCredit(tx, shop, { ...use, amount_paisa })
+  const { missing_paisa, ...use } = used
+  await takeBackUse(tx, shop, use, missing_paisa)
   await takeBackCredits(tx, shop, party)
+}
+
+type StoredUse = CreditUse & { id: number }
+
+async function takeBackUse(tx: Transaction, shop: string, { id, ...use }: StoredUse, paisa: Paisa) {
+  await undoCreditUses(tx, shop, sql`id = ${id}`)
+  const amount_paisa = use.amount_paisa - paisa
+  if (amount_paisa > 0) await spendCredit(tx, shop, { ...use, amount_paisa })
+}
+
+/**
+ * A credit pays other documents only with what no money had paid off before. Money that has become free since, as the return or
+ * payment that it lay on was undone, does so now. Answers whether there was any.
+ */
+export async function payOffCredits(
+  tx: Transaction,
+  shop: string,
+  party: string,
+  advances: Map<string, Paisa>,
+): Promise<boolean> {
+  const free = [...advances].flatMap(([id, paisa]) => (paisa > 0 ? { id, paisa } : []))
+  if (!free.length) return false
+  const found = await tx.find<StoredUse & { free_paisa: Paisa }>(sql`
+    select use.id, credit_id, use.document_id, use.amount_paisa, free.paisa as free_paisa
+    from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
+    join jsonb_to_recordset(${JSON.stringify(free)}::jsonb) as free (id uuid, paisa bigint) on true
+    join payment on payment.shop_id = debt.shop_id and payment.id = free.id and payment.direction <> debt.direction
+      and (payment.day, payment.at) <= (${dayOf(sql`use.at`)}, use.at)
+    where debt.shop_id = ${shop} and debt.party_id = ${party} order by use.id desc limit 1`)
+  if (!found) return false
+  const { free_paisa, ...use } = found
+  await takeBackUse(tx, shop, use, free_paisa)
+  return true
 }
 
 /** Parts a payment from all that it paid, or a document from all that paid it: the money is free, the bills owe again. */

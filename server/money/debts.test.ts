@@ -259,6 +259,51 @@ test.each([
   }
 })
 
+test('of two returns that the same cash had paid off one is undone: it pays off more of the other, and a bill owes that again', async () => {
+  for (const [type, back] of [
+    ['invoice', 'out'],
+    ['purchase', 'in'],
+  ] as const) {
+    const ali = await meet()
+    const documents = [
+      await addDocument(shop, type, ali.id, 0),
+      await addDocument(shop, type, ali.id, 0),
+      await addDocument(shop, type, ali.id, 5_000),
+    ]
+    const [first, second] = documents
+    const open = () => Promise.all(documents.map((document) => document.open()))
+    await ali.pay(back, 1_000, forNoBill)
+    await first!.change(-600)
+    await second!.change(-2_000)
+    expect(await open()).toEqual([0, 0, 3_400])
+    await first!.change(600)
+    expect(await open()).toEqual([0, 0, 4_000])
+    await first!.change(-600)
+    expect(await open()).toEqual([0, 0, 3_400])
+    await second!.change(2_000)
+    expect(await open()).toEqual([0, 0, 5_000])
+  }
+})
+
+test('a payment that is deleted at once leaves every bill as it was, where credits and cash went both ways', async () => {
+  const ali = await meet()
+  const bills = [
+    await addDocument(shop, 'invoice', ali.id, 100),
+    await addDocument(shop, 'invoice', ali.id, 700),
+    await addDocument(shop, 'purchase', ali.id, 300),
+  ]
+  const open = () => Promise.all(bills.map((bill) => bill.open()))
+  await ali.pay('out', 300, forNoBill)
+  const returned = await addDocument(shop, 'invoice', ali.id, 500)
+  await ali.pay('in', 700, forNoBill)
+  await returned.change(-600)
+  bills.push(await addDocument(shop, 'invoice', ali.id, 600))
+  expect(await open()).toEqual([100, 700, 300, 600])
+  const { id } = await ali.pay('in', 600)
+  await shop.owner.post(`/payments/${id}/void`, { reason })
+  expect(await open()).toEqual([100, 700, 300, 600])
+})
+
 test('a credit, and money that is adjusted, pay what is due before an older bill that is promised for later', async () => {
   const ali = await meet()
   const soon = addDays(shopDay(new Date()), 9)

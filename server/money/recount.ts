@@ -5,7 +5,7 @@ import { type Database, listLong, sql, type Transaction } from '../core/database
 import { lockBusiness } from '../core/http/gate.ts'
 import { takeBackUntrue } from '../core/messages.ts'
 import { dayOf } from '../core/periods.ts'
-import { isBill, spendCredit, takeBackCredits } from './allocations.ts'
+import { isBill, payOffCredits, spendCredit, takeBackCredits } from './allocations.ts'
 import { type Cover, followFreeMoney, type Open, planCredits } from './free-money.ts'
 
 interface Row extends Open {
@@ -84,7 +84,7 @@ export async function recount(
   await takeBackUntrue(tx, shop, party)
   await takeBackCredits(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
-  const { items, loans, covers } = counted
+  const { items, loans, advances, covers } = counted
   const changed = items.flatMap(({ id, kind, stored_paisa }) => {
     const paisa = loans.get(id) ?? 0
     return kind === 'loan' && paisa !== stored_paisa ? { id, paisa } : []
@@ -97,6 +97,7 @@ export async function recount(
   }
   if (covers.length || items.some(({ kind, stored_paisa }) => kind !== 'loan' && stored_paisa > 0))
     await saveCovers(tx, shop, party, covers)
+  if (await payOffCredits(tx, shop, party, advances)) return recount(tx, shop, party)
   const uses = planCredits(items, covers, shopDay(new Date()))
   for (const use of uses) await spendCredit(tx, shop, use)
   return uses.length ? recount(tx, shop, party) : counted
