@@ -39,8 +39,8 @@ export interface NewParty {
 export function newPartyOf(search: string): NewParty {
   // "Ali ph 0345 1234567": the word is the number's.
   const typed = foldDigits(search.trim()).replace(
-    /(?<!\p{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\s.:#-]*)+(?=\+?\d[\d\s()-]{8,}\d)/giu,
-    '',
+    /(^|\P{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\s.:#-]*)+(?=\+?\d[\d\s()-]{8,}\d)/giu,
+    '$1',
   )
   // Before any phone number: "Ali 35202-1234567-1 0300 1234567" has both.
   const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(typed) ?? []

@@ -208,7 +208,7 @@ const days = [
 export function findOtherDay(text: string): Day | undefined {
   const today = localDate()
   const [, found = ''] =
-    foldDigits(text).match(new RegExp(`(?<![\\d.,/-])(${days.join('|')})(?![\\d/]|\\p{L})`, 'iu')) ?? []
+    foldDigits(text).match(new RegExp(`(?:^|[^\\d.,/-])(${days.join('|')})(?![\\d/]|\\p{L})`, 'iu')) ?? []
   const [last, next] = [readDay(found, { until: today }), readDay(found, { from: today })]
   const day = last && next && daysBetween(last, today) < daysBetween(today, next) ? last : next
   return day === today ? undefined : day
