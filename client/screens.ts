@@ -7,6 +7,8 @@ const files = {
   frame: () => import('./foundation/pages.ts'),
   parties: () => import('./parties/pages.ts'),
   trade: () => import('./trade/pages.ts'),
+  // By itself: who sells has no message to read.
+  messages: () => import('./trade/whatsapp/WhatsAppPage.tsx'),
   stock: () => import('./stock/pages.ts'),
   accessories: () => import('./accessories/pages.ts'),
   reports: () => import('./reports/pages.ts'),
@@ -46,8 +48,8 @@ export const shopScreens = {
     '/transfers': 'TransfersPage',
     '/transfers/new': 'TransferNewPage',
     '/transfers/:id': 'TransferDetailPage',
-    '/whatsapp': 'WhatsAppPage',
   },
+  messages: { '/whatsapp': 'WhatsAppPage' },
   parties: {
     '/parties': 'PartiesPage',
     '/parties/:id': 'PartyDetailPage',
