@@ -65,10 +65,14 @@ export type KhataMovement =
 /** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
 export const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
 
+/** The money accounts that count as banks in every sum. */
+export const bankKinds = ['bank', 'easypaisa', 'jazzcash'] as const
+/** A cheque, or money from abroad, is in no bank before it has arrived. Only the server opens these. */
+export const onItsWayKinds = ['cheque', 'remittance'] as const
 /** The money accounts that a shop opens itself. */
-export const openedAccountKinds = ['cash', 'bank', 'easypaisa', 'jazzcash'] as const
-/** Where the shop's money is. `cheque` and `remittance` hold what is on its way; only the server opens those. */
-export const cashAccountKinds = [...openedAccountKinds, 'cheque', 'remittance'] as const
+export const openedAccountKinds = ['cash', ...bankKinds] as const
+/** Where the shop's money is. */
+export const cashAccountKinds = [...openedAccountKinds, ...onItsWayKinds] as const
 
 /** How far money from abroad has come. */
 export const remittanceStatuses = ['pending', 'received', 'settled'] as const

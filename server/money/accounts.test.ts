@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { addDays } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { startShop, testApp } from '../testing/shop.ts'
@@ -132,8 +133,26 @@ test('an expense is corrected in its place, and a category in use can not be del
   expect((await owner.get('/ledger/accounts')).body[0].balance).toBe(-1_000.5)
   const late = { category_id: bills.id, amount: 900, expense_token: expense.expense_token }
   expect((await owner.put(`/expenses/${expense.id}`, late)).code).toBe('preview_stale')
-  const { expense_token } = corrected
-  expect((await owner.put(`/expenses/${expense.id}`, { ...change, expense_token })).status).toBe(200)
+  // Whatever alone was changed, who still has the old one in front of him is told.
+  const [, bank] = (await owner.get('/ledger/accounts')).body
+  let { expense_token } = corrected
+  for (const changed of [
+    { cash_account_id: bank.id },
+    { category_id: rent.id },
+    { amount: 1_000 },
+    { date: addDays(expense.date, -1) },
+    { description: 'April' },
+    { notes: 'by hand' },
+    { staff_user_id: null },
+    { party_id: null },
+  ]) {
+    const edited = await owner.put(`/expenses/${expense.id}`, { ...change, ...changed, expense_token })
+    expect(edited.status).toBe(200)
+    expect((await owner.put(`/expenses/${expense.id}`, { ...change, expense_token })).code).toBe(
+      'preview_stale',
+    )
+    expense_token = (await owner.put(`/expenses/${expense.id}`, change)).body.expense_token
+  }
   expect((await owner.post('/expenses', { category_id: rent.id, amount: 0 })).code).toBe('validation')
 
   const { database } = await testApp()

@@ -1,4 +1,5 @@
 import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
+import { bankKinds } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashboard.ts'
 import { isListed, isLow } from '../accessories/item-sql.ts'
@@ -13,7 +14,6 @@ import { countDueInstallments } from '../trade/installments/plans.ts'
 import { listBillTotals, sumReturns } from './figures/by-bill.ts'
 import { listProfits } from './figures/by-book.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
-import { bankKinds } from './figures/money.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 import { inRupees } from './figures/rupees.ts'
 

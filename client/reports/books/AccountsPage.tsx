@@ -14,6 +14,7 @@ import {
 } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
+import { bankKinds } from '../../../contract/ledger/books.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { managers } from '../../../contract/users/roles.ts'
 import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'
@@ -84,19 +85,17 @@ function MoneyFigures() {
   const khatas = useDashboardQuery()
   if (!accounts) return <LoadState error={error} retry={refetch} />
 
-  const held = (counts: (kind: CashAccountKind) => boolean) =>
-    sumOf(accounts, ({ kind, balance }) => (counts(kind) ? (balance ?? 0) : 0))
-  // Cheques and money from abroad are not in the bank yet.
-  const inBank = held((kind) => !['cash', 'cheque', 'remittance'].includes(kind))
+  const held = (...kinds: CashAccountKind[]) =>
+    sumOf(accounts, ({ kind, balance }) => (kinds.includes(kind) ? (balance ?? 0) : 0))
   const figures = [
     {
       label: 'acct.cash',
       icon: Wallet,
       tone: 'ok',
-      amount: held((kind) => kind === 'cash'),
+      amount: held('cash'),
       to: '/more/cash',
     },
-    { label: 'acct.bank', icon: Landmark, tone: 'khata', amount: inBank, to: '/more/cash' },
+    { label: 'acct.bank', icon: Landmark, tone: 'khata', amount: held(...bankKinds), to: '/more/cash' },
     {
       label: 'counter.toGet',
       icon: ArrowDownLeft,

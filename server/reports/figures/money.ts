@@ -1,6 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
-import type { MoneyReason } from '../../../contract/ledger/books.ts'
+import { bankKinds, type MoneyReason, onItsWayKinds } from '../../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { moneyMoves } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -103,9 +103,6 @@ export function groupReasons<S extends Side>(flows: Flows, side: S) {
   ) as Record<Group<S>, Paisa>
 }
 
-/** A cheque, or money from abroad, is in no bank before it has arrived. */
-export const bankKinds: CashAccountKind[] = ['bank', 'easypaisa', 'jazzcash']
-
 /** At the end of a day. */
 export async function sumHeldOn(tx: Transaction, shop: string, day: Day) {
   const accounts = await listMoneyOn(tx, shop, { day })
@@ -114,7 +111,7 @@ export async function sumHeldOn(tx: Transaction, shop: string, day: Day) {
   return {
     in_drawers: held('cash'),
     in_banks: held(...bankKinds),
-    on_its_way: held('cheque', 'remittance'),
+    on_its_way: held(...onItsWayKinds),
   }
 }
 
