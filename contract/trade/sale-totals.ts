@@ -27,7 +27,7 @@ export interface SaleSums {
 }
 
 export type EditedSale = Pick<Sale, 'tax_rate'> & {
-  lines: Pick<SaleLine, 'device_id' | 'accessory_id' | 'description' | 'tax_rate' | 'tax_inclusive'>[]
+  lines: (Goods & Pick<SaleLine, 'line_total' | 'discount' | 'tax_rate' | 'tax_inclusive' | 'net_total'>)[]
 }
 
 export type TaxSettings = Pick<ShopSettings, 'phones_tax_at_import' | 'tax_enabled' | 'tax_inclusive'>
@@ -84,7 +84,23 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
     tax: taxes[index]!,
     net_total: roundTax(nets[index]! + (line.inclusive ? 0 : taxes[index]!)),
   }))
-  return sumUpLines(lines)
+  return keepSums(sale.edited, sumUpLines(lines))
+}
+
+/** Beside goods that came back, discount and tax would be rounded otherwise: an edit that touches no amount leaves each line its own. */
+function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
+  if (!edited) return totals
+  const before = sumUpLines(
+    edited.lines.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
+      ...{ amount, rate, inclusive, discount: line.discount, net_total: line.net_total },
+      tax: inclusive
+        ? roundTax(((amount - line.discount) * rate) / (100 + rate))
+        : roundTax(line.net_total - amount + line.discount),
+    })),
+  )
+  const amountsOf = ({ lines, discount }: SaleTotals) =>
+    JSON.stringify([discount, ...lines.map(({ amount, rate, inclusive }) => [amount, rate, inclusive])])
+  return amountsOf(before) === amountsOf(totals) ? before : totals
 }
 
 export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sumOf, toPaisa } from '../money.ts'
+import { sumOf, sumRupees, toPaisa } from '../money.ts'
 import { purchaseTotals } from './purchase-totals.ts'
 import { type EditedSale, type SaleSums, saleTotals, type TaxSettings } from './sale-totals.ts'
 import { dueDayAfter, evenMonthly, installmentSchedule, isSoundPlan } from './schedule.ts'
@@ -69,7 +69,7 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
 })
 
 const soldAt = (tax_rate: number, tax_inclusive: boolean, goods = {}) => ({
-  ...{ device_id: null, accessory_id: null, description: null, tax_rate, tax_inclusive },
+  ...{ tax_rate, tax_inclusive, line_total: 0, discount: 0, net_total: 0 },
   ...goods,
 })
 const wasTaxed = (...lines: EditedSale['lines']) => ({ edited: { tax_rate: 18, lines } })
@@ -171,6 +171,24 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
     tax,
     total,
   })
+})
+
+test('a lot of which one came back is the same to the paisa in an edit that touches no amount', () => {
+  const units = Array.from({ length: 19 }, (_, at) => ({ device_id: `phone ${at}`, price: 33_000 }))
+  const sold = saleTotals({ units, misc: [], discount: 1000, tax_rate: 18 }).lines.slice(0, -1)
+  const lines = sold.map(({ amount, rate, inclusive, ...line }, at) => ({
+    ...{ ...line, device_id: units[at]!.device_id, line_total: amount },
+    ...{ tax_rate: rate, tax_inclusive: inclusive },
+  }))
+  const discount = sumRupees(sold.map((line) => line.discount))
+  const edit = {
+    units: units.slice(0, -1),
+    misc: [],
+    discount,
+    tax_rate: 18,
+    edited: { tax_rate: 18, lines },
+  }
+  expect(saleTotals(edit).lines).toEqual(sold)
 })
 
 test.each([

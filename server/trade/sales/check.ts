@@ -6,7 +6,6 @@ import { isHeldByLock, isOnShelf } from '../../../contract/stock/values.ts'
 import {
   type EditedSale,
   judgedPaisa,
-  type LineTotals,
   type SaleTotals,
   saleTotals,
   sumUpLines,
@@ -68,7 +67,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     })),
   }
   const settings = await readShopSettings(tx, shop)
-  const totals = keepSums(edited, saleTotals({ ...sums, edited }, settings))
+  const totals = saleTotals({ ...sums, edited }, settings)
   if (edited) refuseOtherTotal(totals, options.seenTotal, saleTotals(sums, settings))
   const money = checkMoney(request, totals, options.exchange?.set_off_paisa ?? 0)
   const plan = checkPlan(request, money.open, day)
@@ -103,20 +102,11 @@ function refuseOtherTotal({ total }: SaleTotals, seen: Rupees | null | undefined
     throw new Refusal(seen == null ? 'older_screen' : 'preview_stale')
 }
 
-/** Beside goods that came back, discount and tax would be rounded otherwise: an edit that touches no amount leaves each line its own. */
-function keepSums(edited: SoldBefore | undefined, totals: SaleTotals): SaleTotals {
-  const before = edited && sumUpLines(edited.lines.map((line) => line.sums))
-  const amountsOf = ({ lines, discount }: SaleTotals) =>
-    JSON.stringify([discount, ...lines.map(({ amount, rate, inclusive }) => [amount, rate, inclusive])])
-  return before && amountsOf(before) === amountsOf(totals) ? before : totals
-}
-
 interface SoldBefore extends EditedSale {
   tendered_paisa: Paisa | null
   override_reason: string | null
   /** `terms`: what its item said on that day. */
   lines: (EditedSale['lines'][number] & {
-    sums: LineTotals
     terms: Pick<SoldItem, 'min_price_paisa' | 'warranty_days' | 'warranty_terms'>
   })[]
 }
@@ -127,8 +117,7 @@ const readSoldBefore = (tx: Transaction, shop: string, id: string) =>
     select tax_rate, tendered_paisa, override_reason, (
       select coalesce(json_agg(json_build_object(
         'device_id', device_id, 'accessory_id', item_id, 'description', label, 'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive,
-        'sums', json_build_object('amount', rupees(qty * unit_price_paisa), 'discount', rupees(line.discount_paisa), 'rate', line.tax_rate,
-          'inclusive', tax_inclusive, 'tax', rupees(line.tax_paisa), 'net_total', rupees(net_total_paisa)),
+        'line_total', rupees(qty * unit_price_paisa), 'discount', rupees(line.discount_paisa), 'net_total', rupees(net_total_paisa),
         'terms', json_build_object('min_price_paisa', asking_paisa, 'warranty_days', warranty_days, 'warranty_terms', warranty_terms)
       ) order by position), '[]')
       from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id and return_id is null
