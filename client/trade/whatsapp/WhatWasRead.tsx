@@ -11,7 +11,14 @@ import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
-import { findOtherDay, saysAmount, saysMoney, saysMoreImeis, withoutMark } from './readers.ts'
+import {
+  detectPaymentWord,
+  findOtherDay,
+  saysAmount,
+  saysMoney,
+  saysMoreImeis,
+  withoutMark,
+} from './readers.ts'
 
 interface Props {
   entry: ParsedEntry
@@ -58,7 +65,11 @@ export function ReadFields({ entry, units }: Props) {
       {/* A greeting may be passed over, but no sum, no other day, and no phone whose IMEI has a slip in it. */}
       {unknown.some(
         (line) =>
-          saysAmount(line) || saysMoney(line) || saysMoreImeis(line) || findOtherDay(withoutMark(line)),
+          saysAmount(line) ||
+          saysMoney(line) ||
+          detectPaymentWord(line) ||
+          saysMoreImeis(line) ||
+          findOtherDay(withoutMark(line)),
       ) ? (
         <Notice title="wa.notRead">
           <bdi className="block break-words">{unknown.join(' · ')}</bdi>

@@ -35,7 +35,7 @@ const keys = {
   diya: 'diya gave given dia دیا',
   liya: 'liya liye took taken lia received paymentreceived amountreceived لیا',
   method:
-    'method via mode tareeqa tariqa zariya paymentmethod paymentmode modeofpayment paidby paidvia طریقہ',
+    'method via mode tareeqa tariqa zariya paymentmethod paymentmode modeofpayment paidby paidvia طریقہ ذریعہ',
   due: 'wapsi returndate due duedate واپسی',
   date: 'date tareekh',
   by: 'by staff salesman bheja entryby سیلزمین',

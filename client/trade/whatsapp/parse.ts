@@ -19,6 +19,7 @@ import {
   kindOfLine,
   lendDirOf,
   mayName,
+  methodOfLine,
   readMoney,
   readRamStorage,
   saysAll,
@@ -72,12 +73,19 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     entry.imeis = [...new Set([...entry.imeis, ...findImeis(line)])]
     const field = fieldMeant(said, chosen ?? entry.kind)
     if (!field) {
+      const method = methodOfLine(line)
+      hints.method ??= method
+      hints.pta ??= detectPtaStatus(line)
+      reads.push([line, { method }])
       if (said !== heading) {
         const read = readLooseLine(entry, line, namesAnyBut(said))
         if (read.phone && isBelowAnother && !entry.unknown.includes(line)) entry.unknown.push(line)
         hints.phone ??= read.phone
         reads.push([line, read])
-      } else if (!isHeading(line) || saysAmount(line) || saysMoreImeis(line) || findOtherDay(line))
+      } else if (
+        !isHeading(line) ||
+        [saysAmount, saysMoreImeis, findOtherDay, saysTwoMethods].some((says) => says(line))
+      )
         entry.unknown.push(line)
       isMoneyUnclear ||=
         saysAmount(line) ||
@@ -127,9 +135,12 @@ function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Part
   const saysMore = /\p{L}/u.test(line.replace(/imei|phone|\bph\b|mob(ile)?|cell|contact|number|no\b/gi, ''))
   // "Guarantor Kashif 0321 7654321": beside the name of another it is no number of his.
   const isHis = !(saysMore && (isNamed || /[:=]/.test(line))) && !saysMoreNumbers(line)
-  const phone = isHis ? findMobileNumber(foldDigits(line)) : undefined
-  const isRead = (phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore
-  if (!isRead || saysAmount(line) || saysMoreImeis(line) || findOtherDay(line)) entry.unknown.push(line)
+  const number = findMobileNumber(foldDigits(line))
+  const phone = isHis ? number : undefined
+  const isRead =
+    ((phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore) || methodOfLine(line)
+  if (!isRead || phone !== number || saysAmount(line) || saysMoreImeis(line) || findOtherDay(line))
+    entry.unknown.push(line)
   return { phone }
 }
 
@@ -190,13 +201,14 @@ function readField(
       if (saysNotAll(value)) return
       return saysAll(value) || saysDone(value) ? { paid: allOfIt, method } : method && { method }
     case 'udhaar':
+      // "Balance: all clear", "Baqi: 5,000 received" are the other way round.
+      if (saysDone(value)) return
       // Beside what was paid 300 may be left. Alone it would make all the rest of the price paid.
       if (amount !== undefined)
         return before.paid === undefined && isShort(amount, 500)
           ? undefined
           : { udhaar: amount, due: findDayToCome(value) }
-      // "Balance: all clear" is the other way round.
-      return saysAll(value) && !saysNo(value) && !saysDone(value) && !saysMoney(value)
+      return saysAll(value) && !saysNo(value) && !saysMoney(value)
         ? { udhaar: allOfIt, due: findDayToCome(value) }
         : undefined
     case 'amount':
@@ -214,8 +226,11 @@ function readField(
       return saysNotAll(value) ? undefined : found(method)
     case 'condition':
       return found(detectCondition(value))
-    case 'pta':
-      return found(detectPtaStatus(value) ?? (saysNo(value) ? detectPtaStatus(`pta ${value}`) : undefined))
+    case 'pta': {
+      // "Approved", "non", "pending". What else there is, as "sim time", is no yes.
+      const read = detectPtaStatus(`pta ${value}`)
+      return found(detectPtaStatus(value) ?? (read === 'non_pta' || /approv/i.test(value) ? read : undefined))
+    }
     case 'storage':
       return { storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value) }
     case 'due':
@@ -242,6 +257,7 @@ function readField(
       return { person: name }
     }
     case 'by':
+      hints.method ??= method
       return method && !isUnclear ? { method } : { by: value }
     case 'note':
       return { note: value }
@@ -303,7 +319,7 @@ function fillGaps(
   for (const name of ['phone', 'cnic', 'method', 'ram', 'storage'] as const)
     Object.assign(entry, { [name]: entry[name] ?? hints[name] })
   entry.condition ??= detectCondition(entry.mobile ?? '')
-  entry.pta ??= detectPtaStatus(entry.mobile ?? '')
+  entry.pta ??= detectPtaStatus(entry.mobile ?? '') ?? hints.pta
   entry.kind = chosen ?? entry.kind ?? kindOfAll(entry, lines)
   const { kind } = entry
   if (kind === 'purchase' && entry.cost === undefined)
@@ -360,6 +376,7 @@ function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, lines: Line[]): 
 function holds(entry: ParsedEntry, said: Partial<ParsedEntry>): boolean {
   const { kind, amount } = entry
   if (said.phone && said.phone !== entry.phone) return false
+  if (said.method && said.method !== entry.method) return false
   if (/pta/i.test(said.mobile ?? '') && !entry.pta) return false
   if (!kind) return true
   const base = baseOf(kind, entry)

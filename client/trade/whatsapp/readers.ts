@@ -74,13 +74,14 @@ export function lendDirOf(texts: string[]): 'in' | 'out' | undefined {
   return isIn ? 'in' : 'out'
 }
 
+const saysOnlyMoney = (line: string) => !saysMoreThanMoney(line) && !saysNo(line) && !saysNotAll(line)
+
 /** "*PAYMENT RECEIVED*", "Sale 28/12": it says what the entry is, and nothing more. */
-export const isHeading = (line: string) =>
-  !!findKind(line) && !saysMoreThanMoney(line) && !saysNo(line) && !saysNotAll(line)
+export const isHeading = (line: string) => !!findKind(line) && saysOnlyMoney(line)
 
 const methods = {
   cheque: /cheque|check|چیک/,
-  online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک/,
+  online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک|جاز|ایزی\s*پیس/,
   cash: /cash|naqa?d|نقد/,
 }
 const findMethod = firstOf(methods)
@@ -90,6 +91,9 @@ export const detectPaymentWord = firstOf({ udhaar: /udh?aa?r|credit|ادھار/,
 export const saysTwoMethods = (text: string) =>
   findMethod(text) !== 'cash' && fits(methods.cash)(text.replace(/jazz\s*cash/gi, ''))
 export const detectMethod = (text: string) => (saysTwoMethods(text) ? undefined : findMethod(text))
+/** Of a sentence: "Easypaisa", "Sale, online". A "data transfer" is none of money, and of "Easypaisa 50,000" more may follow. */
+export const methodOfLine = (line: string) =>
+  saysOnlyMoney(line) && !saysAmount(line) ? detectMethod(line) : undefined
 
 export const detectCondition = firstOf({
   open_box: /open\s*box|box\s*open|unbox/,
@@ -165,8 +169,8 @@ export const saysNotAll = (text: string) =>
 
 const besideMoney = new Set(
   `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye diya diye di
-  liya liye li aaye mile rest and aur or paid received advance easy paisa paise baqi wala wapsi payment on at by via date tareekh
-  tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف`.split(
+  liya liye li aaye mile kiya kiye kar de pe par rest and aur or paid received advance easy paisa paise baqi wala wapsi payment on at by via date tareekh
+  tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف بذریعہ کیش`.split(
     /\s+/,
   ),
 )
