@@ -86,8 +86,7 @@ export const RepairJob = RepairRow.extend({
   status_token: word,
   /** The address under which customers reach this server, where it has been told one. */
   public_url: word,
-  /** Oldest first. */
-  /** `unfixed`: the work was given up, and the phone waits for its owner. */
+  /** Oldest first. `unfixed`: the work was given up, and the phone waits for its owner. */
   status_log: z.array(
     record({ to_status: status, unfixed: z.boolean(), note: word, at: moment, user_name: z.string() }),
   ),

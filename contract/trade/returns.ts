@@ -8,7 +8,6 @@ import { returnReasons } from './values.ts'
 
 const word = z.string().nullable()
 const lineIds = z.array(id).min(1).max(2500)
-/** Of the preview that the user saw. Without one nothing is compared. */
 
 /** What becomes of the money that was paid: it is handed back, kept by the shop, or stays on the khata. */
 export const ReturnSettlement = z.enum(['refund', 'income', 'credit'])
