@@ -1,8 +1,8 @@
 import { type Paisa, spread, sumOf } from '../../contract/money.ts'
 
 /*
- * What pieces of an item cost as they come and go. Nothing here touches the database: each function changes the holding
- * that it is given, and `moves.ts` saves it.
+ * What pieces of an item cost as they come and go. Nothing here touches the database: `plan-moves.ts` tells what has moved an
+ * item, and `moves.ts` saves what becomes of it.
  */
 
 export interface Holding {
@@ -18,8 +18,6 @@ export interface Holding {
 
 export interface Batch {
   id: string
-  /** How many it began with: it never holds more. */
-  size: number
   qty: number
   value: Paisa
 }
@@ -33,127 +31,120 @@ export interface Taking {
 
 export type Valuation = 'avg' | 'fifo'
 
-const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))
+/** What pieces cost, and the batches that they filled or left. */
+export interface Pieces {
+  value: Paisa
+  takings: Taking[]
+}
 
-/** Pieces leave, and this tells at what cost. The last one takes all the value that is left. */
-export function takeOut(holding: Holding, qty: number, valuation: Valuation) {
-  const there = Math.min(qty, Math.max(0, holding.qty))
-  const takings = runDown(holding.batches, there)
-  const cost =
-    valuation === 'fifo'
-      ? sumOf(takings, (taking) => taking.value)
-      : there && partOf(holding.value, there, holding.qty)
-  const missing = { batch: null, qty: qty - there, value: (qty - there) * holding.average }
-  if (missing.qty) takings.push(missing)
-  settle(holding, holding.qty - qty, holding.value - cost - missing.value)
-  return { value: cost + missing.value, takings }
+/** Pieces that come, above 0, or leave. */
+export interface Step {
+  id: string
+  qty: number
+  /** How those that leave were valued then. */
+  valuation: Valuation
+  /** The step whose pieces these are: back from their customer, or back to their seller. */
+  returns: string | null
+  /** New ones, or those of a step that was before all of these. */
+  pieces?: Pieces
+}
+
+/** Sold before they came: at the last average, until others come and tell what they cost. */
+interface Missing {
+  qty: number
+  value: Paisa
+  sale: Pieces
 }
 
 /**
- * Pieces come into these batches, new or back, and are booked at `value`. Those that make up for pieces sold past zero
- * are gone at once. Answers how much more those really cost than was guessed when they were sold.
+ * An item is worth what its steps make of it, in the order in which they count. So whoever edits or deletes one changes the steps,
+ * and all that came after it is lived again: as if it had been typed so from the start. Answers how the item stands then, and what
+ * the pieces of each step cost.
  */
-export function putIn(holding: Holding, value: Paisa, takings: Taking[]): Paisa {
-  const qty = sumOf(takings, (taking) => taking.qty)
-  for (const taking of takings) {
+export function live<Item extends Holding>(stood: Item, steps: Step[]) {
+  const holding = structuredClone(stood)
+  const missing: Missing[] = []
+  if (holding.qty < 0)
+    missing.push({ qty: -holding.qty, value: -holding.value, sale: { value: 0, takings: [] } })
+  const lived = new Map<string, Pieces>()
+  for (const { id, qty, valuation, returns, pieces } of steps) {
+    // What is missing stands apart.
+    holding.value = Math.max(0, holding.value)
+    if (valuation === 'fifo') levelBatches(holding)
+    const known = (returns && lived.get(returns)) || pieces
+    if (qty > 0) putIn(holding, known!, valuation, missing)
+    lived.set(id, qty > 0 ? known! : takeOut(holding, -qty, valuation, missing, known))
+    if (holding.qty > 0) holding.average = Math.round(holding.value / holding.qty)
+    else holding.value = 0 - sumOf(missing, (gap) => gap.value)
+  }
+  return { holding, costOf: (id: string) => lived.get(id)!.value }
+}
+
+const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))
+
+/** The last piece takes all the value that is left. Those that go back to their seller leave at what they cost, out of their own batch. */
+function takeOut(
+  holding: Holding,
+  qty: number,
+  valuation: Valuation,
+  missing: Missing[],
+  bought?: Pieces,
+): Pieces {
+  const there = Math.min(qty, Math.max(0, holding.qty))
+  const own = holding.batches.filter(({ id }) => bought?.takings.some(({ batch }) => batch === id))
+  const takings = runDown(own, there)
+  const elsewhere = there - sumOf(takings, (taking) => taking.qty)
+  takings.push(...runDown(holding.batches, elsewhere))
+  const ofBatches = holding.value - sumOf(holding.batches, (batch) => batch.value)
+  let value = valuation === 'fifo' ? ofBatches : partOf(holding.value, there, holding.qty)
+  if (bought) {
+    // What stays must be worth something: else it is worth its own prices.
+    const isSound = holding.qty > qty && holding.value > bought.value && (valuation === 'avg' || !elsewhere)
+    value = isSound ? bought.value : ofBatches
+  }
+  holding.qty -= qty
+  holding.value -= value
+  const sale = { value, takings }
+  if (qty > there) {
+    const guess = (qty - there) * holding.average
+    sale.value += guess
+    missing.push({ qty: qty - there, value: guess, sale })
+  }
+  return sale
+}
+
+/** Pieces come into these batches, new or back. Those that were sold before they came are gone at once, and cost what these do. */
+function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Missing[]) {
+  let { value } = came
+  // Some of those that come back may never have been there.
+  for (const gap of missing.filter(({ sale }) => sale === came)) {
+    missing.splice(missing.indexOf(gap), 1)
+    holding.qty += gap.qty
+    value -= gap.value
+  }
+  let qty = sumOf(came.takings, (taking) => taking.qty)
+  for (const taking of came.takings) {
     const batch = holding.batches.find(({ id }) => id === taking.batch)!
     batch.qty += taking.qty
     batch.value += taking.value
   }
-  const owed = Math.max(0, -holding.qty)
-  const booked = holding.value + value
-  if (!owed) settle(holding, holding.qty + qty, booked)
-  else {
-    runDown(holding.batches, Math.min(owed, qty))
-    holding.average = Math.round(value / qty)
-    settle(
-      holding,
-      qty - owed,
-      qty > owed ? partOf(value, qty - owed, qty) : -partOf(-holding.value, owed - qty, owed),
-    )
+  holding.qty += qty
+  if (missing.length && qty) holding.average = Math.round(value / qty)
+  while (qty && missing.length) {
+    const [gap] = missing as [Missing]
+    const filled = Math.min(qty, gap.qty)
+    const takings = runDown(holding.batches, filled)
+    const cost = valuation === 'fifo' ? sumOf(takings, (taking) => taking.value) : partOf(value, filled, qty)
+    const guess = partOf(gap.value, filled, gap.qty)
+    gap.sale.value += cost - guess
+    gap.sale.takings.push(...takings)
+    gap.qty -= filled
+    gap.value -= guess
+    qty -= filled
+    value -= cost
+    if (!gap.qty) missing.shift()
   }
-  return booked - holding.value
-}
-
-/**
- * Pieces come back that left at `value`, and with them what the item `lost` beside it when they did. Those that were sold
- * past zero come first and only fill their own gap: the others stay in their batches. Answers the difference, as `putIn`.
- */
-export function putBack(
-  holding: Holding,
-  value: Paisa,
-  lost: Paisa,
-  unbatched: Taking[],
-  batched: Taking[],
-): Paisa {
-  const booked = holding.value + value
-  const ofUnbatched = sumOf(unbatched, (taking) => taking.value)
-  if (unbatched.length) putIn(holding, ofUnbatched, unbatched)
-  if (batched.length)
-    putIn(holding, Math.max(value + lost - ofUnbatched, -Math.max(0, holding.value)), batched)
-  return booked - holding.value
-}
-
-/** How an item stood, and what has moved since. Pieces that leave without a value cost what they do at the average. */
-export interface Past {
-  qty: number
-  value: Paisa
-  since: Pieces[]
-}
-type Pieces = { qty: number; value: Paisa | null }
-
-/**
- * How much more the pieces there are worth today because these came at the end of that past, before all that has moved since. It is
- * not their own value: what has left took a part of their cost along.
- */
-export const shareLeft = (past: Past, came: Pieces): Paisa =>
-  worthAfter(past, [came, ...past.since]) - worthAfter(past, past.since)
-
-function worthAfter({ qty, value }: Past, moves: Pieces[]): Paisa {
-  let [left, worth] = [qty, value]
-  for (const move of moves) {
-    worth += move.value ?? -partOf(worth, -move.qty, left)
-    left += move.qty
-  }
-  return worth
-}
-
-/** Takes off what the pieces there are worth too much. */
-export const lower = (holding: Holding, by: Paisa) => settle(holding, holding.qty, holding.value - by)
-
-/**
- * The pieces that came with these takings leave again at the `value` they were booked at, and with it what the item `lost`
- * when they came: out of their own batches as far as those still hold them. `difference` is what the rest must lose for its
- * value to be sound, as when none is left.
- */
-export function takeBack(holding: Holding, value: Paisa, lost: Paisa, came: Taking[], valuation: Valuation) {
-  const booked = holding.value - value
-  const wanted = sumOf(came, (taking) => taking.qty)
-  const takings = came.flatMap((taking) => {
-    const batch = holding.batches.find(({ id }) => id === taking.batch)
-    if (!batch) return []
-    if (batch.qty <= taking.qty || batch.value < taking.value) return runDown([batch], taking.qty)
-    // At the price that they came with, which need not be that of the others in the batch.
-    batch.qty -= taking.qty
-    batch.value -= taking.value
-    return [taking]
-  })
-  const elsewhere = wanted - sumOf(takings, (taking) => taking.qty)
-  takings.push(...runDown(holding.batches, elsewhere))
-  const missing = wanted - sumOf(takings, (taking) => taking.qty)
-  if (missing) takings.push({ batch: null, qty: missing, value: partOf(value, missing, wanted) })
-
-  const qty = holding.qty - wanted
-  const ofBatches = sumOf(holding.batches, (batch) => batch.value)
-  const ofRest = booked + lost
-  if (qty < 0) settle(holding, qty, Math.min(0, holding.value) - partOf(value, missing, wanted))
-  else settle(holding, qty, qty > 0 && (valuation === 'avg' || !elsewhere) && ofRest > 0 ? ofRest : ofBatches)
-  return { takings, difference: booked - holding.value }
-}
-
-function settle(holding: Holding, qty: number, value: Paisa) {
-  Object.assign(holding, { qty, value: value || 0 })
-  if (qty > 0) holding.average = Math.round(value / qty)
+  holding.value += value
 }
 
 /** Takes up to so many pieces, oldest first. */
@@ -174,7 +165,7 @@ function runDown(batches: Batch[], qty: number): Taking[] {
  * After a change from `avg` to `fifo` the batches' own prices no longer add up to the value in the books. That value is
  * spread over them before the next move, so the change books nothing and needs no word from the settings.
  */
-export function levelBatches({ batches, value }: Holding) {
+function levelBatches({ batches, value }: Holding) {
   const open = batches.filter((batch) => batch.qty > 0)
   const own = sumOf(open, (batch) => batch.value)
   if (own === value || !open.length) return

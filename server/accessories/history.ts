@@ -19,7 +19,7 @@ async function listBatches(tx: Transaction, shop: string, id: string) {
       rupees(round(value_in_paisa::numeric / qty_in)::bigint) as unit_cost
     from item_batch batch left join party on party.shop_id = batch.shop_id and party.id = party_id
     where batch.shop_id = ${shop} and item_id = ${id}
-    order by seq desc`)
+    order by coalesce(came_seq, seq) desc, seq desc`)
 }
 
 /** Every change of the count and of a price, newest first. */

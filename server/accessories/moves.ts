@@ -1,7 +1,6 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
-import type { Paisa } from '../../contract/money.ts'
 import {
   credit,
   debit,
@@ -50,8 +49,7 @@ export async function makeMoves(
   if (!moved.length) return []
   const taken = await settleReservations(tx, asker, cause, plan)
   // Also a deleted, edited or returned one.
-  const edited = cause.replaces ? await listPricesBefore(tx, asker.shop, cause.replaces) : []
-  const prices = reprice(plan, cause.document.type.startsWith('purchase'), edited)
+  const prices = reprice(plan, cause.document.type.startsWith('purchase'))
   const priceBefore = (item: string) => prices.find((one) => one.item === item && one.field === 'price')?.old
   await save(tx, asker, cause, {
     ...listChangedBatches(plan),
@@ -103,19 +101,17 @@ async function settleReservations(
  * An item that is priced by its cost follows it: after every purchase, and whenever pieces that come or are taken back change
  * it. Those that only leave change no price. With the cost of before comes the price of before. Answers what has changed.
  */
-function reprice({ items, before, moved }: MovePlan, isPurchase: boolean, edited: PriceBefore[]) {
-  const changed = new Set(moved.flatMap((move) => (move.qty_delta > 0 || move.undoes ? move.item : [])))
+function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
+  const came = new Set(moved.flatMap((move) => (move.qty_delta > 0 ? move.item : [])))
   return [...items.values()].flatMap((item) => {
     const old = before.get(item.id)!
-    const { price_before = null, average_before } = item.found ?? {}
-    const { markup_pct: markup } = item
-    if (markup !== null && changed.has(item.id)) {
+    const { markup_pct: markup, found } = item
+    if (markup !== null && (found || came.has(item.id))) {
       const price = priceByMarkup(item.average, markup)
       // A cost that moves by a paisa leaves a typed price alone.
       const isMoved = old.average > 0 && price !== priceByMarkup(old.average, markup)
-      const stood = edited.find(({ id }) => id === item.id)
-      if (stood && price === priceByMarkup(stood.average, markup)) item.price = stood.price ?? old.price
-      else if (price_before !== null && item.average === average_before) item.price = price_before
+      const isAsBefore = price === priceByMarkup(found?.average_before ?? 0, markup)
+      if (found?.price_before != null && isAsBefore) item.price = found.price_before
       else if (price > 0 && (isPurchase || isMoved)) item.price = price
     }
     const changes = [
@@ -126,19 +122,6 @@ function reprice({ items, before, moved }: MovePlan, isPurchase: boolean, edited
   })
 }
 
-interface PriceBefore {
-  id: string
-  average: Paisa
-  /** Null: as it still is. */
-  price: Paisa | null
-}
-
-/** What the items of an edited purchase cost and sold for before it was taken back. One that costs the same again keeps a typed price. */
-const listPricesBefore = (tx: Transaction, shop: string, purchase: string) =>
-  tx.list<PriceBefore>(sql`
-    select distinct on (item_id) item_id as id, average_before_paisa as average, price_before_paisa as price
-    from item_movement where shop_id = ${shop} and document_id = ${purchase} and reason = 'void' order by item_id, seq`)
-
 function listChangedBatches({ items, before }: MovePlan) {
   const stood = new Map(
     [...before.values()].flatMap(({ batches }) => batches.map((batch) => [batch.id, batch])),
@@ -148,8 +131,8 @@ function listChangedBatches({ items, before }: MovePlan) {
   )
   return {
     batches: all.filter(({ id, qty, value }) => stood.get(id)?.qty !== qty || stood.get(id)?.value !== value),
-    newBatches: all.flatMap(({ begun, id, item, size }) =>
-      begun ? { ...begun, id, item, qty_in: size } : [],
+    newBatches: all.flatMap(({ begun, id, item, place: came_seq }) =>
+      begun ? { ...begun, id, item, came_seq } : [],
     ),
   }
 }
@@ -236,11 +219,11 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     ),
     opened as (
       insert into item_batch (shop_id, id, item_id, source, day, party_id, batch_ref, pack_unit, pack_qty, qty_in,
-        value_in_paisa, qty_left, value_left_paisa)
+        value_in_paisa, qty_left, value_left_paisa, came_seq)
       select ${shop}::uuid, id, item, source, ${day}::date, ${cause.party ?? null}::uuid, batch_ref, pack_unit, pack_qty, qty_in,
-        value_in, (select qty from batch where batch.id = fresh.id), (select value from batch where batch.id = fresh.id)
+        value_in, (select qty from batch where batch.id = fresh.id), (select value from batch where batch.id = fresh.id), came_seq
       from ${rows('newBatches')}
-        as fresh (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int, qty_in int, value_in bigint)
+        as fresh (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int, qty_in int, value_in bigint, came_seq bigint)
     ),
     priced as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
@@ -249,13 +232,10 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     )
     insert into item_movement (shop_id, id, item_id, reason, day, at, qty_delta, qty_after, value_paisa, takings,
       document_type, document_id, document_no, party_id, note, user_id, undoes_id, difference_paisa, reservations,
-      average_before_paisa, price_before_paisa, came_seq)
+      average_before_paisa, price_before_paisa, valuation, came_seq)
     select ${shop}::uuid, id, item, ${cause.reason}::text, ${day}::date, ${at}::timestamptz, qty_delta, qty_after, value_paisa, takings,
       ${cause.document.type}::text, ${cause.document.id}::uuid, ${cause.document.no ?? null}::text, ${cause.party ?? null}::uuid,
-      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations, average_before, price_before, (
-        select min(coalesce(came_seq, seq)) from item_movement first
-        where first.shop_id = ${shop} and document_id = ${cause.replaces ?? null} and item_id = item and first.qty_delta > 0 and undoes_id is null
-      )
+      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations, average_before, price_before, valuation, came_seq
     from ${rows('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, takings jsonb, undoes uuid,
-      difference bigint, reservations jsonb, average_before bigint, price_before bigint)`)
+      difference bigint, reservations jsonb, average_before bigint, price_before bigint, valuation text, came_seq bigint)`)
 }

@@ -2,25 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
-import { type Paisa, spread } from '../../contract/money.ts'
-import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
+import { listLong, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import {
-  type Batch,
-  type Holding,
-  levelBatches,
-  lower,
-  type Past,
-  putBack,
-  putIn,
-  shareLeft,
-  type Taking,
-  takeBack,
-  takeOut,
-  type Valuation,
-} from './costing.ts'
+import { type Batch, type Holding, live, type Step, type Taking, type Valuation } from './costing.ts'
 import { heldPieces, itemLabel, piecesKeptFor, type Taken } from './item-sql.ts'
 
 /* What a document's pieces would do to their items. Nothing is written here: `moves.ts` carries a plan out. */
@@ -41,7 +28,7 @@ export interface ItemCause {
 }
 
 interface NewBatch {
-  source: 'opening' | 'purchase' | 'adjust' | 'transfer' | 'return'
+  source: 'opening' | 'purchase' | 'adjust' | 'transfer'
   batch_ref?: string | null
   pack_unit?: PackUnit
   pack_qty?: number
@@ -51,7 +38,7 @@ export type ItemMove =
   /** A new batch. The value is that of all its pieces. */
   | ({ item: string; in: number; value_paisa: Paisa } & NewBatch)
   | { item: string; out: number }
-  /** The opposite of an earlier movement at the same value: back as they left, or out of the batch that they came in. */
+  /** The opposite of an earlier movement at the same value. */
   | { undo: string }
 
 export interface MovedItem {
@@ -78,7 +65,9 @@ interface PlannedMove extends MovedItem {
   takings: Taking[]
   /** What pieces turn out to have cost beyond what was booked for them. */
   difference: Paisa
-  undoes?: string
+  undoes: string | null
+  valuation: Valuation
+  came_seq: number | null
 }
 
 /** Refuses what is not there. What each move is worth is known from here on, before anything has moved. */
@@ -90,36 +79,57 @@ export async function planMoves(
 ): Promise<MovePlan> {
   if (!moves.length) return { moved: [], items: new Map(), before: new Map(), undone: [] }
   const { valuation, allow_negative_stock } = (await readShopSettings(tx, asker.shop)).item_prefs
-  const undone = await readMovements(
-    tx,
-    asker.shop,
-    moves.flatMap((move) => ('undo' in move ? move.undo : [])),
-    // What a seller takes back was there. All else is undone because it never should have been.
-    valuation === 'avg' && cause.reason !== 'return',
+  const undoes = moves.flatMap((move) => ('undo' in move ? move.undo : []))
+  const past = await listPast(tx, asker.shop, undoes, cause.replaces)
+  const gone = listUndone(past)
+  const undone = new Map(
+    past.flatMap((old) => (undoes.includes(old.id) && !gone.has(old.id) ? [[old.id, old]] : [])),
   )
+  if (undone.size < undoes.length) throw new Refusal('already_voided')
   const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
-  const items = await readHoldings(tx, asker.shop, moves.map(itemOf), buyerOf(cause), [...undone.values()])
-  const before = structuredClone(items)
-  const pasts =
-    valuation === 'avg' && cause.replaces ? await listPastsOfBill(tx, asker.shop, cause.replaces) : undefined
+  const items = await readHoldings(tx, asker.shop, moves.map(itemOf), buyerOf(cause), past)
+  const before = new Map(items)
+  const lives = new Map([...items].map(([id, item]) => [id, readLife(item, past, valuation)]))
   const rules: Rules = {
-    valuation,
     // A part that is in a customer's phone was there, whatever the books say: the next purchase tells what it cost.
     mayPassZero: (allow_negative_stock || cause.reason === 'repair') && !cause.onlyOnHand,
     // A piece that is lost is lost, for whomever it was kept.
     mayTakeKept: cause.reason === 'adjust' && !cause.onlyOnHand,
   }
-  const moved = moves.map((move) => {
+  const moved = moves.map((move): PlannedMove => {
     const item = items.get(itemOf(move))!
-    const average_before = item.average
-    if (valuation === 'fifo') levelBatches(item)
-    const applied =
-      'in' in move
-        ? bringIn(item, move, pasts?.get(item.id))
-        : 'out' in move
-          ? takeAway(item, move.out, rules)
-          : undo(item, undone.get(move.undo)!, rules)
-    return { id: randomUUID(), item: item.id, ...applied, qty_after: item.qty, average_before }
+    const life = lives.get(item.id)!
+    const old = 'undo' in move ? undone.get(move.undo)! : undefined
+    if (old) refuseGone(item, old, rules)
+    if ('out' in move) refuseShortage(item, move.out, rules)
+
+    const id = randomUUID()
+    // What comes back was sold, and what goes back was bought. All else is undone because it never should have been.
+    const neverWas = old && cause.reason !== 'return'
+    if (neverWas) life.undoings.push({ id, undoes: old.id })
+    const came_seq = neverWas ? null : addStep(life, id, move)
+    const never = listUndone(life.undoings)
+    const { holding, costOf } = live(
+      life.stood,
+      life.steps.filter((step) => !never.has(step.id)),
+    )
+    // Where all went back, only what was before them tells what a piece costs.
+    if (old && !neverWas && holding.qty <= 0) holding.average = old.average_before ?? holding.average
+    items.set(item.id, { ...holding, found: old ?? life.found })
+    const value_paisa = old ? 0 - old.value_paisa : 'in' in move ? move.value_paisa : 0 - costOf(id)
+    return {
+      id,
+      item: item.id,
+      qty_delta: holding.qty - item.qty,
+      qty_after: holding.qty,
+      value_paisa,
+      difference: item.value + value_paisa - holding.value,
+      average_before: item.average,
+      takings: listTakings(item, holding, id),
+      undoes: old?.id ?? null,
+      valuation: life.valuation,
+      came_seq,
+    }
   })
   return { moved, items, before, undone: [...undone.values()] }
 }
@@ -128,79 +138,148 @@ export async function planMoves(
 export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
   reason === 'sale' || reason === 'repair' ? (party ?? null) : null
 
-/* Each kind of move changes the item that it is given, and answers what it did. */
-
 interface Rules {
-  valuation: Valuation
   mayPassZero: boolean
   mayTakeKept: boolean
 }
-type Applied = Omit<PlannedMove, 'id' | 'item' | 'qty_after' | 'average_before'>
 
-/** With a `past` they take the place of others: pieces sold since cost what they would have cost with these. */
-function bringIn(
-  item: Item,
-  { in: qty, value_paisa, ...batch }: Extract<ItemMove, { in: number }>,
-  past?: Past,
-): Applied {
-  const takings = [openBatch(item, batch, qty, value_paisa)]
-  const difference = putIn(item, value_paisa, takings)
-  const came = { qty, value: value_paisa }
-  const takenAlong = past ? value_paisa - shareLeft(past, came) : 0
-  lower(item, takenAlong)
-  past?.since.unshift(came)
-  return { qty_delta: qty, value_paisa, takings, difference: difference + takenAlong }
-}
-
-function takeAway(item: Item, qty: number, rules: Rules): Applied {
-  refuseShortage(item, qty, rules)
-  const { value, takings } = takeOut(item, qty, rules.valuation)
-  return { qty_delta: -qty, value_paisa: -value, takings, difference: 0 }
-}
-
-function undo(item: Item, old: Movement, rules: Rules): Applied {
-  const applied = old.qty_delta < 0 ? bringBack(item, old) : takeOutAgain(item, old, rules)
-  // Of what none is left of, only its past tells what a piece costs.
-  if (item.qty <= 0) item.average = old.average_before ?? item.average
-  item.found = old
-  return { qty_delta: -old.qty_delta, value_paisa: -old.value_paisa, undoes: old.id, ...applied }
-}
-
-function takeOutAgain(item: Item, old: Movement, rules: Rules) {
-  const batch = item.batches.find(({ id }) => id === old.takings[0]?.batch)
-  if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta)
-    throw new Refusal('pieces_gone', { item: item.label })
-  refuseShortage(item, old.qty_delta, { ...rules, mayPassZero: rules.mayPassZero && !old.opened_batch })
-  return takeBack(item, old.value_paisa, old.difference, old.takings, rules.valuation)
-}
-
-function bringBack(item: Item, old: Movement) {
-  const unbatched = old.takings.flatMap(({ batch, qty, value }) =>
-    batch ? [] : openBatch(item, { source: 'return' }, qty, value),
-  )
-  // A batch is full again when the pieces of an undone return were taken from another: these then begin their own.
-  const room = new Map(item.batches.map(({ id, size, qty }) => [id, size - qty]))
-  const batched = old.takings.flatMap((taking) => {
-    if (!taking.batch) return []
-    const left = room.get(taking.batch)! - taking.qty
-    if (left < 0) return openBatch(item, { source: 'return' }, taking.qty, taking.value)
-    room.set(taking.batch, left)
-    return taking
-  })
-  const difference = putBack(item, -old.value_paisa, old.difference, unbatched, batched)
-  return { takings: [...batched, ...unbatched], difference }
-}
-
-function openBatch(item: Item, begun: NewBatch, qty: number, value: Paisa): Taking {
-  const id = randomUUID()
-  item.batches.push({ id, size: qty, qty: 0, value: 0, begun: { ...begun, value_in: value } })
-  return { batch: id, qty, value }
+/** Pieces that came must be there to leave again, new ones in the batch that they opened. */
+function refuseGone(item: Item, { qty_delta, undoes, takings }: Movement, rules: Rules) {
+  if (qty_delta < 0) return
+  const own = item.batches.find(({ id }) => id === takings[0]?.batch)
+  if (!undoes && (own?.qty ?? 0) < qty_delta) throw new Refusal('pieces_gone', { item: item.label })
+  refuseShortage(item, qty_delta, { ...rules, mayPassZero: rules.mayPassZero && undoes !== null })
 }
 
 function refuseShortage(item: Item, qty: number, { mayPassZero, mayTakeKept }: Rules) {
   const free = item.qty - (mayTakeKept ? 0 : item.held_for_others)
   if (qty > free && !mayPassZero)
     throw new Refusal('no_stock', { item: item.label, free: Math.max(0, free), qty })
+}
+
+/** How an item stood before the first of the movements that are undone or replaced now, and its steps since. */
+interface Life {
+  stood: Item
+  steps: (Step & { place: number })[]
+  /** Those that take away what never was. */
+  undoings: Undoing[]
+  /** Where and how the pieces that move now count, and where their batch lies: as those of the bill whose place this one takes. */
+  place: number
+  valuation: Valuation
+  batchPlace: number
+  /** How that bill had found the item. */
+  found?: Found
+}
+
+/** The place of what moves now. It is stored as null. */
+const last = Infinity
+
+function readLife(item: Item, past: Movement[], valuation: Valuation): Life {
+  const movements = past.filter((movement) => movement.item === item.id)
+  const undoings = movements.filter(({ undoes, is_return }) => undoes && !is_return)
+  const steps = movements
+    .filter(({ undoes, is_return }) => !undoes || is_return)
+    .sort((one, other) => one.place - other.place)
+    .map((movement) => ({
+      id: movement.id,
+      place: movement.place,
+      qty: movement.qty_delta,
+      valuation: movement.valuation ?? valuation,
+      returns: movement.undoes,
+      ...piecesOf(movement),
+    }))
+  const now = { place: last, valuation, batchPlace: last }
+  return { stood: rollBack(item, movements), steps, undoings, ...now, ...findReplaced(item, movements) }
+}
+
+function piecesOf({ qty_delta: qty, value_paisa: value, difference, undoes, takings }: Movement) {
+  // What a customer brings back may have turned out to cost more than his bill says.
+  if (undoes)
+    return {
+      pieces: {
+        value: qty > 0 ? value - difference : -value,
+        takings: takings.filter((taking) => taking.qty),
+      },
+    }
+  return qty > 0 && { pieces: { value, takings: [{ batch: takings[0]!.batch, qty, value }] } }
+}
+
+function rollBack(item: Item, movements: Movement[]): Item {
+  const stood = structuredClone(item)
+  for (const { qty_delta, value_paisa, difference, takings, average_before } of movements.toReversed()) {
+    stood.qty -= qty_delta
+    stood.value -= value_paisa - difference
+    stood.average = average_before ?? stood.average
+    for (const taking of takings) {
+      const batch = stood.batches.find(({ id }) => id === taking.batch)
+      if (!batch) continue
+      batch.qty -= Math.sign(qty_delta) * taking.qty
+      batch.value -= Math.sign(qty_delta) * taking.value
+    }
+    // Pieces that make up for those sold past zero are gone at once: before them no batch held any.
+    if (stood.qty <= 0) for (const batch of stood.batches) batch.qty = batch.value = 0
+  }
+  return stood
+}
+
+function findReplaced(item: Item, movements: Movement[]) {
+  const replaced = movements.filter(({ is_replaced }) => is_replaced)
+  const [first] = replaced
+  const undoing = replaced.find(({ undoes, is_return }) => undoes && !is_return)
+  if (!first || !undoing) return {}
+  const opened = replaced.map(
+    ({ undoes, takings }) => !undoes && item.batches.find(({ id }) => id === takings[0]?.batch),
+  )
+  return {
+    place: Math.min(...replaced.map(({ place }) => place)),
+    ...(first.valuation && { valuation: first.valuation }),
+    batchPlace: Math.min(...opened.map((batch) => (batch ? batch.place : last))),
+    found: { average_before: undoing.average_before, price_before: undoing.price_before ?? item.price },
+  }
+}
+
+/** Answers its place. */
+function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: string, move: ItemMove) {
+  const step = { id, place, valuation, returns: null }
+  if ('undo' in move) {
+    const old = steps.find((one) => one.id === move.undo)!
+    // A corrected return may be of another bill now, and nothing comes back before it was sold.
+    step.place = Math.max(place, old.place)
+    insert(steps, { ...step, qty: -old.qty, returns: old.id })
+  } else if ('out' in move) insert(steps, { ...step, qty: -move.out })
+  else {
+    const { item: _, in: qty, value_paisa: value, ...begun } = move
+    const batch = {
+      id,
+      place: batchPlace,
+      qty: 0,
+      value: 0,
+      begun: { ...begun, qty_in: qty, value_in: value },
+    }
+    insert(stood.batches, batch)
+    insert(steps, { ...step, qty, pieces: { value, takings: [{ batch: id, qty, value }] } })
+  }
+  return step.place
+}
+
+/** Behind all whose place is before it, or the same. */
+const insert = <Placed extends { place: number }>(list: Placed[], one: Placed) =>
+  list.splice(list.findLastIndex(({ place }) => place <= one.place) + 1, 0, one)
+
+/** What has changed in each batch, in the direction of the movement. The one that it opens comes first. */
+function listTakings(before: Item, after: Item, opened: string): Taking[] {
+  const way = Math.sign(after.qty - before.qty)
+  const stood = new Map(before.batches.map((batch) => [batch.id, batch]))
+  const takings = after.batches
+    .map(({ id, qty, value }) => ({
+      batch: id,
+      qty: way * (qty - (stood.get(id)?.qty ?? 0)),
+      value: way * (value - (stood.get(id)?.value ?? 0)),
+    }))
+    .filter(({ batch, qty, value }) => qty || value || batch === opened)
+    .sort((one, other) => Number(other.batch === opened) - Number(one.batch === opened))
+  const missing = way * (after.qty - before.qty) - sumOf(takings, ({ qty }) => qty)
+  return missing ? [...takings, { batch: null, qty: missing, value: missing * after.average }] : takings
 }
 
 /** What a move found, and what it has changed of it. Moves from before this was kept don't know it. */
@@ -211,132 +290,84 @@ interface Found {
 }
 
 interface Movement extends MovedItem, Found {
+  /** Where it counts among the others: `seq`, or that of the bill whose place its own has taken. */
+  place: number
   takings: Taking[]
-  /** What the item has lost beside the value, as it stands by now. */
   difference: Paisa
+  valuation: Valuation | null
+  undoes: string | null
+  is_return: boolean
+  is_replaced: boolean
   reservations: Taken[] | null
-  opened_batch: boolean
 }
 
-async function readMovements(tx: Transaction, shop: string, ids: string[], neverWere = false) {
-  if (!ids.length) return new Map<string, Movement>()
-  const found = await tx.list<Movement>(sql`
-    select id, item_id as item, qty_delta, value_paisa, takings, difference_paisa as difference, reservations,
-      average_before_paisa as average_before, price_before_paisa as price_before, undoes_id is null as opened_batch
-    from item_movement movement where shop_id = ${shop} and id = any(${ids}::uuid[]) and not ${isUndone}`)
-  if (found.length < ids.length) throw new Refusal('already_voided')
-  const movements = new Map(found.map((movement) => [movement.id, movement]))
-  const taken = found.filter(({ qty_delta }) => qty_delta < 0).map(({ item }) => item)
-  for (const { id, difference, sold } of await listCorrectedCosts(tx, shop, taken)) {
-    const pieces = sold.map(({ qty }) => qty)
-    const parts = spread(Math.abs(difference), pieces).map((part) => Math.sign(difference) * part)
-    for (const [at, sale] of sold.entries()) {
-      const [its, rest] = [movements.get(sale.id), movements.get(id)]
-      if (its) its.difference += parts[at]!
-      if (rest && sale.is_back) rest.difference -= parts[at]!
-    }
-  }
-  if (neverWere)
-    for (const { id, past } of await listPasts(
-      tx,
-      shop,
-      sql`
-        select id, item_id, coalesce(came_seq, seq) as came_seq from item_movement
-        where shop_id = ${shop} and id = any(${ids}::uuid[]) and qty_delta > 0 and undoes_id is null`,
-      ids,
-    )) {
-      const came = movements.get(id)!
-      came.difference = came.value_paisa - shareLeft(past, { qty: came.qty_delta, value: came.value_paisa })
-    }
-  return movements
-}
-
-/** The pasts of the items on a purchase that is being edited, without it: by item. */
-async function listPastsOfBill(tx: Transaction, shop: string, bill: string) {
-  const pasts = await listPasts(
+/**
+ * All that has moved the items since the first of the movements that are undone or replaced now. Where one since then has undone or
+ * replaced an earlier one, it begins with that.
+ */
+async function listPast(tx: Transaction, shop: string, undoes: string[], replaces: string | null = null) {
+  if (!undoes.length && !replaces) return []
+  return listLong<Movement>(
     tx,
-    shop,
     sql`
-      select item_id as id, item_id, min(coalesce(came_seq, seq)) as came_seq from item_movement
-      where shop_id = ${shop} and document_id = ${bill} and qty_delta > 0 and undoes_id is null group by item_id`,
+    with recursive since (item_id, seq) as (
+      select item_id, min(coalesce(came_seq, seq)) from item_movement
+      where shop_id = ${shop} and (id = any(${undoes}::uuid[]) or document_id = ${replaces}) group by item_id
+      union
+      select since.item_id, earlier.seq from since cross join lateral (
+        select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
+        left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
+          -- What just came back did so as its takings say, unless others were still missing.
+          and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta)
+        where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
+      ) earlier where earlier.seq < since.seq
+    )
+    select id, item_id as item, coalesce(came_seq, seq) as place, qty_delta, value_paisa, takings, difference_paisa as difference,
+      valuation, undoes_id as undoes, reason = 'return' as is_return, document_id is not distinct from ${replaces} as is_replaced,
+      reservations, average_before_paisa as average_before, price_before_paisa as price_before
+    from item_movement movement join (select item_id, min(seq) as first from since group by item_id) since using (item_id)
+    where shop_id = ${shop} and seq >= first order by seq`,
   )
-  return new Map(pasts.map(({ id, past }) => [id, past]))
 }
 
-/**
- * How items stood before certain pieces came, and what has moved since. What was undone since then has never been, nor have those
- * that are undone now.
- */
-const listPasts = (tx: Transaction, shop: string, came: Sql, undoing: string[] = []) =>
-  tx.list<{ id: string; past: Past }>(sql`
-    select came.id, json_build_object('qty', stood.qty, 'value', stood.value, 'since', since.moves) as past
-    from (${came}) came
-    cross join lateral (
-      select coalesce(sum(qty_delta), 0) as qty, coalesce(sum(value_paisa - difference_paisa), 0) as value from item_movement earlier
-      where earlier.shop_id = ${shop} and earlier.item_id = came.item_id and earlier.seq < came.came_seq
-    ) stood
-    cross join lateral (
-      select coalesce(json_agg(json_build_object('qty', movement.qty_delta, 'value', case
-          when movement.undoes_id is not null then movement.value_paisa - movement.difference_paisa
-          when movement.qty_delta > 0 then movement.value_paisa
-        end) order by movement.seq), '[]') as moves
-      from item_movement movement
-      left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-      where movement.shop_id = ${shop} and movement.item_id = came.item_id and movement.seq > came.came_seq
-        and movement.id <> all(${undoing}::uuid[]) and not ${isUndone} and coalesce(undone.seq < came.came_seq, true)
-    ) since
-    where stood.qty >= 0`)
+interface Undoing {
+  id: string
+  undoes: string | null
+}
 
-/**
- * What was booked as a difference when a purchase was taken back, or edited, is the cost of the pieces that were sold meanwhile:
- * each sale has its part of it, and that goes when its pieces come back.
- */
-const listCorrectedCosts = (tx: Transaction, shop: string, items: string[]) =>
-  tx.list<{ id: string; difference: Paisa; sold: { id: string; qty: number; is_back: boolean }[] }>(sql`
-    select changed.id, changed.difference_paisa as difference,
-      json_agg(json_build_object('id', movement.id, 'qty', -movement.qty_delta, 'is_back', ${isUndone}) order by movement.seq) as sold
-    from item_movement changed
-    join item_movement bought on bought.shop_id = changed.shop_id and bought.id = coalesce(changed.undoes_id, changed.id)
-      and bought.undoes_id is null and bought.qty_delta > 0
-    join item_movement movement on movement.shop_id = changed.shop_id and movement.item_id = changed.item_id
-      and movement.seq between coalesce(bought.came_seq, bought.seq) and changed.seq and movement.qty_delta < 0 and movement.undoes_id is null
-    where changed.shop_id = ${shop} and changed.item_id = any(${items}::uuid[]) and changed.difference_paisa <> 0
-      and (changed.id = bought.id or not exists (
-        select from item_movement again where again.shop_id = changed.shop_id and again.undoes_id = changed.id
-      ))
-      and not exists (
-        select from item_movement back where back.shop_id = changed.shop_id and back.undoes_id = movement.id and back.seq < changed.seq
-          and not exists (
-            select from item_movement again where again.shop_id = changed.shop_id and again.undoes_id = back.id and again.seq < changed.seq
-          )
-      )
-    group by changed.shop_id, changed.id`)
+/** An undoing that was undone itself, such as a deleted return, does not count. */
+function listUndone(undoings: Undoing[]) {
+  const undone = new Set<string | null>()
+  for (const { id, undoes } of undoings.toReversed()) if (!undone.has(id)) undone.add(undoes)
+  return undone
+}
 
 interface Item extends Holding {
   id: string
-  batches: (Batch & { begun?: NewBatch & { value_in: Paisa } })[]
+  batches: (Batch & { place: number; begun?: NewBatch & { qty_in: number; value_in: Paisa } })[]
   label: string
   price: Paisa
   markup_pct: number | null
   held_for_others: number
   held_for_buyer: number
-  /** By the move that was undone last. */
-  found?: Found
+  /** By the move that was undone last, or whose place was taken. */
+  found?: Found | undefined
 }
 
-/** With the batches that hold something, and the empty ones that pieces are about to come back to. */
+/** With the batches that hold something, and those that did in this past. */
 async function readHoldings(
   tx: Transaction,
   shop: string,
   ids: string[],
   buyer: string | null,
-  undone: Movement[],
+  past: Movement[],
 ) {
-  const named = undone.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? []))
+  const named = [...new Set(past.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? [])))]
   const found = await tx.list<Item>(sql`
     select id, ${itemLabel} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
       ${heldPieces(buyer)} as held_for_others, ${piecesKeptFor(buyer)} as held_for_buyer, (
-        select coalesce(json_agg(json_build_object('id', id, 'size', qty_in, 'qty', qty_left, 'value', value_left_paisa) order by seq), '[]')
+        select coalesce(json_agg(json_build_object('id', id, 'place', coalesce(came_seq, seq), 'qty', qty_left, 'value', value_left_paisa)
+          order by coalesce(came_seq, seq), seq), '[]')
         from (
           select * from item_batch where shop_id = item.shop_id and item_id = item.id and qty_left > 0
           union all

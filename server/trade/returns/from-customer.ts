@@ -38,7 +38,7 @@ export async function bookSaleReturn(
   const no = await nextNumber(tx, shop, 'sale_return', 'SR')
   const cause = { document: { type: 'sale_return', id: randomUUID(), no }, day, party } as const
 
-  const { returned, goods } = await takeGoodsBack(tx, asker, back, cause)
+  const { returned, goods } = await takeGoodsBack(tx, asker, back, cause, replaces?.id)
   const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
   const tax = sumOf(lines, (line) => line.tax_paisa)
   const entry = saleReturnEntry({ party: bill.party_id, cash, goods, value: back.value, tax, refund, kept })
@@ -117,6 +117,7 @@ async function takeGoodsBack(
   asker: Asker,
   { request, bill, lines, units, item_condition }: CheckedReturn,
   cause: { document: { type: 'sale_return'; id: string; no: string }; day: Day; party: string | null },
+  replaces: string | undefined,
 ) {
   const unitLines = lines.filter((line) => line.device_id)
   const itemLines = lines.filter((line) => line.item_id)
@@ -145,7 +146,7 @@ async function takeGoodsBack(
   const moved = await moveItems(
     tx,
     asker,
-    { ...cause, reason: 'return' },
+    { ...cause, reason: 'return', replaces },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
   const moveOf = movesByLine(itemLines, moved)

@@ -74,7 +74,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
 
   const counted = typed.filter((line) => line.item)
   const moves = counted.map((line) => ({ item: line.item!.id, out: line.qty }))
-  const pieces = await planMoves(tx, asker, { reason: 'sale', party }, moves)
+  const pieces = await planMoves(tx, asker, { reason: 'sale', party, replaces: options.replaces?.id }, moves)
   const moveOf = movesByLine(counted, pieces.moved)
   const others = typed.map((line) => {
     const move = moveOf.get(line)

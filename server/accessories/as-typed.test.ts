@@ -1,0 +1,363 @@
+import { expect, test } from 'vitest'
+import { sumOf, toPaisa } from '../../contract/money.ts'
+import { sql } from '../core/database/database.ts'
+import { checkBooks } from '../testing/books.ts'
+import { addParty, enterItem, piecesOf, readLedger, saved } from '../testing/goods.ts'
+import { startChance } from '../testing/random.ts'
+import { startShop, testApp } from '../testing/shop.ts'
+
+/*
+ * Whatever was edited, deleted or brought back since: an item is worth, and a sale has cost, what it would if all had been typed so
+ * from the start.
+ */
+
+type Valuation = 'avg' | 'fifo'
+type Lines = [qty: number, price: number][]
+
+/** So many cables, and bills of them. */
+async function startWithCables(opening_qty: number, opening_cost: number, valuation: Valuation) {
+  const { id: shop, owner } = await startShop()
+  const party_id = (await addParty(owner)).id
+  const cable = await enterItem(owner, { opening_qty, opening_cost })
+  const choose = (prefs: { valuation: Valuation; allow_negative_stock?: boolean }) =>
+    owner.patch('/shops/current', { item_prefs: prefs })
+  await choose({ valuation })
+  const reason = 'Typed wrong'
+  /** Without the old one it is a new bill. */
+  const write = (kind: 'sale' | 'purchase', lines: Lines, old?: string) =>
+    owner.post(old ? `/${kind}s/${old}/replace` : `/${kind}s`, {
+      ...(kind === 'sale' ? { below_cost_ok: true } : { kind: 'supplier' }),
+      ...(old && { reason, total: sumOf(lines, ([qty, price]) => qty * price) }),
+      party_id,
+      paid: 0,
+      misc: lines.map(([qty, price]) => piecesOf(cable, qty, price)),
+    })
+  const remove = (path: string) => owner.post(`${path}/void`, { reason })
+  return { shop, owner, cable, choose, write, remove }
+}
+
+/** The same lines again are an edit of something else, such as the reference. */
+test.each<{
+  rule: string
+  opening: [qty: number, cost: number]
+  deeds: ([kind: 'sale' | 'purchase', bill: string, lines: Lines | null] | 'value them otherwise')[]
+  avg: { stock: number; profit: number }
+  fifo: { stock: number; profit: number }
+}>([
+  {
+    rule: 'two purchases are edited, the later one first',
+    opening: [30, 150],
+    deeds: [
+      ['purchase', 'P', [[20, 1600]]],
+      ['purchase', 'Q', [[20, 170]]],
+      ['sale', 'S', [[15, 300]]],
+      ['purchase', 'Q', [[20, 170]]],
+      ['purchase', 'P', [[20, 160]]],
+    ],
+    avg: { stock: 8721.43, profit: 2121.43 },
+    fifo: { stock: 8850, profit: 2250 },
+  },
+  {
+    rule: 'a third one is deleted between the two edits',
+    opening: [30, 150],
+    deeds: [
+      ['purchase', 'P', [[20, 1600]]],
+      ['purchase', 'R', [[10, 900]]],
+      ['purchase', 'Q', [[20, 170]]],
+      ['sale', 'S', [[15, 300]]],
+      ['purchase', 'Q', [[20, 170]]],
+      ['purchase', 'R', null],
+      ['purchase', 'P', [[20, 160]]],
+    ],
+    avg: { stock: 8721.43, profit: 2121.43 },
+    fifo: { stock: 8850, profit: 2250 },
+  },
+  {
+    rule: 'a purchase that has the item on two lines is edited twice',
+    opening: [10, 150],
+    deeds: [
+      [
+        'purchase',
+        'P',
+        [
+          [48, 100],
+          [6, 120],
+        ],
+      ],
+      ['sale', 'S', [[5, 300]]],
+      [
+        'purchase',
+        'P',
+        [
+          [48, 100],
+          [6, 120],
+        ],
+      ],
+      [
+        'purchase',
+        'P',
+        [
+          [48, 100],
+          [6, 120],
+        ],
+      ],
+    ],
+    avg: { stock: 6471.56, profit: 951.56 },
+    fifo: { stock: 6270, profit: 750 },
+  },
+  {
+    rule: 'a sale is edited after dearer pieces came',
+    opening: [10, 100],
+    deeds: [
+      ['sale', 'S', [[5, 300]]],
+      ['purchase', 'P', [[10, 200]]],
+      ['sale', 'S', [[5, 300]]],
+    ],
+    avg: { stock: 2500, profit: 1000 },
+    fifo: { stock: 2500, profit: 1000 },
+  },
+  {
+    rule: 'a sale is deleted, and others were made since',
+    opening: [10, 100],
+    deeds: [
+      ['sale', 'S', [[5, 300]]],
+      ['purchase', 'P', [[10, 200]]],
+      ['sale', 'T', [[10, 300]]],
+      ['sale', 'S', null],
+    ],
+    avg: { stock: 1500, profit: 1500 },
+    fifo: { stock: 2000, profit: 2000 },
+  },
+  {
+    rule: 'a sale is edited after the shop has begun to value its items otherwise',
+    opening: [10, 100],
+    deeds: [
+      ['purchase', 'P', [[10, 200]]],
+      ['sale', 'S', [[5, 300]]],
+      'value them otherwise',
+      ['sale', 'S', [[5, 300]]],
+    ],
+    avg: { stock: 2250, profit: 750 },
+    fifo: { stock: 2500, profit: 1000 },
+  },
+])(
+  'stock and profit are those of the bills as they read now: $rule',
+  async ({ opening, deeds, ...figures }) => {
+    for (const valuation of ['avg', 'fifo'] as const) {
+      const { shop, choose, write, remove } = await startWithCables(...opening, valuation)
+      const bills: Record<string, string> = {}
+      for (const deed of deeds) {
+        if (deed === 'value them otherwise') {
+          await choose({ valuation: valuation === 'avg' ? 'fifo' : 'avg' })
+          continue
+        }
+        const [kind, bill, lines] = deed
+        if (lines) bills[bill] = (await saved<{ id: string }>(write(kind, lines, bills[bill]))).id
+        else await saved(remove(`/${kind}s/${bills[bill]}`))
+      }
+      const { inventory, sales, cogs } = (await readLedger(shop)) as Record<string, number>
+      const read = { stock: inventory, profit: Number((-sales! - cogs!).toFixed(2)) }
+      expect({ valuation, ...read }).toEqual({ valuation, ...figures[valuation] })
+      await checkBooks(shop)
+    }
+  },
+)
+
+/** Pieces that came, above 0, or left. */
+interface Step {
+  qty: number
+  /** Of one, in paisa. */
+  cost: number
+  /** The step whose pieces these are: back from their customer, or to their seller. */
+  returns?: Step
+}
+
+/** The truth in plain code, piece by piece. One that was sold before it came costs what the next one does. */
+function live(steps: Step[], valuation: Valuation) {
+  interface Piece {
+    of: Step
+    cost: number
+  }
+  let value = 0
+  const shelf: Piece[] = []
+  const missing: Step[] = []
+  const left = new Map(steps.map((step) => [step, { cost: 0, pieces: [] as Piece[] }]))
+  const byAge = (one: Piece, other: Piece) => steps.indexOf(one.of) - steps.indexOf(other.of)
+  const costOf = (step: Step) => left.get(step)!.cost
+  for (const step of steps) {
+    const { qty, returns } = step
+    const earlier = returns && left.get(returns)!
+    if (qty > 0) {
+      const fresh = () => Array.from({ length: qty }, () => ({ of: step, cost: step.cost }))
+      const came = earlier?.pieces.toSorted(byAge) ?? fresh()
+      for (let never = qty - came.length; never > 0; never--) missing.splice(missing.indexOf(returns!), 1)
+      for (const piece of came) {
+        const cost = earlier && valuation === 'avg' ? earlier.cost / came.length : piece.cost
+        const sale = left.get(missing.shift()!)
+        sale?.pieces.push(piece)
+        if (sale) sale.cost += cost
+        else value += cost
+        if (!sale) shelf.push(piece)
+      }
+      shelf.sort(byAge)
+      continue
+    }
+    const average = value / shelf.length
+    for (let piece = qty; piece < 0; piece++) {
+      const own = shelf.findIndex(({ of }) => of === returns)
+      const [taken] = shelf.splice(Math.max(0, own), 1)
+      if (!taken) missing.push(step)
+      else left.get(step)!.pieces.push(taken)
+      if (taken) left.get(step)!.cost += valuation === 'avg' ? average : taken.cost
+    }
+    const rest = value - (returns ? -qty * returns.cost : costOf(step))
+    // What stays after pieces went back must be worth something: else it is worth its own prices.
+    const isSound = valuation === 'avg' && (!returns || (rest > 0 && shelf.length))
+    value = isSound ? rest : sumOf(shelf, (piece) => piece.cost)
+  }
+  return { qty: shelf.length - missing.length, value, costOf }
+}
+
+interface Line {
+  id: string
+  step: Step
+  /** The return that it came back with. */
+  back?: string
+}
+
+interface Bill {
+  id: string
+  kind: 'sale' | 'purchase'
+  lines: Line[]
+}
+
+test.each<[Valuation, boolean]>([
+  ['avg', false],
+  ['avg', true],
+  ['fifo', false],
+  ['fifo', true],
+])('so they are after a random life (%s, past zero: %s)', async (valuation, allow_negative_stock) => {
+  const { pick } = startChance(24)
+  const { shop, owner, cable, choose, write, remove } = await startWithCables(30, 150, valuation)
+  await choose({ valuation, allow_negative_stock })
+  let steps: Step[] = [{ qty: 30, cost: 15_000 }]
+  let bills: Bill[] = []
+  let counts: Line[] = []
+  const log: string[] = []
+  const quantities = [1, 2, 3, 5, 8]
+  const prices = [100, 120, 150, 160, 200, 1600]
+  const somePieces = (): Lines => pick([[1], [1], [1, 2]]).map(() => [pick(quantities), pick(prices)])
+  const byPlace = (one: Line, other: Line) => steps.indexOf(one.step) - steps.indexOf(other.step)
+  const keptOf = (bill: Bill) => bill.lines.filter(({ back }) => !back).sort(byPlace)
+  const forget = (lines: Line[]) => {
+    steps = steps.filter((step) => !lines.some((line) => line.step === step))
+  }
+
+  async function book(bill: Bill, pieces: Lines) {
+    const { status, body } = await write(bill.kind, pieces, bill.id)
+    if (status >= 300) return
+    const lines = pieces.map(([qty, price], at) => ({
+      id: body.lines[at].id,
+      step: { qty: bill.kind === 'sale' ? -qty : qty, cost: toPaisa(price) },
+    }))
+    const old = keptOf(bill)
+    steps.splice(old[0] ? steps.indexOf(old[0].step) : steps.length, 0, ...lines.map(({ step }) => step))
+    forget(old)
+    if (!bill.id) bills.push(bill)
+    log.push(`${bill.id ? 'edit ' : ''}${bill.kind} ${bills.indexOf(bill)}: ${pieces.join(' + ')}`)
+    Object.assign(bill, { id: body.id, lines: [...lines, ...bill.lines.filter(({ back }) => back)] })
+    const { qty, costOf } = live(steps, valuation)
+    for (const [at, { step }] of lines.entries())
+      if (bill.kind === 'sale' && qty >= 0)
+        expect(body.lines[at].line_total - body.lines[at].profit, log.join('\n')).toBeCloseTo(
+          costOf(step) / 100,
+          0,
+        )
+  }
+
+  const deeds: Record<string, (bill: Bill) => unknown> = {
+    buy: () => book({ id: '', kind: 'purchase', lines: [] }, somePieces()),
+    sell: () => book({ id: '', kind: 'sale', lines: [] }, somePieces()),
+    edit: (bill) => book(bill, somePieces()),
+    'save again': (bill) =>
+      book(
+        bill,
+        keptOf(bill).map(({ step }) => [Math.abs(step.qty), step.cost / 100]),
+      ),
+    async delete(bill) {
+      if ((await remove(`/${bill.kind}s/${bill.id}`)).status >= 300) return
+      log.push(`delete ${bills.indexOf(bill)}`)
+      forget(bill.lines)
+      bills = bills.filter((one) => one !== bill)
+    },
+    async 'bring back'(bill) {
+      const [line] = keptOf(bill)
+      const of = { [bill.kind === 'sale' ? 'invoice_id' : 'purchase_id']: bill.id, line_ids: [line?.id] }
+      const { status, body } = await owner.post(`/returns/${bill.kind}`, { ...of, settlement: 'credit' })
+      if (!line || status >= 300) return
+      log.push(`bring back ${bills.indexOf(bill)}: ${line.step.qty}`)
+      line.back = body.id
+      steps.push({ qty: -line.step.qty, cost: 0, returns: line.step })
+    },
+    async 'save a return again'(bill) {
+      const line = bill.lines.find(({ back }) => back)
+      const sale = { invoice_id: bill.id, line_ids: [line?.id], settlement: 'credit' }
+      const { status, body } = await owner.post(`/returns/${line?.back}/replace`, {
+        reason: 'Typed wrong',
+        sale,
+      })
+      if (!line || status >= 300) return
+      log.push(`save a return again ${bills.indexOf(bill)}: ${line.step.qty}`)
+      line.back = body.id
+    },
+    async 'undo a return'(bill) {
+      const line = bill.lines
+        .filter(({ back }) => back)
+        .sort(byPlace)
+        .at(-1)
+      if (!line || (await remove(`/returns/${line.back}`)).status >= 300) return
+      log.push(`undo a return ${bills.indexOf(bill)}: ${line.step.qty}`)
+      delete line.back
+      steps = steps.filter((step) => step.returns !== line.step)
+    },
+    async count() {
+      const [qty_delta, unit_cost] = [pick(quantities) * pick([1, -1]), pick(prices)]
+      const path = `/accessories/${cable.id}`
+      if ((await owner.post(`${path}/adjust`, { qty_delta, unit_cost, note: 'counted' })).status >= 300)
+        return
+      log.push(`count ${qty_delta}, ${unit_cost}`)
+      const timeline: { id: string; reason?: string }[] = (await owner.get(`${path}/timeline`)).body
+      const { id } = timeline.find((line) => line.reason === 'adjust')!
+      counts.push({ id, step: { qty: qty_delta, cost: toPaisa(unit_cost) } })
+      steps.push(counts.at(-1)!.step)
+    },
+    async 'undo a count'() {
+      const count = pick(counts)
+      const path = `/accessories/${cable.id}/movements/${count?.id}/undo`
+      if (!count || (await owner.post(path, { reason: 'miscounted' })).status >= 300) return
+      log.push(`undo a count ${count.step.qty}`)
+      forget([count])
+      counts = counts.filter((one) => one !== count)
+    },
+  }
+  // Most are as in any shop: were all of them corrections, each would have to begin from the first day.
+  const often = ['buy', 'sell', 'sell', 'bring back', 'bring back', 'save a return again']
+  const bag = [...Object.keys(deeds), ...often, ...often]
+  const { database } = await testApp()
+  await book({ id: '', kind: 'purchase', lines: [] }, somePieces())
+  for (let turn = 0; turn < 100; turn++) {
+    const bill = pick(bills)
+    if (bill) await deeds[pick(bag)]!(bill)
+    else await deeds.buy!({ id: '', kind: 'purchase', lines: [] })
+    const truth = live(steps, valuation)
+    const item = await database.snapshot((tx) =>
+      tx.one<{ qty: number; value: number }>(
+        sql`select qty, value_paisa as value from item where shop_id = ${shop} and id = ${cable.id}`,
+      ),
+    )
+    expect(item.qty, log.join('\n')).toBe(truth.qty)
+    // Of what is missing only the next purchase tells the cost.
+    if (item.qty >= 0) expect(item.value / 100, log.join('\n')).toBeCloseTo(truth.value / 100, 0)
+  }
+  await checkBooks(shop)
+})
