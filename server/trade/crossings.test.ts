@@ -5,6 +5,7 @@ import { checkBooks } from '../testing/books.ts'
 import {
   addParty,
   aSale,
+  asOpened,
   buy,
   enterItem,
   enterPhone,
@@ -73,6 +74,48 @@ test('pieces that were kept for a customer are his again when his bill is delete
   expect(await free()).toBe('6')
   await checkBooks(id)
 })
+
+/** Sold, bought back, sold again and returned: on the shelf, but as the second buyer brought it. */
+test.each(['first sale', 'purchase', 'second sale', 'return'])(
+  'whatever is told of a phone’s papers beforehand holds when they are deleted or edited: its %s',
+  async (name) => {
+    for (const isEdit of [false, true]) {
+      const { id, owner, phone, cable } = await startStockedShop()
+      const sold = await sell(owner, { devices: [unitAt(phone, 45_000)] })
+      const line = await phoneLine(30_000, { imei1: phone.imei1 })
+      const bought = await buy(owner, { devices: [line] })
+      const misc = [piecesOf(cable, 1, 300)]
+      const again = await sell(owner, { devices: [unitAt(phone, 46_000)], misc })
+      const terms = { invoice_id: again.id, line_ids: [again.lines[0]!.id], settlement: 'refund' }
+      const back = await saved<{ id: string }>(owner.post('/returns/sale', terms))
+      const { party_id, kind } = bought
+      const papers = {
+        'first sale': ['sale', `/sales/${sold.id}`, asOpened(sold)],
+        purchase: [
+          'purchase',
+          `/purchases/${bought.id}`,
+          { party_id, kind, devices: [line], paid: 0, reason },
+        ],
+        'second sale': [
+          'sale',
+          `/sales/${again.id}`,
+          asOpened(await saved<Sale>(owner.get(`/sales/${again.id}`))),
+        ],
+        return: ['saleReturn', `/returns/${back.id}`, { reason, sale: terms }],
+      } as const
+      const [type, path, edit] = papers[name as keyof typeof papers]
+      const check = await saved<{ ok: boolean }>(
+        owner.get(`/delete-check/${type}/${path.split('/')[2]}?to_edit=${isEdit}`),
+      )
+      const { status, body } = await owner.post(
+        `${path}/${isEdit ? 'replace' : 'void'}`,
+        isEdit ? edit : { reason },
+      )
+      expect([isEdit, check.ok], JSON.stringify(body)).toEqual([isEdit, status < 300])
+      await checkBooks(id)
+    }
+  },
+)
 
 test('two bills that each took the same pieces, with an undone return between them, can both be deleted', async () => {
   const { id, owner } = await startShop()

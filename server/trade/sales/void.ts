@@ -50,11 +50,11 @@ export async function listSaleBlockers(
       rupees(amount_paisa), '/payments?id=' || payment.id
     from sale join payment on payment.shop_id = sale.shop_id and payment.id = any(array[change_payment_id, advance_payment_id])
     where sale.shop_id = ${shop} and sale.id = ${sale.id} and payment.voided_at is null`)
-  const isBack = toEdit ? await findReturnedMoves(tx, shop, 'sale', sale.id) : () => false
+  const isBack = await findReturnedMoves(tx, shop, 'sale', sale.id)
   const ofUnits = (await listMovedUnits(tx, shop, sale.id))
-    // A unit that has only come back is told by its return.
-    .filter(({ moved_on }) => moved_on && moved_on.type !== 'sale_return')
-    .filter((move) => !isBack(move))
+    .filter(({ moved_on }) => moved_on)
+    // A unit that has only come back from this sale is told by its return, which holds no edit.
+    .filter((move) => !isBack(move) || (!toEdit && move.moved_on?.type !== 'sale_return'))
     .map(
       ({ unit }): DeleteBlocker => ({
         code: 'moved_after_sale',
