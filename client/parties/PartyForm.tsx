@@ -5,7 +5,14 @@ import { useShopQuery } from '../foundation/connection/queries.ts'
 import { areAnswered, usePartiesQuery } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
-import { digitsOnly, foldDigits, formatCnic, isValidPhone, phoneForApi } from '../foundation/format/index.ts'
+import {
+  digitsOnly,
+  foldDigits,
+  formatCnic,
+  isValidPhone,
+  phoneForApi,
+  withForeignPlus,
+} from '../foundation/format/index.ts'
 import {
   Button,
   CardList,
@@ -38,7 +45,7 @@ export interface NewParty {
 /** What somebody was looked for by is what is known of him. */
 export function newPartyOf(search: string): NewParty {
   // "Ali ph 0345 1234567": the word is the number's.
-  const typed = foldDigits(search.trim()).replace(
+  const typed = withForeignPlus(foldDigits(search.trim())).replace(
     /(^|\P{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\s.:#-]*)+(?=\+?\d[\d\s()-]{8,}\d)/giu,
     '$1',
   )

@@ -193,6 +193,7 @@ test('a new person begins as what was looked for, each part in its field', () =>
   expect(
     [
       ...['Ali 2', '۰۳۴۵ ۱۲۳۴۵۶۷', 'Ali (0345 1234567)', '3520212345671', '+34 612 345 678'],
+      ...['8613812345678', 'Wang 86 138 1234 5678'],
       ...['0333 4455 66778', '4567', '352021234567'],
       'Ali 35202-1234567-1 0345 1234567',
       'Shop no 2 Ali CNIC 35202-1234567-1 ph no. 0345 1234567 Lahore',
@@ -203,6 +204,8 @@ test('a new person begins as what was looked for, each part in its field', () =>
     { name: 'Ali', phone: '03451234567' },
     { cnic: '35202-1234567-1' },
     { phone: '+34612345678' },
+    { phone: '+8613812345678' },
+    { name: 'Wang', phone: '+8613812345678' },
     { notWhole: '0333 4455 66778' },
     { notWhole: '4567' },
     { notWhole: '352021234567' },

@@ -47,3 +47,12 @@ export function phoneForApi(text: string): string {
       .replace(/^(?:\+|00)920?(?=[1-9])/, '0')
   )
 }
+
+/** Whether 13 digits are a number from abroad without its plus: no identity card begins as these countries' mobile numbers do. */
+const isForeignMobile = (digits: string) => /^(234[7-9]|491[5-7]|628|861[3-9]|8801[3-9])/.test(digits)
+
+/** In a text with Latin digits, such numbers get the plus that tells them from identity cards. */
+export const withForeignPlus = (text: string) =>
+  text.replace(/(^|[^\d+])(\d(?:[\s-]?\d){12})(?!\d)/g, (whole, before, number) =>
+    isForeignMobile(compact(number)) ? `${before}+${number}` : whole,
+  )

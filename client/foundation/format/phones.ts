@@ -2,12 +2,13 @@ import {
   parseForeign,
   parseInternational,
   phoneForApi,
+  withForeignPlus,
   withoutZeros,
 } from '../../../contract/typed/phones.ts'
 import { type Country, pakistan } from './countries.ts'
 import { digitsOnly } from './numbers.ts'
 
-export { parseInternational, phoneForApi }
+export { parseInternational, phoneForApi, withForeignPlus }
 
 /** The ten digits after the zero, however the number was written. */
 export function pakistaniNational(text: string): string {
