@@ -500,6 +500,22 @@ test('resuming a held sale holds the bill in progress first, and brings nothing 
   expect([total(), values('Cash given by the customer')]).toEqual(['Rs. 200', ['']])
 })
 
+test('the items of a held sale go at their prices of now, but for those that were typed', async () => {
+  const held = { ...glass, accessory_id: 'glass', priced_for: null, min_price: 150 }
+  const misc = [
+    { ...held, auto: true },
+    { ...held, key: 'typed', accessory_id: 'typed' },
+  ]
+  serve({
+    'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc } })],
+    'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 260, qty: 2 }),
+  })
+  await open()
+  await tap(button(/^Held sales/))
+  await tap(button('Resume'))
+  await waitFor(() => expect(values('Unit price')).toEqual(['260', '200']))
+})
+
 test('a bill stays while it cannot be held, and is held under its customer’s name', async () => {
   const answers: Answers = { 'POST /sales/held': refusal(500) }
   const requests = serve(answers)

@@ -37,10 +37,12 @@ export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
   const { pay = newPaymentDraft(), ...cart } = held.cart as unknown as Partial<SaleCart>
   const checked = await Promise.all((cart.lines ?? []).map(checkLine))
   const lines = checked.filter((line) => typeof line !== 'string')
+  // What an item costs is looked up anew, unless its price was typed.
+  const misc = (cart.misc ?? []).map(({ priced_for, ...line }) => line)
   return {
     gone: checked.length - lines.length,
     areSold: !checked.includes('away'),
-    bill: { ...newBill(), ...cart, lines, payment: pay },
+    bill: { ...newBill(), ...cart, lines, misc, payment: pay },
   }
 }
 
