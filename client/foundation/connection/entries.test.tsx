@@ -9,9 +9,9 @@ import { emptyOutbox } from '../../testing/outbox.ts'
 import { Address } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
-import type { SavedBefore } from './entries.ts'
+import { type SavedBefore, sendEntry } from './entries.ts'
 import { LateNewsBar } from './LateNewsBar.tsx'
-import { forgetLateNews, tellLate, useLateNews } from './lateNews.ts'
+import { forgetLateNews, pageOf, tellLate, useLateNews } from './lateNews.ts'
 import { useOutbox } from './outbox.ts'
 import { useShopQuery } from './queries.ts'
 import { queryCache } from './queryCache.ts'
@@ -128,6 +128,21 @@ test('typed anew after a lost answer it may be another entry: the server is told
   expect(second).toBe(first)
   expect(another).not.toBe(first)
   expect(requests.map(({ headers }) => headers['X-Typed-Anew'])).toEqual([undefined, 'yes', undefined])
+})
+
+test.each([
+  { what: 'an old balance', path: 'ledger/parties/sajid/opening-balance', page: '/parties/sajid' },
+  { what: 'a change of the stock', path: 'accessories/cable/adjust', page: '/accessories/cable' },
+  { what: 'a rise of all prices', path: 'accessories/bulk-price', page: '/accessories' },
+])('$what that is typed anew after a lost answer isn’t booked twice unasked', async ({ path, page }) => {
+  const answers = [refusal(502), refusal(409, 'saved_before')]
+  const requests = serve({}, () => answers.shift())
+  const write = { method: 'POST', path: `/api/v1/${path}`, body: { amount: 5_000 }, shopId: 'shop' }
+  const save = (key: string) => sendEntry({ key, end() {} }, write).catch((error) => error)
+  await save('first')
+  const error = (await save('anew')) as SavedBefore
+  expect(requests.map(keyOf)).toEqual(['first', 'first'])
+  expect(pageOf(error.path, error.saved)).toBe(page)
 })
 
 test('typed anew while one like it waits on the device it is asked about, and not told as saved', async () => {

@@ -51,8 +51,13 @@ useSession.subscribe(({ me }, before) => {
   if (before.me && me?.user.id !== before.me.user.id) forgetLateNews()
 })
 
-/** Of a new entry, by the address that it is sent to without its ids. What has no name here stands on its own page. */
+/**
+ * Of what adds to books or stock, by the address that it is sent to without its id: entered twice it counts twice. What has no name
+ * here stands on its own page.
+ */
 const names: Record<string, TextKey> = {
+  'accessories/adjust': 'acc.adjust',
+  'accessories/bulk-price': 'acc.bulkPrice',
   exchanges: 'exchange.title',
   'returns/sale': 'counter.returnJob',
   'returns/purchase': 'pret.button',
@@ -61,13 +66,15 @@ const names: Record<string, TextKey> = {
   transfers: 'transfer.title',
   'installments/collect': 'inst.title',
   'ledger/transfers': 'cash.transfers',
+  'ledger/parties/opening-balance': 'old.title',
   loans: 'loan.title',
 }
 const partsOf = (path: string) => path.replace(/^\/api\/v1\//, '').split('/')
 
 export function nameOfNew(method: string, path: string): string | undefined {
   const parts = partsOf(path)
-  const key = method === 'POST' && names[parts.length === 3 ? `${parts[0]}/${parts[2]}` : parts.join('/')]
+  const words = parts.filter((_, at) => at === 0 || at !== parts.length - 2)
+  const key = method === 'POST' && names[words.join('/')]
   return key ? currentTranslator()(key) : undefined
 }
 
@@ -75,6 +82,8 @@ const withOwnPages = ['sales', 'purchases', 'repairs', 'transfers', 'installment
 /** The page of a saved record, by the address that it was sent to. Some stand only in their list. */
 export function pageOf(path: string, { id }: SavedRecord): string | undefined {
   const [subject = '', own, action] = partsOf(path)
+  // An old balance: it stands on his khata.
+  if (own === 'parties') return `/parties/${action}`
   const record = id ?? (action && own)
   if (withOwnPages.includes(subject)) return record ? `/${subject}/${record}` : `/${subject}`
   return {
