@@ -112,6 +112,8 @@ export const Purchase = openTo(
     reference: word,
     supplier_invoice_no: word,
     due_date: date.nullable(),
+    /** Of what is due: what the seller owes the shop himself, and is told to be set against it. */
+    held: money,
     void_reason: word,
     /** The bill that took its place when it was edited. */
     replaced_by: successor,

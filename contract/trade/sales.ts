@@ -145,6 +145,8 @@ export const Sale = SaleRow.extend({
   /** Of the money that came with it, what paid the lines that did not come back: with that an edit begins. */
   paid_for_rest: money,
   due_date: date.nullable(),
+  /** Of what is due: his money that the shop holds and that has paid no bill yet. His paper asks only for the rest. */
+  held: money,
   cash_tendered: money.nullable(),
   khata_adjust: money,
   installment_plan_id: word,

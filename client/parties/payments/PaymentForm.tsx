@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
 import type { Direction, PaymentResult } from '../../../contract/ledger/payments.ts'
-import { sumRupees } from '../../../contract/money.ts'
+import { less, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -27,6 +27,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty, partyFacts } from '../partyFacts.tsx'
 import { BillBand } from './BillBand.tsx'
 import { type BillTarget, mergeTargets, spread } from './billTargets.ts'
+import { HeldMoney } from './HeldMoney.tsx'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
 import { PaymentSaved } from './PaymentSaved.tsx'
 import {
@@ -79,11 +80,12 @@ export function PaymentForm({
   const { pick } = useUiLanguage()
   const bills = mergeTargets(allocations)
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
+  const isIn = direction === 'in'
+  const held = less(owed, Math.max(0, isIn ? party.balance : -party.balance))
   const [amount, setAmount] = useState(() => String(owed || firstAmount || ''))
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(firstDueDate)
   const [notes, setNotes] = useState(firstNotes)
-  const isIn = direction === 'in'
   const texts = (lending ? lendingTexts : khataTexts)[direction]
 
   const payment = useShopMutation('POST', () => '/api/v1/payments', {
@@ -132,6 +134,7 @@ export function PaymentForm({
       <SayLine k={texts.say} className="text-muted" />
       {!partyShown && <PartyCard party={party} />}
       {bills.length > 0 && <BillBand bills={bills} owed={owed} direction={direction} />}
+      <HeldMoney direction={direction} due={owed} held={held} />
       {lending && (
         <div className="flex items-center gap-1.5">
           <Text text={lendingHints[direction]} size="sm" tone="muted" />

@@ -146,6 +146,11 @@ describe('a payment', () => {
     ).toEqual(expected)
   })
 
+  test('for a bill says how much of it the shop holds already', async () => {
+    await show({ allocations: [bill('a', 15_000)] })
+    screen.getByText(/hold Rs. 2,000 of his money.*Only Rs. 13,000/)
+  })
+
   test('for some phones of a bill settles those phones', async () => {
     await show({ allocations: [bill('a', 2000, { device_id: 'x' }), bill('a', 1500, { device_id: 'y' })] })
     expect(screen.getAllByText('INV-a')).toHaveLength(1)

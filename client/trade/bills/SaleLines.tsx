@@ -6,6 +6,7 @@ import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
 import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { HeldMoney } from '../../parties/payments/HeldMoney.tsx'
 import { LotRows } from '../LotRows.tsx'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
@@ -110,6 +111,7 @@ export function SaleSums({ sale }: { sale: Sale }) {
           help="common.remaining"
           v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
         />
+        <HeldMoney direction="in" due={sale.balance_due} held={sale.held} />
         {/* Returns are not taken off: of a bill that came back whole it would be told although nothing was earned. */}
         {profit !== null && sale.status !== 'returned' && (
           <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />

@@ -76,6 +76,16 @@ test.each([
   expect(screen.getByTestId('sale-sums').textContent).toContain(sums)
 })
 
+test.each([
+  ['/sales/1', /hold Rs. 10,000 of his money.*Only Rs. 30,000 is left to get/],
+  ['/purchases/1', /owes you Rs. 10,000.*Only Rs. 30,000 is left to pay/],
+])('%s says beside the rest of the bill what its paper or message asks for', async (page, words) => {
+  const money = { balance_due: 40_000, held: 10_000 }
+  serve({ 'GET /sales/:id': aBill(money), 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], ...money }) })
+  await open(page)
+  screen.getByText(words)
+})
+
 test('phones alike are one row with their sums, which opens into them; the returned ones are another', async () => {
   const phones = Array.from({ length: 50 }, (_, n) =>
     aRecord(SaleLine, {

@@ -49,6 +49,10 @@ export const onKhata = sql`least(${duePaisa}, greatest(0, case debt.direction wh
   where later.shop_id = debt.shop_id and later.party_id = debt.party_id and later.direction = debt.direction and later.due_paisa > 0
     and later.document_type <> 'opening_balance' and (later.day, later.created_at) > (debt.day, debt.created_at)
 )))::bigint`
+/** The rest of a bill's due, of `debt`: money of his that the shop holds, and that no paper, message or screen asks for again. */
+export const heldPaisa = sql`coalesce((
+  select ${duePaisa} - ${onKhata} from party where party.shop_id = debt.shop_id and party.id = debt.party_id
+), 0)`
 const terms = sql`rest_paisa, months, monthly_paisa, due_day, first_due,
   ${paidLaterPaisa} as settled_paisa, ${duePaisa} as remaining_paisa, ${onKhata} as khata_paisa,
   case when sale.voided_at is not null or (sale.is_returned and ${duePaisa} = 0) then 'void' when cancelled_at is not null then 'cancelled'

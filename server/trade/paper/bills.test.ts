@@ -189,7 +189,7 @@ test('the page behind the code says how the bill was paid, and by when the rest 
   ])
 })
 
-test('paper, code and message ask for no more than he owes, and name his money that the shop holds', async () => {
+test('paper, code, message and the shop’s own page ask for no more than he owes, and name his money that the shop holds', async () => {
   const { owner } = await startShop()
   await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
   const ali = await addParty(owner, 'Ali', { phone: '03214445556' })
@@ -213,6 +213,7 @@ test('paper, code and message ask for no more than he owes, and name his money t
     'partial',
     [0, 10_000, 10_000],
   ])
+  expect(await saved(owner.get(`/sales/${plan.id}`))).toMatchObject({ balance_due: 30_000, held })
   expect((await owner.get('/notifications')).body[0].body).toContain(
     'Your money with the shop: Rs. 10,000\nOn udhaar: Rs. 20,000\nRs. 10,000 is due on 01-03-2099.\nYour khata now stands at Rs. 20,000.',
   )
@@ -220,10 +221,11 @@ test('paper, code and message ask for no more than he owes, and name his money t
   const sana = await addParty(owner, 'Sana')
   const old = await sell(owner, { party_id: sana.id, misc: [cable], paid: 200, due_date: '2099-02-01' })
   const line = { description: 'Old phone', qty: 1, unit_cost: 800 }
-  await buy(owner, { party_id: sana.id, misc: [line], paid: 0 })
+  const bought = await buy(owner, { party_id: sana.id, misc: [line] })
   const page = await printed(owner, old.id)
   expect(page).toContain('Your money with the shop Rs. 800 Nothing is left to pay.')
   expect(await checkOf(old.id)).toMatchObject({ paid: 200, held: 800, due: 0, due_date: null, state: 'paid' })
+  expect(await saved(owner.get(`/purchases/${bought.id}`))).toMatchObject({ balance_due: 800, held: 800 })
 })
 
 test('a phone that came back takes its installments along, until the return is deleted', async () => {

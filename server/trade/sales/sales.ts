@@ -26,6 +26,7 @@ import {
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
 import { carryGoods } from '../carried.ts'
+import { heldPaisa } from '../installments/plans.ts'
 import { bookSale, nextSaleNumber } from './book.ts'
 import { listSaleBlockers, takeBackSale } from './void.ts'
 
@@ -135,7 +136,8 @@ function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
     select ${rowColumns}, ${billToken('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('sale')} as sent_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
-      rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('sale')}) as paid_for_rest, debt.due_date, void_reason,
+      rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('sale')}) as paid_for_rest, debt.due_date,
+      rupees(${heldPaisa}) as held, void_reason,
       (select json_build_object('id', id, 'no', no) from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       rupees(tendered_paisa) as cash_tendered, override_reason, rupees(${saleProfitPaisa}) as profit,
       rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = change_payment_id), 0)) as khata_adjust,

@@ -19,6 +19,7 @@ import {
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { HeldMoney } from '../../../parties/payments/HeldMoney.tsx'
 import { paymentSummary } from '../../../parties/payments/paymentSummary.ts'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { ExchangeActions } from '../../exchange/ExchangeActions.tsx'
@@ -157,6 +158,7 @@ function Sums({ purchase }: Props) {
         />
       )}
       <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
+      <HeldMoney direction="out" due={balance_due} held={purchase.held} />
       {balance_due > 0 && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
     </div>
   )
