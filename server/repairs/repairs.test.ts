@@ -480,7 +480,12 @@ describe('a part that is in a repaired phone', () => {
   })
 
   test.each<[string, (job: Awaited<ReturnType<typeof fitCables>>['job']) => Promise<unknown>]>([
-    ['is taken off the bill', (job) => job.bill(1_000, 1)],
+    [
+      'is taken off the bill, which is changed before and saved again after',
+      async (job) => {
+        for (const cables of [5, 1, 1]) await job.bill(1_000, cables)
+      },
+    ],
     ['goes with a cancelled job', (job) => saved(job.post('cancel', { reason: 'Not his' }))],
     ['is taken out, for the phone could not be fixed', (job) => job.become('returned_unrepaired')],
   ])('and had been counted as missing is missing again when it %s', async (_, takeOut) => {
