@@ -106,6 +106,33 @@ test.each<{
     fifo: { stock: 6270, profit: 750 },
   },
   {
+    rule: 'what has the item on two lines is deleted',
+    opening: [10, 150],
+    deeds: [
+      [
+        'purchase',
+        'P',
+        [
+          [48, 100],
+          [6, 120],
+        ],
+      ],
+      ['sale', 'S', [[5, 300]]],
+      [
+        'sale',
+        'T',
+        [
+          [2, 300],
+          [3, 310],
+        ],
+      ],
+      ['sale', 'T', null],
+      ['purchase', 'P', null],
+    ],
+    avg: { stock: 750, profit: 750 },
+    fifo: { stock: 750, profit: 750 },
+  },
+  {
     rule: 'a sale is edited after dearer pieces came',
     opening: [10, 100],
     deeds: [
