@@ -149,16 +149,19 @@ function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Mi
 
 /** Takes up to so many pieces, oldest first. */
 function runDown(batches: Batch[], qty: number): Taking[] {
+  const takings: Taking[] = []
   let left = qty
-  return batches.flatMap((batch) => {
+  for (const batch of batches) {
+    if (!left) break
+    if (!batch.qty) continue
     const taken = Math.min(left, batch.qty)
-    if (!taken) return []
     const value = partOf(batch.value, taken, batch.qty)
     batch.qty -= taken
     batch.value -= value
     left -= taken
-    return [{ batch: batch.id, qty: taken, value }]
-  })
+    takings.push({ batch: batch.id, qty: taken, value })
+  }
+  return takings
 }
 
 /**
