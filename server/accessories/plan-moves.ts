@@ -303,23 +303,25 @@ interface Movement extends MovedItem, Found {
 
 /**
  * All that has moved the items since the first of the movements that are undone or replaced now. Where one since then has undone or
- * replaced an earlier one, it begins with that.
+ * replaced an earlier one, it begins with that. Each step back looks only at what no step has seen yet (`until`): a busy shop that
+ * corrects yesterday's bills every day goes back hundreds of them.
  */
 async function listPast(tx: Transaction, shop: string, undoes: string[], replaces: string | null = null) {
   if (!undoes.length && !replaces) return []
   return listLong<Movement>(
     tx,
     sql`
-    with recursive since (item_id, seq) as (
-      select item_id, min(coalesce(came_seq, seq)) from item_movement
+    with recursive since (item_id, seq, until) as (
+      select item_id, min(coalesce(came_seq, seq)), 9223372036854775807 from item_movement
       where shop_id = ${shop} and (id = any(${undoes}::uuid[]) or document_id = ${replaces}) group by item_id
       union
-      select since.item_id, earlier.seq from since cross join lateral (
+      select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
           -- What just came back did so as its takings say, unless others were still missing.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta)
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
+          and movement.seq < until
       ) earlier where earlier.seq < since.seq
     )
     select id, item_id as item, coalesce(came_seq, seq) as place, qty_delta, value_paisa, takings, difference_paisa as difference,
