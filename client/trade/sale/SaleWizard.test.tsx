@@ -190,6 +190,25 @@ test('without internet an item is found by the code of the dealer or branch that
   await waitFor(() => expect(total()).toBe('Rs. 300'))
 })
 
+test('a box that missed stays in sight when the one that was scanned right after it arrives', async () => {
+  const arrive: ((what: Partial<BarcodeLookup>) => void)[] = []
+  serve({
+    'GET /barcodes/lookup': () => new Promise((given) => arrive.push((what) => given(found(what)))),
+    'GET /accessories/:id/price': aRecord(ItemSalePrice, { qty: 2, price: 300 }),
+  })
+  await open()
+  for (const code of ['UNKNOWN', 'CABLE-01']) await scan(code)
+  await act(async () => arrive[0]!({}))
+  await act(async () => arrive[1]!({ item: cable, sellable: true }))
+  await waitFor(() => expect(total()).toBe('Rs. 300'))
+  screen.getByText('UNKNOWN')
+
+  await scan('CABLE-01')
+  await act(async () => arrive[2]!({ item: cable, sellable: true }))
+  await waitFor(() => expect(total()).toBe('Rs. 600'))
+  expect(screen.queryByText('UNKNOWN')).toBeNull()
+})
+
 test('a bill is not completed while the item that was just scanned is still on its way', async () => {
   let arrive = () => {}
   const requests = serve({

@@ -23,11 +23,13 @@ export function useGoodsScans(addUnit: (unit: Device) => void, addItem: (item: I
   const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
+      const before = missed
       setAwaited((count) => count + 1)
       const scanned = await lookUp(code).catch((error: unknown): Scanned => ({ missed: { error } }))
       setAwaited((count) => count - 1)
       beep('missed' in scanned ? 'error' : 'ok')
-      setMissed('missed' in scanned ? scanned.missed : undefined)
+      // As in a sale.
+      setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
       if ('unit' in scanned) addUnit(scanned.unit)
       if ('item' in scanned) addItem(scanned.item)
     },

@@ -1,4 +1,4 @@
-import { act, screen } from '@testing-library/react'
+import { act, screen, waitFor } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem } from '../../../contract/accessories/items.ts'
@@ -116,21 +116,23 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
   })
 })
 
-test('a transfer waits for the scan that is still being looked up', async () => {
+test('a transfer waits for the scans that are still being looked up, and names one that missed among them', async () => {
   onTestFinished(installScanListener())
-  let arrive = () => {}
+  const arrive: ((found: Partial<BarcodeLookup>) => void)[] = []
   serve({
     'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
     'GET /devices/:id': aRecord(Device, { id: 'a15', status: 'in_stock' }),
-    'GET /barcodes/lookup': () => new Promise((given) => (arrive = () => given(aRecord(BarcodeLookup, {})))),
+    'GET /barcodes/lookup': () =>
+      new Promise((given) => arrive.push((found) => given(aRecord(BarcodeLookup, found)))),
   })
   await openScreen(<TransferNewPage />, 'owner', '/transfers/new?device=a15')
   const send = screen.getByRole('button', { name: 'Send now' })
-  await scan('LATE')
+  for (const code of ['UNKNOWN', 'PHONE']) await scan(code)
+  await act(async () => arrive[0]!({}))
   expect(isOff(send)).toBe(true)
-  await act(async () => arrive())
-  await screen.findByText('Item not found')
-  expect(isOff(send)).toBe(false)
+  await act(async () => arrive[1]!({ device: aRecord(BarcodeLookup.shape.device.unwrap(), { id: 'a15' }) }))
+  await waitFor(() => expect(isOff(send)).toBe(false))
+  screen.getByText('Item not found')
 })
 
 test('a shop of accessories alone is asked for its items once', async () => {

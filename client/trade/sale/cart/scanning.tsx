@@ -37,13 +37,14 @@ interface Options {
   sellsPastZero: boolean
 }
 
-/** Puts what is scanned on the bill. Gives the last code that missed, until one is taken, and those that are still on their way. */
+/** Puts what is scanned on the bill. Gives the last code that missed, until a later one is taken, and those still on their way. */
 export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsPastZero }: Options) {
   const [missed, setMissed] = useState<MissedScan>()
   const [awaited, setAwaited] = useState<string[]>([])
 
   async function take(code: string) {
     if (isLocked()) return beep('error')
+    const before = missed
     const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
     setAwaited((codes) => [...codes, code])
     const scanned = isOnline()
@@ -51,7 +52,8 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
       : fromDevice()
     setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
     beep('missed' in scanned ? 'error' : 'ok')
-    setMissed('missed' in scanned ? scanned.missed : undefined)
+    // One that has missed since this one was scanned stays in sight: its box lies among the others.
+    setMissed((now) => ('missed' in scanned ? scanned.missed : now === before ? undefined : now))
     if ('unit' in scanned) cart.addUnits([scanned.unit], true)
     if ('item' in scanned) cart.addItemLine(scanned.item)
   }
