@@ -1,10 +1,12 @@
-import { screen } from '@testing-library/react'
+import { screen, waitFor } from '@testing-library/react'
 import { expect, test } from 'vitest'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { refreshShop } from '../../foundation/connection/queries.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aParty } from '../../testing/records.ts'
 import { isOff, openScreen, tap } from '../../testing/screen.tsx'
-import { serve } from '../../testing/server.ts'
+import { type Answers, serve } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
 
@@ -40,9 +42,21 @@ test('what is not paid now goes on the khata by name, and one tap on the differe
 })
 
 test('until a price is typed the new phone goes at its asking price of now, whatever the list said', async () => {
-  serve({ 'GET /devices/:id': aUnit({ asking_price: 43_000 }) })
+  const answers: Answers = { 'GET /devices/:id': aUnit() }
+  serve(answers)
   const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
   presetDrafts('exchange.', { step: 2, party: aParty(), old, phone: aUnit() })
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
-  expect(screen.getByLabelText<HTMLInputElement>('Sale price').value).toBe('43,000')
+  let arrive = () => {}
+  const now = new Promise<Device>((given) => (arrive = () => given(aUnit({ asking_price: 43_000 }))))
+  answers['GET /devices/:id'] = () => now
+  void refreshShop()
+  // He would go on at the old one.
+  await waitFor(() => expect(isOff(screen.getByRole('button', { name: '…' }))).toBe(true))
+  const price = screen.getByLabelText<HTMLInputElement>('Sale price')
+  expect(price.value).toBe('45,000')
+  arrive()
+  await waitFor(() => expect(price.value).toBe('43,000'))
+  await tap(screen.getByRole('button', { name: 'Next' }))
+  screen.getByText('Rs. 23,000 is not paid now and goes on the khata of Ali')
 })

@@ -50,7 +50,8 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
   const { step, party, old, money } = draft
   // Its ID check may be done by now.
-  const phone = useDeviceQuery(draft.phone?.id).data ?? draft.phone
+  const record = useDeviceQuery(draft.phone?.id)
+  const phone = record.data ?? draft.phone
   const price = draft.price ?? (phone?.asking_price ? String(Math.round(phone.asking_price)) : '')
   const [saved, setSaved] = useState<SavedExchange>()
   const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
@@ -122,7 +123,15 @@ function Wizard({ onNext }: { onNext: () => void }) {
             </JustOpened>
           ) : (
             <BottomBar>
-              <Button full data-main text="common.next" missing={missing} onClick={() => go(shown + 1)} />
+              <Button
+                full
+                data-main
+                text="common.next"
+                missing={missing}
+                // The last step shows what he pays: not at yesterday's price.
+                loading={shown === 2 && draft.price === null && record.isFetching}
+                onClick={() => go(shown + 1)}
+              />
             </BottomBar>
           )}
         </>
