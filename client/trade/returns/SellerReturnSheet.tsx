@@ -40,12 +40,19 @@ interface Props {
   lineIds?: string[]
 }
 
-/** Bought goods go back to their seller. Each opening starts afresh. */
-export const SellerReturnSheet = ({ open, ...props }: Props) => (
-  <BottomSheet open={open} onClose={props.onClose} title="pret.title">
-    <SellerReturn {...props} />
-  </BottomSheet>
-)
+/** Bought goods go back to their seller. Each opening starts afresh, by the bill as it is now: he may have been paid since. */
+export function SellerReturnSheet({ open, purchase, ...props }: Props) {
+  const now = useFreshAnswer({ url: open ? `/api/v1/purchases/${purchase.id}` : null })
+  return (
+    <BottomSheet open={open} onClose={props.onClose} title="pret.title">
+      {now.data ? (
+        <SellerReturn purchase={now.data} {...props} />
+      ) : (
+        <LoadState error={now.error} retry={now.again} />
+      )}
+    </BottomSheet>
+  )
+}
 
 const reasonCodes = { faulty: 'fault', notWanted: 'not_selling', other: 'other' } as const
 type Why = keyof typeof reasonCodes

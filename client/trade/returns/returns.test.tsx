@@ -293,6 +293,7 @@ test('a return to the seller takes the given line, and cannot be confirmed while
   const lines = ['a', 'b'].map((id) => aRecord(PurchaseLine, { id, device_label: id, net_cost: 30_000 }))
   const previews = [{ ok: false }, { ok: true, token: 'seen' }]
   const requests = serve({
+    'GET /purchases/:id': aRecord(Purchase, { id: 'bill', lines }),
     'GET /ledger/accounts': accounts,
     'POST /returns/purchase/preview': () => previews.shift(),
     'POST /returns/purchase': made,
@@ -300,7 +301,8 @@ test('a return to the seller takes the given line, and cannot be confirmed while
   await openScreen(
     <SellerReturnSheet
       open
-      purchase={aRecord(Purchase, { id: 'bill', lines })}
+      // Paid since: all of its money comes back.
+      purchase={aRecord(Purchase, { id: 'bill', lines, balance_due: 60_000 })}
       lineIds={['b']}
       onClose={() => {}}
     />,
@@ -352,6 +354,7 @@ test.each([
   serve({
     'GET /ledger/accounts': accounts,
     'GET /sales/:id': soldFifty,
+    'GET /purchases/:id': boughtFifty,
     'GET /barcodes/lookup': ({ query }: Asked) =>
       aRecord(BarcodeLookup, { device: query.code === 'VQ000007' ? sticker : null }),
   })
