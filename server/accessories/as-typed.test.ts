@@ -190,6 +190,20 @@ test.each<{
   },
 )
 
+test('a sale from before movements kept how they were valued costs what it did, however the shop values its items since', async () => {
+  const { shop, choose, write } = await startWithCables(10, 100, 'avg')
+  await saved(write('purchase', [[10, 200]]))
+  const sale = await saved<{ id: string }>(write('sale', [[5, 300]]))
+  const { database } = await testApp()
+  await database.transaction(async (tx) => {
+    await tx.run(sql`update item_movement set valuation = null where shop_id = ${shop}`)
+    await tx.run(sql`update shop set valued_before = null where id = ${shop}`)
+  })
+  await choose({ valuation: 'fifo' })
+  await saved(write('sale', [[5, 300]], sale.id))
+  expect(await readLedger(shop)).toMatchObject({ inventory: 2250, cogs: 750 })
+})
+
 /** Pieces that came, above 0, or left. */
 interface Step {
   qty: number

@@ -325,8 +325,9 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       ) earlier where earlier.seq < since.seq
     )
     select id, item_id as item, coalesce(came_seq, seq) as place, qty_delta, value_paisa, takings, difference_paisa as difference,
-      valuation, undoes_id as undoes, reason = 'return' as is_return, document_id is not distinct from ${replaces} as is_replaced,
-      reservations, average_before_paisa as average_before, price_before_paisa as price_before
+      coalesce(valuation, (select valued_before from shop where id = ${shop})) as valuation, undoes_id as undoes,
+      reason = 'return' as is_return, document_id is not distinct from ${replaces} as is_replaced, reservations,
+      average_before_paisa as average_before, price_before_paisa as price_before
     from item_movement movement join (select item_id, min(seq) as first from since group by item_id) since using (item_id)
     where shop_id = ${shop} and seq >= first order by seq`,
   )

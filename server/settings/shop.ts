@@ -22,7 +22,8 @@ export const shopSettings = (files: FileStore) =>
         update shop set name = coalesce(${name ?? null}, name),
           -- The settings page sends null for a name that it doesn't show.
           name_ur = coalesce(${name_ur ?? null}, name_ur),
-          city = case when ${city !== undefined} then ${city ?? null} else city end
+          city = case when ${city !== undefined} then ${city ?? null} else city end,
+          valued_before = coalesce(valued_before, ${before.item_prefs.valuation})
         where id = ${asker.shop}`)
       await tx.run(sql`
         update business set fingerprint_staff = coalesce(${fingerprint_staff ?? null}, fingerprint_staff)
