@@ -21,7 +21,6 @@ import {
   Card,
   ErrorNote,
   HelpButton,
-  JustOpened,
   Notice,
   Text,
 } from '../../foundation/kit/index.ts'
@@ -142,16 +141,13 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
 
       {sheet?.name === 'money' && (
         <BottomSheet open onClose={close} title={sheet.direction === 'in' ? 'lending.take' : 'lending.give'}>
-          {/* After an entry that was the wrong way round it opens by itself, with its amount. */}
-          <JustOpened>
-            <PaymentForm
-              party={party}
-              direction={sheet.direction}
-              lending
-              amount={sheet.amount}
-              onDone={close}
-            />
-          </JustOpened>
+          <PaymentForm
+            party={party}
+            direction={sheet.direction}
+            lending
+            amount={sheet.amount}
+            onDone={close}
+          />
         </BottomSheet>
       )}
       {sheet?.name === 'date' && (

@@ -17,6 +17,7 @@ import {
   FieldLabel,
   Form,
   HelpButton,
+  JustOpened,
   ListRow,
   PartyBalance,
   Text,
@@ -83,6 +84,7 @@ export function PaymentForm({
   const isIn = direction === 'in'
   const held = less(owed, Math.max(0, isIn ? party.balance : -party.balance))
   const [amount, setAmount] = useState(() => String(owed || firstAmount || ''))
+  const [isFilled] = useState(amount !== '')
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(firstDueDate)
   const [notes, setNotes] = useState(firstNotes)
@@ -129,7 +131,7 @@ export function PaymentForm({
     saving.then(onSaved, () => {})
   }
   const isTooMuch = bills.length === 1 && Number(amount) > owed
-  return (
+  const form = (
     <Form onSubmit={save}>
       <SayLine k={texts.say} className="text-muted" />
       {!partyShown && <PartyCard party={party} />}
@@ -179,6 +181,8 @@ export function PaymentForm({
       </BottomBar>
     </Form>
   )
+  // The second of two quick Enters would book what nobody has looked at.
+  return isFilled ? <JustOpened>{form}</JustOpened> : form
 }
 
 const khataTexts = {

@@ -12,6 +12,7 @@ import {
   Button,
   DateField,
   Form,
+  JustOpened,
   SaveButton,
   SegmentedChoice,
   Text,
@@ -110,41 +111,43 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
   const rest = money.final_cost - money.paid_now
   return (
     <BottomSheet open onClose={onClose} title="rlab.back">
-      <Form
-        onSubmit={() => back.mutate({ outcome, ...money, ...(note && { note }) }, { onSuccess: onClose })}
-      >
-        <SegmentedChoice
-          label="rlab.outcome"
-          help="rlab.outcome"
-          options={[
-            { value: 'fixed', text: 'rlab.o.fixed' },
-            { value: 'not_fixed', text: 'rlab.o.not_fixed' },
-          ]}
-          value={outcome}
-          onChange={setOutcome}
-        />
-        <div className="grid grid-cols-2 items-end gap-3">
-          <AmountField compact label="rlab.charge" help="rlab.charge" value={charge} onChange={setCharge} />
-          <AmountField
-            compact
-            label="rlab.paidNow"
-            help="rlab.paidNow"
-            error={rest < 0 ? atMost(formatWhole(money.final_cost)) : undefined}
-            value={paid}
-            onChange={setPaid}
+      <JustOpened>
+        <Form
+          onSubmit={() => back.mutate({ outcome, ...money, ...(note && { note }) }, { onSuccess: onClose })}
+        >
+          <SegmentedChoice
+            label="rlab.outcome"
+            help="rlab.outcome"
+            options={[
+              { value: 'fixed', text: 'rlab.o.fixed' },
+              { value: 'not_fixed', text: 'rlab.o.not_fixed' },
+            ]}
+            value={outcome}
+            onChange={setOutcome}
           />
-        </div>
-        {rest > 0 && (
-          <Text
-            text={withValues('rlab.toKhata', { n: formatWhole(rest) })}
-            size="sm"
-            tone="receivable"
-            bold
-          />
-        )}
-        <TextField label="common.notes" maxLength={500} value={note} onChange={setNote} />
-        <SaveButton write={back} text="rlab.saveBack" missing={rest < 0 ? 'rlab.paidNow' : undefined} />
-      </Form>
+          <div className="grid grid-cols-2 items-end gap-3">
+            <AmountField compact label="rlab.charge" help="rlab.charge" value={charge} onChange={setCharge} />
+            <AmountField
+              compact
+              label="rlab.paidNow"
+              help="rlab.paidNow"
+              error={rest < 0 ? atMost(formatWhole(money.final_cost)) : undefined}
+              value={paid}
+              onChange={setPaid}
+            />
+          </div>
+          {rest > 0 && (
+            <Text
+              text={withValues('rlab.toKhata', { n: formatWhole(rest) })}
+              size="sm"
+              tone="receivable"
+              bold
+            />
+          )}
+          <TextField label="common.notes" maxLength={500} value={note} onChange={setNote} />
+          <SaveButton write={back} text="rlab.saveBack" missing={rest < 0 ? 'rlab.paidNow' : undefined} />
+        </Form>
+      </JustOpened>
     </BottomSheet>
   )
 }
