@@ -54,7 +54,6 @@ interface Write {
   path: string
   body?: unknown
   shopId: string | null
-  patience?: number | undefined
 }
 
 /** It says how a record is to be, and adds nothing: with other content it is another write, no second try of the last one. */
@@ -134,19 +133,18 @@ export async function sendEntry<Answer>(
   }
 
   function start(): UnderWay {
-    const { method, path, body, ...options } = write
+    const { method, path, body, shopId } = write
     const readers = new Set<Reader>()
     const user = useSession.getState().me?.user.id
     const isRead = () => [...readers].some(({ isOpen }) => isOpen)
     const tellUnread = (news: Pick<LateNews, 'saved' | 'error'>) => {
       // What was saved without a name, such as a price, stands on its page. A refusal would be known to nobody.
-      if (!isRead() && (label || news.error))
-        tellLate({ key, label, path, shopId: write.shopId, ...news }, user)
+      if (!isRead() && (label || news.error)) tellLate({ key, label, path, shopId, ...news }, user)
     }
     if (content) keepUnanswered(content, key)
     const ask = () =>
       sendRequest<Answer>(method, path, body, {
-        ...options,
+        shopId,
         idempotencyKey: key,
         isTypedAnew: entry.isTypedAnew,
       })

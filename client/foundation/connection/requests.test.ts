@@ -219,3 +219,33 @@ test.each([
   // Others may well be answered.
   expect(isOnline()).toBe(true)
 })
+
+test.each([
+  {
+    what: 'a scan at the counter',
+    seconds: 8,
+    ask: () => apiRequest('GET', parties, undefined, { patience: 8_000 }),
+  },
+  {
+    what: 'a sign-in, or whatever else is sent',
+    seconds: 30,
+    ask: () => apiPost(parties, { name: 'Ali', kinds: [] }),
+  },
+])(
+  'the connection counts as lost when $what has no answer after $seconds seconds',
+  async ({ seconds, ask }) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    setOnline(true)
+    vi.stubGlobal('fetch', (_: string, { signal }: { signal?: AbortSignal }) => {
+      return new Promise((_, reject) => signal?.addEventListener('abort', reject))
+    })
+    const asked = vi.fn()
+    ask().catch(asked)
+    await vi.advanceTimersByTimeAsync(seconds * 1_000 - 1)
+    expect(asked).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(asked).toHaveBeenCalledWith(expect.objectContaining({ code: 'offline' }))
+    expect(isOnline()).toBe(false)
+  },
+)

@@ -28,7 +28,7 @@ export class ApiError extends Error {
   }
 }
 
-/** How long a request is given before its connection counts as lost, where something must go on without it. */
+/** How long a request is given before its connection counts as lost: nobody waits without end. A read has as long as more of it comes. */
 export const patience = 30_000
 
 interface RequestOptions {
@@ -44,7 +44,7 @@ interface RequestOptions {
   madeAt?: string
   /** The user who made it. */
   madeBy?: string | undefined
-  /** After so many milliseconds without an answer the connection counts as lost. */
+  /** In milliseconds, instead of the usual one. After it the connection counts as lost. */
   patience?: number
   /**
    * Of a row of writes another one follows, or nobody is to hear of it. Who sends them has the answers on screen read
@@ -83,17 +83,19 @@ export async function rawRequest<Answer>(
   if (options.madeBy) headers['X-Made-By'] = options.madeBy
 
   const standstill = method === 'GET' && !options.patience ? watchStandstill() : undefined
-  const signal = standstill?.signal ?? (options.patience && endAfter(options.patience))
+  const signal = standstill?.signal ?? endAfter(options.patience ?? patience)
   const request = {
     method,
     headers,
     ...(body !== undefined && { body: JSON.stringify(body) }),
-    ...(signal && { signal }),
+    signal,
   }
   // A connection that breaks within the answer has lost it, too.
   const read = async (response: Response) =>
     parse(await (standstill ? standstill.textOf(response) : response.text())) as Answer
-  return sendOnce(path, request, read, options).finally(standstill?.end)
+  return sendOnce(path, request, read, { ...options, standstill: standstill?.signal }).finally(
+    standstill?.end,
+  )
 }
 
 /** In milliseconds. */
@@ -132,6 +134,7 @@ function watchStandstill() {
 interface Sending {
   idempotencyKey?: string | undefined
   failure?: Failure | undefined
+  standstill?: AbortSignal | undefined
   send?: ((address: string, init: RequestInit) => Promise<Response>) | undefined
 }
 
@@ -140,7 +143,7 @@ async function sendOnce<Answer>(
   path: string,
   request: RequestInit,
   read: (response: Response) => Answer | Promise<Answer>,
-  { idempotencyKey, failure, send = fetch }: Sending,
+  { idempotencyKey, failure, standstill, send = fetch }: Sending,
 ): Promise<Answer> {
   let response: Response
   let answer: unknown
@@ -148,7 +151,7 @@ async function sendOnce<Answer>(
     response = await send(apiBase + path, request)
     answer = response.ok ? await read(response) : parse(await response.text())
   } catch {
-    if (request.method === 'GET' && request.signal?.aborted) throw noAnswer(idempotencyKey, 'standstill')
+    if (standstill?.aborted) throw noAnswer(idempotencyKey, 'standstill')
     setOnline(false)
     throw noAnswer(idempotencyKey)
   }
@@ -273,10 +276,9 @@ async function buyTokens(): Promise<boolean> {
   if (hasChanged(before)) return isSameUser(before)
 
   const body = { refresh_token: before.refreshToken }
-  // All requests wait for this one: on a dead connection a sale would hang with it.
-  const answer = await rawRequest<AuthTokens>('POST', '/api/v1/auth/refresh', body, false, {
-    patience,
-  }).catch((error: Error) => error)
+  const answer = await rawRequest<AuthTokens>('POST', '/api/v1/auth/refresh', body, false).catch(
+    (error: Error) => error,
+  )
 
   // Whoever signed out meanwhile must not be signed in again by the late answer.
   followOtherTabs()

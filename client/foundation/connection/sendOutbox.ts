@@ -4,7 +4,7 @@ import { keepRecord, readRecord, removeRecord } from './device.ts'
 import { isUndecided } from './entries.ts'
 import { type SavedRecord, tellLate } from './lateNews.ts'
 import { joined, type OutboxItem, useOutbox } from './outbox.ts'
-import { ApiError, patience, sendRequest } from './requests.ts'
+import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /** A write that somebody sends knowingly: a refused one again, with the owner's PIN, or one that another user made. */
@@ -87,7 +87,6 @@ async function sendAll(ids: string[], chosen?: Chosen) {
           isTypedAnew: item.isTypedAnew,
           madeAt: item.createdAt,
           madeBy: item.userId ?? undefined,
-          patience,
           inRow: true,
         },
       )

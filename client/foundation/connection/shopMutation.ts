@@ -4,7 +4,7 @@ import { untilOnDisk } from './disk.ts'
 import { changeIn, type Entry, sendEntry, useEntries, useReader } from './entries.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { refreshed } from './queries.ts'
-import { ApiError, patience } from './requests.ts'
+import { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 
 interface Options {
@@ -67,7 +67,7 @@ export function useShopMutation<Variables, Answer>(
       const { activeShopId: shopId, me } = useSession.getState()
       const path = pathOf(variables)
       const body = options.body ? options.body(variables) : variables
-      const write = { method, path, body, shopId, patience }
+      const write = { method, path, body, shopId }
       const entry = options.entry ?? entryAt(path, changeIn(write))
       if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { reader, until })
 

@@ -127,7 +127,8 @@ function useConversation(setField: (text: string) => void) {
   const asking = useMutation({
     mutationFn(question: string) {
       const history = answered.slice(-8).map(({ role, content }) => ({ role, content }))
-      return apiPost('/api/v1/ai/chat', { question, history, lang })
+      // It looks up one thing after another.
+      return apiPost('/api/v1/ai/chat', { question, history, lang }, { patience: 180_000 })
     },
     onSuccess({ answer, tools }, question) {
       setAnswered([

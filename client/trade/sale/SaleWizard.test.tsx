@@ -209,6 +209,15 @@ test('a box that missed stays in sight when the one that was scanned right after
   expect(screen.queryByText('UNKNOWN')).toBeNull()
 })
 
+test('a scan to which the server can’t answer takes the phone that the device knows, and calls none unknown', async () => {
+  const unit = aUnit()
+  serve({ 'GET /devices': [unit], 'GET /barcodes/lookup': refusal(502) })
+  await open()
+  await screen.findByText(unit.imei1!, { exact: false })
+  await scan(unit.imei1!)
+  expect(await screen.findAllByTestId('cart-line')).toHaveLength(1)
+})
+
 test('a bill is not completed while the item that was just scanned is still on its way', async () => {
   let arrive = () => {}
   const requests = serve({

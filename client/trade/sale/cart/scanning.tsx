@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import { goesBy } from '../../../accessories/record.ts'
+import { isUndecided } from '../../../foundation/connection/entries.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
@@ -48,7 +49,9 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
     const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
     setAwaited((codes) => [...codes, code])
     const scanned = isOnline()
-      ? await cart.waitFor(lookUp(code)).catch(() => (isOnline() ? { missed: { code } } : fromDevice()))
+      ? await cart
+          .waitFor(lookUp(code))
+          .catch((error) => (isUndecided(error) ? fromDevice() : { missed: { code } }))
       : fromDevice()
     setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
     beep('missed' in scanned ? 'error' : 'ok')
