@@ -144,8 +144,9 @@ async function takeBackUse(tx: Transaction, shop: string, { id, ...use }: Stored
 }
 
 /**
- * A credit pays other documents only with what no money had paid off before. Money that has become free since, as the return or
- * payment that it lay on was undone, does so now. Answers whether there was any.
+ * A credit pays other documents only with what no money had paid off before, and repairs and labs only with what no money had paid
+ * of them. Money that has become free since, as the return or payment that it lay on was undone, does so now. Answers whether there
+ * was any.
  */
 export async function payOffCredits(
   tx: Transaction,
@@ -159,8 +160,11 @@ export async function payOffCredits(
     select use.id, credit_id, use.document_id, use.amount_paisa, free.paisa as free_paisa
     from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
     join jsonb_to_recordset(${JSON.stringify(free)}::jsonb) as free (id uuid, paisa bigint) on true
-    join payment on payment.shop_id = debt.shop_id and payment.id = free.id and payment.direction <> debt.direction
+    join payment on payment.shop_id = debt.shop_id and payment.id = free.id
       and (payment.day, payment.at) <= (${dayOf(sql`use.at`)}, use.at)
+      and (payment.direction <> debt.direction or exists (
+        select from debt paid where paid.shop_id = use.shop_id and paid.document_id = use.document_id and not ${isBill}
+      ))
     where debt.shop_id = ${shop} and debt.party_id = ${party} order by use.id desc limit 1`)
   if (!found) return false
   const { free_paisa, ...use } = found

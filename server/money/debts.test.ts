@@ -304,6 +304,23 @@ test('a payment that is deleted at once leaves every bill as it was, where credi
   expect(await open()).toEqual([100, 700, 300, 600])
 })
 
+test('money that was taken yesterday without a connection and is deleted at once leaves a credit beside a charge as it was', async () => {
+  const ali = await meet()
+  const bill = await addDocument(shop, 'purchase', ali.id, 0)
+  await ali.pay('out', 700, forNoBill)
+  await bill.change(-400)
+  // The money that he was given pays it.
+  const charge = await addDocument(shop, 'lab', ali.id, 300)
+  const open = () => Promise.all([bill.open(), charge.open()])
+  expect(await open()).toEqual([-400, 0])
+  const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
+  const late = { party_id: ali.id, direction: 'in', amount: 800, ...forNoBill }
+  const { id } = (await shop.owner.post('/payments', late, yesterday)).body
+  expect(await open()).toEqual([0, 0])
+  await shop.owner.post(`/payments/${id}/void`, { reason })
+  expect(await open()).toEqual([-400, 0])
+})
+
 test('a credit, and money that is adjusted, pay what is due before an older bill that is promised for later', async () => {
   const ali = await meet()
   const soon = addDays(shopDay(new Date()), 9)
