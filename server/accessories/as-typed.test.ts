@@ -204,6 +204,23 @@ test('a sale from before movements kept how they were valued costs what it did, 
   expect(await readLedger(shop)).toMatchObject({ inventory: 2250, cogs: 750 })
 })
 
+test('a purchase can be deleted where release 1.0.1 had levelled the batches, of which no taking tells', async () => {
+  const { shop, choose, write, remove } = await startWithCables(10, 100, 'avg')
+  const purchase = await saved<{ id: string }>(write('purchase', [[10, 300]]))
+  await saved(write('sale', [[5, 300]]))
+  await choose({ valuation: 'fifo' })
+  await saved(write('sale', [[1, 300]]))
+  const { database } = await testApp()
+  await database.transaction((tx) =>
+    tx.run(sql`
+      update item_movement set valuation = null, takings = jsonb_path_query_array(takings, '$[*] ? (@.qty > 0)')
+      where shop_id = ${shop}`),
+  )
+  await saved(remove(`/purchases/${purchase.id}`))
+  expect((await readLedger(shop)).inventory).toBe(400)
+  await checkBooks(shop)
+})
+
 /** Pieces that came, above 0, or left. */
 interface Step {
   qty: number

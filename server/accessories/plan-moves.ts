@@ -216,8 +216,11 @@ function rollBack(item: Item, movements: Movement[]): Item {
       batch.qty -= Math.sign(qty_delta) * taking.qty
       batch.value -= Math.sign(qty_delta) * taking.value
     }
-    // Pieces that make up for those sold past zero are gone at once: before them no batch held any.
-    if (stood.qty <= 0) for (const batch of stood.batches) batch.qty = batch.value = 0
+    // Pieces that make up for those sold past zero are gone at once: before them no batch held any. And release 1.0.1 levelled batches
+    // without a word in the takings.
+    for (const batch of stood.batches)
+      if (stood.qty <= 0 || !batch.qty) batch.qty = batch.value = 0
+      else batch.value = Math.max(0, batch.value)
   }
   return stood
 }
