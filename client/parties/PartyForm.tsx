@@ -92,7 +92,12 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   const edit = useShopMutation('PATCH', () => `/api/v1/parties/${party!.id}`)
   const error = add.error ?? edit.error
 
-  const set = (changes: Partial<Fields>) => setFields((current) => ({ ...current, ...changes }))
+  const [isAsking, setAsking] = useState(false)
+  const set = (changes: Partial<Fields>) => {
+    setFields((current) => ({ ...current, ...changes }))
+    // Half a number would be saved, once the answer comes.
+    setAsking(false)
+  }
   const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
     value: fields[name],
     onChange: (value: string) => set({ [name]: value }),
@@ -111,7 +116,6 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
 
   const isReading = useIsReadingCnic()
   const namesakes = useNamesakes(party ? '' : fields.name)
-  const [isAsking, setAsking] = useState(false)
   const save = () => {
     // A second khata of his would hide what is owed on the first.
     if (!namesakes.isAnswered) return setAsking(true)

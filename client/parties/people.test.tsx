@@ -231,6 +231,20 @@ test('nobody gets a second khata because the search for his name was still under
   await waitFor(() => expect(asked('POST')).toHaveLength(1))
 })
 
+test('who types on while the search for his name is under way saves once more', async () => {
+  let arrive = () => {}
+  answers['GET /parties'] = () => new Promise((given) => (arrive = () => given([])))
+  await show(<PartyForm onDone={() => {}} />)
+  write(/^Name/, 'Zubair')
+  await act(async () => void fireEvent.click(screen.getByRole('button', { name: 'Save' })))
+  await waitFor(() => expect(lists()).toEqual(['?q=Zubair']))
+  answers['GET /parties'] = []
+  write(/^Mobile number/, '30012')
+  await act(async () => arrive())
+  await press('Save')
+  expect(asked('POST')).toMatchObject([{ body: { name: 'Zubair', phone: '030012' } }])
+})
+
 test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {
   let reachEnd = (_: object[]) => {}
   vi.stubGlobal(
