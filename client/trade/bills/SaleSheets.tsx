@@ -109,7 +109,7 @@ function QuickReturn({ sale, onClose }: Props) {
       preview_token: null,
     })
   const made = takeBack.data
-  const missed = useLineScans(stillOut, (id) => setChosen((last) => withTick(last, id)), {
+  const { missed, isLooking } = useLineScans(stillOut, (id) => setChosen((last) => withTick(last, id)), {
     isLocked: takeBack.isPending || Boolean(made),
   })
   if (made)
@@ -163,7 +163,12 @@ function QuickReturn({ sale, onClose }: Props) {
         value={reason}
         onChange={setReason}
       />
-      <SaveButton write={takeBack} text="common.confirm" disabled={!ticked.length} />
+      <SaveButton
+        write={takeBack}
+        text="common.confirm"
+        loading={takeBack.isPending || isLooking}
+        disabled={!ticked.length}
+      />
     </Form>
   )
 }

@@ -87,7 +87,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     setPicked(change)
     setReceived(null)
   }
-  const missed = useLineScans(openLines, (id) => choose((last) => withTick(last, id)), {
+  const { missed, isLooking } = useLineScans(openLines, (id) => choose((last) => withTick(last, id)), {
     isLocked: Boolean(checking),
   })
 
@@ -208,7 +208,13 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         <Notice tone="ok">{pick('pret.settled')}</Notice>
       )}
       <BottomBar>
-        <Button type="submit" full text="pret.confirm" missing={chosen.length ? undefined : 'lines'} />
+        <Button
+          type="submit"
+          full
+          text="pret.confirm"
+          missing={chosen.length ? undefined : 'lines'}
+          loading={isLooking}
+        />
       </BottomBar>
     </Form>
   )

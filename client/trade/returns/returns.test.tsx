@@ -351,12 +351,15 @@ test.each([
   { where: 'a purchase', screen: <SellerReturnSheet open purchase={boughtFifty} onClose={() => {}} /> },
 ])('of fifty phones on $where, those that are scanned come back', async ({ screen: page, address }) => {
   onTestFinished(installScanListener())
+  let arrive = () => {}
   serve({
     'GET /ledger/accounts': accounts,
     'GET /sales/:id': soldFifty,
     'GET /purchases/:id': boughtFifty,
-    'GET /barcodes/lookup': ({ query }: Asked) =>
-      aRecord(BarcodeLookup, { device: query.code === 'VQ000007' ? sticker : null }),
+    'GET /barcodes/lookup': ({ query }: Asked) => {
+      const found = aRecord(BarcodeLookup, { device: query.code === 'VQ000007' ? sticker : null })
+      return new Promise((given) => (arrive = () => given(found)))
+    },
   })
   await openScreen(page, 'owner', address)
   const ticked = () => {
@@ -369,12 +372,16 @@ test.each([
     )
   }
   expect(ticked()).toHaveLength(50)
-  await scan('3569000000103')
-  await waitFor(() => expect(ticked()).toEqual(['103']))
-  // The shop's own sticker.
+  // The shop's own sticker. Saved while it is looked up, all fifty would come back.
   await scan('VQ000007')
+  expect(isOff(screen.getByRole('button', { name: '…' }))).toBe(true)
+  await act(async () => arrive())
+  await waitFor(() => expect(ticked()).toEqual(['107']))
+  expect(screen.queryByRole('button', { name: '…' })).toBeNull()
+  await scan('3569000000103')
   await waitFor(() => expect(ticked()).toEqual(['103', '107']))
   await scan('3569000000999')
+  await act(async () => arrive())
   expect((await screen.findByRole('alert')).textContent).toContain('Not on this bill')
   expect(ticked()).toEqual(['103', '107'])
   screen.getByText('2 / 50')

@@ -2,6 +2,7 @@ import { ScanLine } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { ChipButton, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { atTheCounter } from '../sale/cart/useCart.ts'
 
 interface Line {
   id: string
@@ -14,23 +15,30 @@ type Missed = { code: string } | { error: unknown }
 
 /**
  * Of a bill of fifty phones five come back: each that is scanned ticks its line. `tick` must add to the ticks as they are by
- * then, since two codes may be looked up at once. Gives the last code that missed, until one is taken.
+ * then, since two codes may be looked up at once. Gives the last code that missed, until a later one is taken, and whether one is
+ * still being looked up: saved without its tick, the whole bill would come back.
  */
 export function useLineScans(lines: Line[], tick: (id: string) => void, { isLocked = false } = {}) {
   const [missed, setMissed] = useState<Missed>()
+  const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
       // What is being saved is settled, but the code must not lead away from it either.
       if (isLocked) return beep('error')
+      const before = missed
+      setAwaited((count) => count + 1)
       const found = await findLine(lines, code).catch((error: unknown) => ({ error }))
+      setAwaited((count) => count - 1)
       const line = found && 'id' in found ? found : undefined
       beep(line ? 'ok' : 'error')
-      setMissed(line ? undefined : found && 'error' in found ? found : { code })
+      setMissed((now) =>
+        line ? (now === before ? undefined : now) : found && 'error' in found ? found : { code },
+      )
       if (line) tick(line.id)
     },
     { untyped: true },
   )
-  return missed
+  return { missed, isLooking: awaited > 0 }
 }
 
 /** The first scan of a bill on which nobody has chosen yet leaves only its own line. */
@@ -40,7 +48,7 @@ async function findLine(lines: Line[], code: string): Promise<Line | undefined> 
   const known = lines.find(({ imei1 }) => imei1 === code)
   if (known) return known
   // Its second IMEI, or the shop's own sticker.
-  const { device, item } = await lookupBarcode(code)
+  const { device, item } = await lookupBarcode(code, atTheCounter)
   return lines.find(
     (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),
   )

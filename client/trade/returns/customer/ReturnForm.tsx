@@ -85,6 +85,13 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   // As it stood when the sheet opened: saving reads the bill again, which then has no such lines to return.
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
+  // The bill was found by the first phone that was scanned, and has that one ticked already.
+  const untouched = draft.unitId ? back.lines.map(({ id }) => id) : null
+  const scans = useLineScans(
+    sale.lines.filter(back.isOpen),
+    (id) => set((last) => withTicks(withTick(last.ticked ?? untouched, id))),
+    { isLocked: Boolean(checking) },
+  )
   function check() {
     saving.write.reset()
     setChecking({
@@ -109,7 +116,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
     <Columns>
       <Column>
         {correcting && <CorrectionBox {...form} no={correcting.no} />}
-        <Lines {...form} back={back} isLocked={Boolean(checking)} />
+        <Lines {...form} back={back} missed={scans.missed} />
         {sale.party_id ? (
           <div className="card px-4 py-2">
             <KeyValueRow k="party.customer" v={buyer ? <NamedParty party={buyer} /> : sale.party_name} />
@@ -165,6 +172,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
               text="counter.returnBtn"
               missing={missing}
               disabled={!back.source}
+              loading={scans.isLooking}
               onClick={check}
             />
           </div>
@@ -219,18 +227,16 @@ function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
   )
 }
 
-function Lines({ draft, set, back, isLocked }: DraftProps & { back: WorkedOut; isLocked: boolean }) {
+interface LinesProps extends DraftProps {
+  back: WorkedOut
+  missed: ReturnType<typeof useLineScans>['missed']
+}
+
+function Lines({ set, back, missed }: LinesProps) {
   const { sale, lines, isOpen } = back
   const ticked = lines.map((line) => line.id)
   const open = sale.lines.filter(isOpen)
   const choose = (ids: string[]) => set(withTicks(ids))
-  // The bill was found by the first phone that was scanned, and has that one ticked already.
-  const untouched = draft.unitId ? ticked : null
-  const missed = useLineScans(
-    open,
-    (id) => set((last) => withTicks(withTick(last.ticked ?? untouched, id))),
-    { isLocked },
-  )
   return (
     <Section
       title="counter.whatBack"
