@@ -5,7 +5,7 @@ import { type Paisa, shareBy, toRupees } from '../../contract/money.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dayOf } from '../core/periods.ts'
-import { release } from './allocations.ts'
+import { giveBackCredits, release } from './allocations.ts'
 import { recount } from './recount.ts'
 
 /*
@@ -70,6 +70,7 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
     await tx.run(sql`
       update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${old}`)
   await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${old}`)
+  await giveBackCredits(tx, shop, document.id, before.amount_paisa - amount)
   if (amount || before.amount_paisa || before.settled_paisa) await recount(tx, shop, debt.party)
   return before.due_paisa + amount - before.amount_paisa
 }

@@ -197,10 +197,16 @@ test('what a return’s credit has paid stays paid when that bill is saved again
   const edit = asOpened(await saved<Sale>(owner.get(`/sales/${first.id}`)))
   const edited = await saved<Sale>(owner.post(`/sales/${first.id}/replace`, edit))
   expect(await due(edited, second)).toEqual([0, 600])
+  // With a lower price it is paid as much less, and the other one has the rest of the credit.
+  const lower = { misc: [{ description: 'Case', qty: 1, unit_price: 500 }], total: 500 }
+  const cheaper = await saved<Sale>(
+    owner.post(`/sales/${edited.id}/replace`, { ...asOpened(edited), ...lower }),
+  )
+  expect([cheaper.paid, ...(await due(cheaper, second))]).toEqual([500, 0, 400])
   // On another khata it is owed there, and the credit pays the bill that is left.
-  const other = { ...asOpened(edited), party_id: (await addParty(owner, 'Sana')).id }
-  const moved = await saved<Sale>(owner.post(`/sales/${edited.id}/replace`, other))
-  expect(await due(moved, second)).toEqual([700, 0])
+  const other = { ...asOpened(cheaper), party_id: (await addParty(owner, 'Sana')).id }
+  const moved = await saved<Sale>(owner.post(`/sales/${cheaper.id}/replace`, other))
+  expect(await due(moved, second)).toEqual([500, 0])
   await checkBooks(id)
 })
 
