@@ -109,6 +109,30 @@ test.each([
   expect(done).toHaveBeenCalled()
 })
 
+test('a list that was asked for before something was saved, and comes after it, is read once more', async () => {
+  const names = ['Sajid']
+  let arrive = () => {}
+  const slow = new Promise<void>((done) => (arrive = done))
+  const requests = serve({
+    'GET /parties': async () => {
+      const answer = names.map((name) => aParty({ name }))
+      await slow
+      return answer
+    },
+    'POST /parties': ({ body }) => {
+      names.push(body.name)
+      return aParty(body)
+    },
+  })
+  const { result } = renderHook(() => useShopQuery(parties).data?.map(({ name }) => name), { wrapper })
+  await waitFor(() => expect(requests).toHaveLength(1))
+  await apiPost(parties, newParty)
+  const isTold = refreshed()
+  arrive()
+  await isTold
+  await waitFor(() => expect(result.current).toEqual(['Sajid', 'Ali']))
+})
+
 const parties = '/api/v1/parties'
 test.each([
   { device: 'with room', room: 5_000_000, waiting: 0, kept: [parties, 'dashboard', 'ledger'] },

@@ -5,7 +5,7 @@ import { withoutMarks } from '../text/marks.ts'
 import { hush, speak } from '../text/spoken.ts'
 import { isUndecided } from './entries.ts'
 import { isOnline, useOnline, whenOnline } from './online.ts'
-import { queryCache } from './queryCache.ts'
+import { queryCache, readAnew } from './queryCache.ts'
 import { ApiError, onSent, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -109,7 +109,7 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
   const isThere = ({ queryKey: [, path] }: { queryKey: readonly unknown[] }) =>
     !gone || !String(path).includes(gone)
   if (gone) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
-  const reading = queryCache.invalidateQueries({ queryKey: [shop], predicate: isThere })
+  const reading = readAnew({ queryKey: [shop], predicate: isThere })
   if (!isOnline()) return
   // What was saved is saved: a connection that breaks or crawls now must not leave the user before a form that seems to
   // hang. The lists follow when they come.

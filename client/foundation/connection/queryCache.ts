@@ -2,6 +2,7 @@ import {
   type DehydratedState,
   dehydrate,
   hydrate,
+  type InvalidateQueryFilters,
   onlineManager,
   type Query,
   QueryClient,
@@ -30,6 +31,27 @@ export const queryCache = new QueryClient({
     mutations: { networkMode: 'always' },
   },
 })
+
+/**
+ * Reads what the page holds once more. A first answer that is still on its way may be older than what was saved since, and can't be
+ * asked for anew: it is read again when it has come.
+ */
+export async function readAnew(filters: InvalidateQueryFilters = {}, cache = queryCache) {
+  const coming = cache
+    .getQueryCache()
+    .findAll({ ...filters, fetchStatus: 'fetching' })
+    .filter(({ state }) => state.data === undefined)
+  const again = ({ queryKey }: Query) => cache.invalidateQueries({ queryKey, exact: true })
+  await Promise.all([
+    cache.invalidateQueries(filters),
+    ...coming.map((query) =>
+      query.fetch().then(
+        () => again(query),
+        () => {},
+      ),
+    ),
+  ])
+}
 
 // Reads wait while the shop server can't be reached, so something has to ask whether it is back. The browser's own word
 // is not enough: when the shop's router dies, a server on this very machine still answers.

@@ -4,6 +4,7 @@ import { keepRecord, readRecord, removeRecord } from './device.ts'
 import { isUndecided } from './entries.ts'
 import { type SavedRecord, tellLate } from './lateNews.ts'
 import { joined, type OutboxItem, useOutbox } from './outbox.ts'
+import { readAnew } from './queryCache.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -44,7 +45,7 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
     await asOnlyTab(() => sendAll(ids, chosen))
     const { queue: left } = useOutbox.getState()
     // Also what another tab has sent: the lists in this one don't know it yet.
-    if (ids.some((id) => !left.some((item) => item.id === id))) void cache.invalidateQueries()
+    if (ids.some((id) => !left.some((item) => item.id === id))) void readAnew({}, cache)
   } finally {
     setSending(false)
   }
