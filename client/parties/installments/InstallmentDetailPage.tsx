@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { HandCoins, MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
+import { less } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { postEntry, useEntry } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -27,6 +28,7 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { onTheirWay, prepareChat } from '../khata/chat.ts'
+import { HeldMoney } from '../payments/HeldMoney.tsx'
 import { CollectSheet } from './CollectSheet.tsx'
 import { PlanStatus } from './InstallmentsPage.tsx'
 import { PlanPeople, Schedule } from './PlanSections.tsx'
@@ -123,6 +125,7 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
         <Figure label="inst.paidSoFar" help="inst.paid" value={formatWhole(plan.paid)} />
         <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
       </div>
+      <HeldMoney direction="in" due={plan.remaining} held={less(plan.remaining, plan.khata)} />
       <div className="flex items-center gap-1">
         <Text text={withValues('inst.planLine', terms)} size="sm" />
         <HelpButton term="inst.planLine" size="sm" />

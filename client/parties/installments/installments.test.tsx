@@ -57,6 +57,7 @@ test('an installment is taken from 1 up to what is left, and a salesman cannot c
 test('who collects sees the money that the customer has with the shop, and asks for no more than he owes', async () => {
   serve({ 'GET /installments/:id': { ...plan, khata: 3000 } })
   await openPlan()
+  screen.getByText(/hold Rs. 17,000 .* Only Rs. 3,000/)
   await tap(button('Take installment'))
   screen.getByDisplayValue('3,000')
   screen.getByText(/You already hold Rs. 17,000 .* only Rs. 3,000/)
