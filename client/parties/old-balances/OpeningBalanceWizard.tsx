@@ -10,6 +10,7 @@ import {
   ChoiceCards,
   DateField,
   Form,
+  JustOpened,
   SaveButton,
   StepsBar,
   Text,
@@ -114,15 +115,17 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
           <AmountStep value={amount} onChange={setAmount} onNext={() => goTo(3)} />
         )}
         {step === 3 && (
-          <LastStep
-            partyOwes={partyOwes!}
-            goods={withGoods ? worthOf(lines) : null}
-            amount={Number(amount)}
-            value={rest}
-            onChange={setRest}
-            write={book}
-            onSave={save}
-          />
+          <JustOpened>
+            <LastStep
+              partyOwes={partyOwes!}
+              goods={withGoods ? worthOf(lines) : null}
+              amount={Number(amount)}
+              value={rest}
+              onChange={setRest}
+              write={book}
+              onSave={save}
+            />
+          </JustOpened>
         )}
         {step > 0 && (
           <Button

@@ -1,4 +1,4 @@
-import { screen, within } from '@testing-library/react'
+import { fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import type { OpeningBalanceEntry } from '../../../contract/parties.ts'
@@ -51,7 +51,9 @@ test('the amount still left goes on the khata, without an empty date or note', a
   await tap(button(/^Only the amount/))
   expect(isOff(button('Next'))).toBe(true)
   type(field('Amount still left'), '678.24')
-  await tap(button('Next'))
+  fireEvent.click(button('Next'))
+  // The second of two quick Enters: nobody has seen the last step yet.
+  expect(fireEvent.keyDown(field('Notes'), { key: 'Enter' })).toBe(false)
   type(field('Notes'), '   ')
   await tap(button('Save'))
   expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
