@@ -6,6 +6,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
 import { itemLabel } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
@@ -94,7 +95,8 @@ export async function loseAgain(
 ) {
   const { label, there } = await tx.one<{ label: string; there: number }>(sql`
     select ${itemLabel} as label, greatest(0, qty) as there from item where shop_id = ${asker.shop} and id = ${item}`)
-  const out = Math.min(qty, there)
+  const { allow_negative_stock } = (await readShopSettings(tx, asker.shop)).item_prefs
+  const out = allow_negative_stock ? qty : Math.min(qty, there)
   if (out) await bookCount(tx, asker, label, { item, out }, why)
 }
 

@@ -503,6 +503,18 @@ describe('a part that is in a repaired phone', () => {
     await checkBooks(id)
   })
 
+  test('is missing again also where the shop has sold past zero meanwhile', async () => {
+    const { id, owner, cable, job, count, item } = await fitCables(3)
+    await saved(owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } }))
+    await saved(count(-10))
+    await job.become('repaired')
+    await sell(owner, { misc: [piecesOf(cable, 5, 300)] })
+    expect((await item()).qty).toBe(-2)
+    await saved(job.post('cancel', { reason: 'Not his' }))
+    expect((await item()).qty).toBe(-5)
+    await checkBooks(id)
+  })
+
   test('keeps its purchase from being deleted, which leads to the repair', async () => {
     const { owner, cable, take } = await openDesk()
     await saved(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
