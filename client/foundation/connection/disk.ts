@@ -48,8 +48,8 @@ let writing: Promise<void> | undefined
 export const untilOnDisk = () => orAfter(1, writing)
 
 /** Some browsers' disk never answers: that keeps nobody at the till waiting. */
-export const orAfter = (seconds: number, answer: Promise<void> | undefined) =>
-  Promise.race([answer, new Promise<void>((late) => setTimeout(late, seconds * 1_000))])
+export const orAfter = <Answer>(seconds: number, answer: Promise<Answer> | undefined) =>
+  Promise.race([answer, new Promise<undefined>((late) => setTimeout(late, seconds * 1_000, undefined))])
 
 function change(by: Change) {
   changes.push(by)

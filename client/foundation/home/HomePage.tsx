@@ -13,6 +13,7 @@ import {
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { HelpTerm } from '../../help/terms.ts'
+import { orAfter } from '../connection/disk.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
 import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
@@ -158,7 +159,9 @@ function HomeSearch() {
     // A bill's number, or what the code on its receipt holds: an address, or the number and a mark.
     const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(words)
     const isWaiting = waitHere()
-    const bill = isOfBill && (await lookupBarcode(words.trim(), { patience: 3000 }).catch(() => null))?.sale
+    // A slow answer is no lost connection.
+    const lookUp = () => lookupBarcode(words.trim()).catch(() => undefined)
+    const bill = isOfBill && (await orAfter(3, lookUp()))?.sale
     if (!isWaiting()) return
     navigate(
       bill
