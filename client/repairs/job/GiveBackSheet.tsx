@@ -52,7 +52,8 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
     )
   return (
     <BottomSheet open onClose={onClose} title={handOverText(job)}>
-      <JustOpened>
+      {/* Also when another has changed the bill: what is taken follows it. */}
+      <JustOpened key={job.bill_token}>
         <Form onSubmit={giveBack}>
           <div className="card px-4 py-2">
             <TotalAndAdvance job={job} total={job.total} />
