@@ -82,7 +82,9 @@ test('where the search finds no phone, the item that it finds is sold by a tap',
   })
   await open()
   type(screen.getByLabelText(/^IMEI, model/), 'cabel')
-  await tap(await screen.findByText(/^Cable/))
+  fireEvent.click(await screen.findByText(/^Cable/))
+  // The whole shelf stands there again: the second of two quick taps would sell a phone.
+  expect(document.body.style.pointerEvents).toBe('none')
   await waitFor(() => expect(total()).toBe('Rs. 300'))
 })
 

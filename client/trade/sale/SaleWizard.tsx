@@ -15,6 +15,7 @@ import {
   LoadState,
   Notice,
   PageHeader,
+  passOverDoubleTap,
   StepsBar,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -75,8 +76,12 @@ function Counter() {
   const search = useStockSearch()
   const cart = useCart(bill, change, sellsPastZero, () => {
     closeSheet()
-    // A search for this one would find no other.
-    if (search.units && search.units.length < 2) search.setText('')
+    if (search.units && search.units.length < 2) {
+      // A search for this one would find no other.
+      search.setText('')
+      // The whole shelf takes its place: the second of two quick taps would sell another phone.
+      passOverDoubleTap()
+    }
     wizard.go(howMuch)
   })
   const loading = useOpening(bill, change, cart, () => wizard.go(howMuch))
@@ -159,7 +164,10 @@ function Counter() {
   // At a desk the two steps are one page.
   const page = isWide && !saved ? whichPhone : step
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top
-  useLayoutEffect(() => void window.scrollTo(0, 0), [page])
+  useLayoutEffect(() => {
+    window.scrollTo(0, 0)
+    passOverDoubleTap()
+  }, [page])
 
   // F2 or the menu, on the receipts of the last sale, mean the next one.
   useNextOnNewVisit(Boolean(saved), () => startAnew())
