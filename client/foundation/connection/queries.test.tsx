@@ -112,7 +112,7 @@ test.each([
 test('a list that was asked for before something was saved, and comes after it, is read once more', async () => {
   const names = ['Sajid']
   let arrive = () => {}
-  const slow = new Promise<void>((done) => (arrive = done))
+  let slow = new Promise<void>((done) => (arrive = done))
   const requests = serve({
     'GET /parties': async () => {
       const answer = names.map((name) => aParty({ name }))
@@ -124,13 +124,25 @@ test('a list that was asked for before something was saved, and comes after it, 
       return aParty(body)
     },
   })
-  const { result } = renderHook(() => useShopQuery(parties).data?.map(({ name }) => name), { wrapper })
+  const open = () => renderHook(() => useShopQuery(parties).data?.map(({ name }) => name), { wrapper })
+  const { result, unmount } = open()
   await waitFor(() => expect(requests).toHaveLength(1))
   await apiPost(parties, newParty)
-  const isTold = refreshed()
   arrive()
-  await isTold
   await waitFor(() => expect(result.current).toEqual(['Sajid', 'Ali']))
+
+  // The same while its screen is left.
+  slow = new Promise<void>((done) => (arrive = done))
+  void refreshShop()
+  unmount()
+  await apiPost(parties, { ...newParty, name: 'Zain' })
+  const told = vi.fn()
+  void refreshed().then(told)
+  await waitFor(() => expect(told).toHaveBeenCalled())
+  arrive()
+  await waitFor(() => expect(queryCache.isFetching()).toBe(0))
+  const again = open()
+  await waitFor(() => expect(again.result.current).toEqual(['Sajid', 'Ali', 'Zain']))
 })
 
 const parties = '/api/v1/parties'

@@ -33,24 +33,24 @@ export const queryCache = new QueryClient({
 })
 
 /**
- * Reads what the page holds once more. A first answer that is still on its way may be older than what was saved since, and can't be
- * asked for anew: it is read again when it has come.
+ * Reads what the page holds once more. An answer that is still on its way may be older than what was saved since, and would pass for
+ * a new one. Where there is none yet, or its screen was left, it isn't asked for anew before it has come.
  */
 export async function readAnew(filters: InvalidateQueryFilters = {}, cache = queryCache) {
   const coming = cache
     .getQueryCache()
     .findAll({ ...filters, fetchStatus: 'fetching' })
-    .filter(({ state }) => state.data === undefined)
-  const again = ({ queryKey }: Query) => cache.invalidateQueries({ queryKey, exact: true })
-  await Promise.all([
-    cache.invalidateQueries(filters),
-    ...coming.map((query) =>
-      query.fetch().then(
-        () => again(query),
+    .filter((query) => query.state.data === undefined || !query.isActive())
+    .map((query) => {
+      const { queryKey } = query
+      const again = query.fetch().then(
+        () => cache.invalidateQueries({ queryKey, exact: true }),
         () => {},
-      ),
-    ),
-  ])
+      )
+      // For what nobody sees, nobody waits.
+      return query.isActive() && again
+    })
+  await Promise.all([cache.invalidateQueries(filters), ...coming])
 }
 
 // Reads wait while the shop server can't be reached, so something has to ask whether it is back. The browser's own word
