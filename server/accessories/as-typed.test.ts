@@ -221,6 +221,35 @@ test('a purchase can be deleted where release 1.0.1 had levelled the batches, of
   await checkBooks(shop)
 })
 
+test('a count can be undone after pieces came back of which release 1.0.1 had taken others', async () => {
+  const { shop, owner, cable, write } = await startWithCables(10, 100, 'avg')
+  const path = `/accessories/${cable.id}`
+  await saved(write('purchase', [[20, 200]]))
+  const sale = await saved<{ id: string; lines: { id: string }[] }>(write('sale', [[2, 300]]))
+  await saved(owner.post(`${path}/adjust`, { qty_delta: 1, unit_cost: 100, note: 'found' }))
+  await saved(write('sale', [[9, 300]]))
+  const { database } = await testApp()
+  await database.transaction(async (tx) => {
+    const { id } = await tx.one<{ id: string }>(
+      sql`select id from item_batch where shop_id = ${shop} and source = 'purchase'`,
+    )
+    await tx.run(sql`
+      update item_movement set takings = jsonb_build_array(jsonb_build_object('batch', ${id}::uuid, 'qty', -qty_delta, 'value', -qty_delta * 20000))
+      where shop_id = ${shop} and reason = 'sale'`)
+    await tx.run(sql`
+      update item_batch set qty_left = qty_in - taken, value_left_paisa = (qty_in - taken) * value_in_paisa / qty_in
+      from (select id as batch, case source when 'purchase' then 11 else 0 end as taken from item_batch) sold
+      where shop_id = ${shop} and id = batch`)
+  })
+  const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
+  await saved(owner.post('/returns/sale', back))
+  const timeline = await saved<{ id: string; reason?: string }[]>(owner.get(`${path}/timeline`))
+  const { id: found } = timeline.find(({ reason }) => reason === 'adjust')!
+  await saved(owner.post(`${path}/movements/${found}/undo`, { reason: 'miscounted' }))
+  expect((await readLedger(shop)).inventory).toBe(3500)
+  await checkBooks(shop)
+})
+
 /** Pieces that came, above 0, or left. */
 interface Step {
   qty: number

@@ -321,8 +321,9 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- What just came back did so as its takings say, unless others were still missing.
-          and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta)
+          -- What just came back did so as its takings say, unless others were still missing, or left other batches by it.
+          and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
+            or movement.takings @? '$[*] ? (@.qty < 0)')
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
           and movement.seq < until
       ) earlier where earlier.seq < since.seq
