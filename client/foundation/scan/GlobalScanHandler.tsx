@@ -2,6 +2,7 @@ import { TriangleAlert, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
+import type { ApiError } from '../connection/requests.ts'
 import { ChipButton } from '../kit/Button.tsx'
 import { Text } from '../kit/Text.tsx'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -19,25 +20,33 @@ export function waitHere(): () => boolean {
   return () => mine === newest && pathname === window.location.pathname
 }
 
+interface Missed {
+  code: string
+  /** Another branch has it. */
+  branch?: string | undefined
+  /** Nobody knows whether the shop has it: the server could not be asked. */
+  error?: ApiError | undefined
+}
+
 /** Opens what a scanned code belongs to. */
-export function useOpenScanned(onMiss: (code: string, branch?: string) => void) {
+export function useOpenScanned(onMiss: (missed: Missed) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
     const isWaiting = waitHere()
-    const found = await lookupBarcode(code).catch(() => undefined)
+    const found = await lookupBarcode(code).catch((error: ApiError) => ({ error }))
     if (!isWaiting()) return
-    const page = found && pageOf(found)
+    const page = 'error' in found ? undefined : pageOf(found)
     beep(page ? 'ok' : 'error')
     if (page) navigate(page)
-    else onMiss(code, found?.in_branch)
+    else onMiss('error' in found ? { code, error: found.error } : { code, branch: found.in_branch })
   }
 }
 
 /** Opens what is scanned, wherever the user is; what the shop does not know yet can be added. */
 export function GlobalScanHandler() {
   const navigate = useNavigate()
-  const [missed, setMissed] = useState<{ code: string; branch: string | undefined }>()
-  const openScanned = useOpenScanned((code, branch) => setMissed({ code, branch }))
+  const [missed, setMissed] = useState<Missed>()
+  const openScanned = useOpenScanned(setMissed)
   const open = useEffectEvent((code: string) => openScanned(code))
   useEffect(() => {
     installScanListener()
@@ -61,14 +70,12 @@ function pageOf({ device, item, repair, sale }: BarcodeLookup): string | undefin
   if (sale) return `/sales/${sale.id}`
 }
 
-interface NoticeProps {
-  code: string
-  branch: string | undefined
+interface NoticeProps extends Missed {
   onAdd: () => void
   onClose: () => void
 }
 
-function ScanMissNotice({ code, branch, onAdd, onClose }: NoticeProps) {
+function ScanMissNotice({ code, branch, error, onAdd, onClose }: NoticeProps) {
   const { ur, pick, dir } = useUiLanguage()
   return (
     <div
@@ -79,7 +86,7 @@ function ScanMissNotice({ code, branch, onAdd, onClose }: NoticeProps) {
     >
       <TriangleAlert size={24} className="shrink-0 text-payable" />
       <div className="min-w-0 flex-1">
-        <Text text={missText(branch)} bold />
+        <Text text={error ? { en: error.messageEn, ur: error.messageUr } : missText(branch)} bold />
         <div className={`number truncate text-[0.8125rem] text-muted ${ur ? 'mt-1 text-end' : ''}`}>
           {code}
         </div>

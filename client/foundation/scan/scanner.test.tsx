@@ -250,13 +250,13 @@ test('of two scans the second counts, also when the first is answered later', as
 })
 
 test.each([
-  { why: 'the shop does not know', reply: nothing },
-  { why: 'could not be looked up', reply: noAnswer },
-])('a code that $why can be added', async ({ reply }) => {
+  { why: 'the shop does not know', reply: nothing, words: 'Item not found' },
+  { why: 'could not be looked up', reply: noAnswer, words: 'The server does not answer' },
+])('a code that $why is told as such, and can be added', async ({ reply, words }) => {
   serve({ 'GET /barcodes/lookup': reply })
   openApp()
   scan('356938035643809')
-  expect((await screen.findByTestId('scan-miss')).textContent).toContain('356938035643809')
+  expect((await screen.findByTestId('scan-miss')).textContent).toMatch(RegExp(`^${words}.*356938035643809`))
   fireEvent.click(screen.getByText('Add it'))
   await screen.findByText('/purchase/new?code=356938035643809')
   expect(screen.queryByTestId('scan-miss')).toBeNull()

@@ -82,7 +82,7 @@ function Stock({ route }: { route: URLSearchParams }) {
     onSell: useCallback((id: string) => void navigate(`/sale/new?device=${id}`), [navigate]),
     onPick: useCallback((id: string) => setPicked((ids = []) => toggled(ids, id)), []),
   }
-  useBarcodeScan(useOpenScanned(setSearch))
+  useBarcodeScan(useOpenScanned(({ code }) => setSearch(code)))
 
   const people = useNamedPeople(q)
   const takeOnly = useOnlyMatch({
