@@ -321,6 +321,18 @@ test('money that was taken yesterday without a connection and is deleted at once
   expect(await open()).toEqual([-400, 0])
 })
 
+test.each([{ typed: 35_000 }, { typed: 350 }])(
+  'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
+  async ({ typed }) => {
+    const ali = await meet()
+    await ali.pay('out', 1_000, loan)
+    const repair = await addDocument(shop, 'repair', ali.id, 500)
+    const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
+    await edit((await ali.pay('in', typed)).id, 3_500)
+    expect([(await ali.lending()).lending, await repair.open(), await phone.open()]).toEqual([0, 0, 38_000])
+  },
+)
+
 test('a credit, and money that is adjusted, pay what is due before an older bill that is promised for later', async () => {
   const ali = await meet()
   const soon = addDays(shopDay(new Date()), 9)
