@@ -145,11 +145,12 @@ async function takeBackUse(tx: Transaction, shop: string, { id, ...use }: Stored
 
 /** A document that was edited to owe less gives back what credits had paid of that, the last first. They pay others with it. */
 export async function giveBackCredits(tx: Transaction, shop: string, document: string, less: Paisa) {
+  if (less <= 0) return
   const used = await tx.find<StoredUse & { above_paisa: Paisa }>(sql`
     select use.id, credit_id, use.document_id, use.amount_paisa,
       least(use.amount_paisa, settled_paisa - debt.amount_paisa, ${less}::bigint) as above_paisa
     from debt join credit_use use on use.shop_id = debt.shop_id and use.document_id = debt.document_id
-    where debt.shop_id = ${shop} and debt.document_id = ${document} and settled_paisa > debt.amount_paisa and ${less} > 0
+    where debt.shop_id = ${shop} and debt.document_id = ${document} and settled_paisa > debt.amount_paisa
     order by use.id desc limit 1`)
   if (!used) return
   const { above_paisa, ...use } = used
