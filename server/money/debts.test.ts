@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
@@ -5,6 +6,7 @@ import { checkBooks } from '../testing/books.ts'
 import { addDocument } from '../testing/documents.ts'
 import { newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { laterPayments, listPaymentBlockers, shareDue } from './debts.ts'
+import { recountStale } from './recount.ts'
 
 let shop: TestShop
 beforeAll(async () => {
@@ -347,4 +349,30 @@ test('a credit, and money that is adjusted, pay what is due before an older bill
   await ali.pay('in', 2_500, forNoBill)
   await shop.owner.post(`/payments/settle/${ali.id}`, {})
   expect(await open()).toEqual([3_500, 0])
+})
+
+test('a credit that release 1.0.1 had set against a bill, though money had paid it off, is counted anew with the update', async () => {
+  const ali = await meet()
+  const returned = await addDocument(shop, 'invoice', ali.id, 0)
+  await ali.pay('out', 600, forNoBill)
+  await returned.change(-600)
+  const bill = await addDocument(shop, 'invoice', ali.id, 5_000)
+  const open = () => Promise.all([returned.open(), bill.open()])
+  expect(await open()).toEqual([0, 5_000])
+  const { database } = await testApp()
+  const file = new URL('../migrations/207_credits_counted_anew.sql', import.meta.url)
+  const step = await readFile(file, 'utf8')
+  await database.transaction(async (tx) => {
+    await tx.run(sql`delete from cover where party_id = ${ali.id}`)
+    await tx.run(sql`
+      update debt set covered_paisa = 0, settled_paisa = case document_id when ${bill.id} then 60000 else -60000 end
+      where party_id = ${ali.id}`)
+    await tx.run(sql`
+      insert into credit_use (shop_id, credit_id, document_id, amount_paisa, at)
+      values (${shop.id}, ${returned.id}, ${bill.id}, 60000, now())`)
+    await tx.script(step)
+  })
+  expect(await open()).toEqual([0, 4_400])
+  await recountStale(database)
+  expect(await open()).toEqual([0, 5_000])
 })
