@@ -12,7 +12,6 @@ import {
   LoadState,
   MoreRows,
   PartyBalance,
-  passOverDoubleTap,
   SearchBox,
   SquareButton,
   Text,
@@ -68,9 +67,7 @@ function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
   const card = useRef<HTMLDivElement>(null)
   // The list was long and is gone: who was picked low in it would stand above the screen.
   useEffect(() => {
-    if (!isPicked) return
-    card.current!.scrollIntoView?.({ block: 'nearest' })
-    passOverDoubleTap()
+    if (isPicked) card.current!.scrollIntoView?.({ block: 'nearest' })
   }, [isPicked])
   return (
     <div ref={card} className="card scroll-mt-8 px-4 py-2.5">

@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen, within } from '@testing-library/react'
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { type ReactNode, useRef, useState } from 'react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { amountSpellings, countSpellings, phoneSpellings } from '../../../contract/typed/spellings.ts'
@@ -26,6 +26,7 @@ import {
   SegmentedChoice,
   StepsBar,
 } from './index.ts'
+import { heedGoneUnderTap } from './sheetStack.ts'
 
 beforeEach(() => act(() => switchLanguage('en')))
 
@@ -527,6 +528,21 @@ test('what opens by itself takes no Enter that was meant for the screen before i
   act(() => void vi.advanceTimersByTime(800))
   expect(press('Enter')).toBe(true)
   vi.useRealTimers()
+})
+
+function Rows() {
+  const [rows, setRows] = useState(['Cable', 'Charger'])
+  return rows.map((row) => (
+    <Button key={row} text={{ en: row }} onClick={() => setRows(rows.filter((other) => other !== row))} />
+  ))
+}
+
+test('the second of two quick taps leaves the row alone that has moved up to the place of a deleted one', async () => {
+  heedGoneUnderTap()
+  render(<Rows />)
+  document.body.style.pointerEvents = ''
+  fireEvent.click(screen.getByText('Cable'))
+  await waitFor(() => expect(document.body.style.pointerEvents).toBe('none'))
 })
 
 test('an Enter that is held down counts once, but goes on making lines in a text', () => {

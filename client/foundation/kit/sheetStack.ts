@@ -75,6 +75,27 @@ export function passOverDoubleTap() {
   }, doubleTap)
 }
 
+/** So it is where a tap takes away what was tapped: of a deleted row the next one moves up, and would be deleted, too. */
+export function heedGoneUnderTap() {
+  let tapped: Element | null | undefined
+  let forgetting: ReturnType<typeof setTimeout>
+  const heed = ({ target }: Event) => {
+    tapped = (target as Element).closest('button, a, label, input')
+    clearTimeout(forgetting)
+    forgetting = setTimeout(() => {
+      tapped = null
+    }, doubleTap)
+  }
+  // biome-ignore lint/plugin: for as long as the page is open
+  document.addEventListener('click', heed, { capture: true })
+  const look = () => {
+    if (!tapped || tapped.isConnected) return
+    tapped = null
+    passOverDoubleTap()
+  }
+  new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
+}
+
 // The page stands still behind a sheet, and keeps the room of its scroll bar so that nothing shifts.
 function holdPage(hold: boolean) {
   const { style, clientWidth } = document.documentElement

@@ -164,10 +164,7 @@ function Counter() {
   // At a desk the two steps are one page.
   const page = isWide && !saved ? whichPhone : step
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top
-  useLayoutEffect(() => {
-    window.scrollTo(0, 0)
-    passOverDoubleTap()
-  }, [page])
+  useLayoutEffect(() => void window.scrollTo(0, 0), [page])
 
   // F2 or the menu, on the receipts of the last sale, mean the next one.
   useNextOnNewVisit(Boolean(saved), () => startAnew())
