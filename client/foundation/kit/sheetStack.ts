@@ -61,26 +61,32 @@ function settle() {
 /** In milliseconds: longer than a finger or a mouse takes between two quick taps. */
 const doubleTap = 400
 let passing: ReturnType<typeof setTimeout>
+let passingUntil = 0
 
 /**
  * The second of two quick taps was meant for what stood there before. It would close what the first has opened, or press what
  * lay beneath: a second tap on an item in a list sold the whole bill.
  */
-export function passOverDoubleTap() {
+export function passOverDoubleTap(milliseconds = doubleTap) {
+  const until = performance.now() + milliseconds
+  if (until < passingUntil) return
+  passingUntil = until
   const { style } = document.body
   style.pointerEvents = 'none'
   clearTimeout(passing)
   passing = setTimeout(() => {
     style.pointerEvents = ''
-  }, doubleTap)
+  }, milliseconds)
 }
 
 /** So it is where a tap takes away what was tapped: of a deleted row the next one moves up, and would be deleted, too. */
 export function heedGoneUnderTap() {
   let tapped: Element | null | undefined
+  let tappedAt = 0
   let forgetting: ReturnType<typeof setTimeout>
-  const heed = ({ target }: Event) => {
+  const heed = ({ target, timeStamp }: Event) => {
     tapped = (target as Element).closest('button, a, label, input')
+    tappedAt = timeStamp
     clearTimeout(forgetting)
     forgetting = setTimeout(() => {
       tapped = null
@@ -91,7 +97,8 @@ export function heedGoneUnderTap() {
   const look = () => {
     if (!tapped || tapped.isConnected) return
     tapped = null
-    passOverDoubleTap()
+    // Whoever knows his way taps on the next page at once. On a slow phone the second tap may wait until the page is drawn.
+    passOverDoubleTap(Math.max(50, tappedAt + doubleTap - performance.now()))
   }
   new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
 }
