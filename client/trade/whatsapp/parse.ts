@@ -90,7 +90,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
       isMoneyUnclear ||=
         saysAmount(line) ||
         saysUdhaar(line) ||
-        (saysMoney(line) && !isHeading(line)) ||
+        (saysMoney(line) && !isHeading(line) && !method) ||
         (detectMethod(line) !== undefined && saysNotYet(line)) ||
         findDayToCome(withoutMark(line)) !== undefined
       continue

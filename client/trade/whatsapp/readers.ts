@@ -80,7 +80,8 @@ const saysOnlyMoney = (line: string) => !saysMoreThanMoney(line) && !saysNo(line
 export const isHeading = (line: string) => !!findKind(line) && saysOnlyMoney(line)
 
 const methods = {
-  cheque: /cheque|check|چیک/,
+  // "Check kar ke diya" is said of the phone.
+  cheque: /cheque|(check|چیک)(?!\s*(k[ai]|ک[ری]))/,
   online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک|جاز|ایزی\s*پیس/,
   cash: /cash|naqa?d|نقد/,
 }
@@ -151,7 +152,7 @@ export const saysRest = (text: string) =>
     /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
   )(withoutOtherNumbers(text))
 const isStillToCome = new RegExp(
-  String.raw`\b(${not}|kal|baad|later|tomorrow|pending|\w+[eu]n?g[aei])\b|نہیں|کل|بعد|\sگ[ایے]|${cross}`,
+  String.raw`\b(${not}|kal|baad|later|tomorrow|pending|\w+[eu]n? ?g[aei])\b|نہیں|کل|بعد|\sگ[ایے]|${cross}`,
 )
 /** Before what is left, or is to come back: "20,000 cash, baqi kal", "5,000 wapsi 15 jan". */
 const beforeRest = (text: string) =>
@@ -170,7 +171,7 @@ export const saysNotAll = (text: string) =>
 const besideMoney = new Set(
   `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye diya diye di
   liya liye li aaye mile kiya kiye kar de pe par rest and aur or paid received advance easy paisa paise baqi wala wapsi payment on at by via date tareekh
-  tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف بذریعہ کیش`.split(
+  tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف بذریعہ کیش آن لائن ایزی پیسہ پیسا`.split(
     /\s+/,
   ),
 )
