@@ -118,35 +118,35 @@ export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 
 function listTaxedLines(sale: SaleSums, shop: Partial<TaxSettings>): TaxedLine[] {
   const { units, misc, tax_rate } = sale
   const pricesHoldTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
-  const taxed = (amount: Rupees, { rate, inclusive }: Tax): TaxedLine =>
-    tax_rate > 0 && rate > 0 ? { amount, rate, inclusive } : { amount, rate: 0, inclusive: false }
+  const taxed = (line: Goods, amount: Rupees, today: Tax): TaxedLine => {
+    const { rate, inclusive } = findSoldTax(sale, line) ?? (tax_rate > 0 ? today : noTax)
+    return { amount, ...(rate > 0 ? { rate, inclusive } : noTax) }
+  }
   return [
     ...units.map((line) =>
-      taxed(
-        line.price,
-        findSoldTax(sale, line) ?? {
-          rate: shop.phones_tax_at_import && (line.category ?? 'phone') === 'phone' ? 0 : tax_rate,
-          inclusive: pricesHoldTax,
-        },
-      ),
+      taxed(line, line.price, {
+        rate: shop.phones_tax_at_import && (line.category ?? 'phone') === 'phone' ? 0 : tax_rate,
+        inclusive: pricesHoldTax,
+      }),
     ),
     ...misc.map((line) =>
-      taxed(
-        roundTax(line.qty * line.unit_price),
-        findSoldTax(sale, line) ?? {
-          rate: line.tax_rate ?? tax_rate,
-          inclusive: line.tax_rate == null ? pricesHoldTax : Boolean(line.tax_inclusive),
-        },
-      ),
+      taxed(line, roundTax(line.qty * line.unit_price), {
+        rate: line.tax_rate ?? tax_rate,
+        inclusive: line.tax_rate == null ? pricesHoldTax : Boolean(line.tax_inclusive),
+      }),
     ),
   ]
 }
 
+const noTax: Tax = { rate: 0, inclusive: false }
+
 /** What an edit takes over keeps the tax that it was sold with. The shop's settings and an item's rate are for what is new on it. */
 function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | undefined {
   const sold = edited && (edited.lines.find((sold) => isSame(line, sold)) ?? findRenamed(line, misc, edited))
-  // Without tax it says nothing of what its lines would have had.
-  if (!sold || !edited.tax_rate) return
+  // Without tax it says nothing of what its lines would have had. But one that was returned before the tax was taken off, and is on
+  // the bill again, has its own.
+  if (!sold || !(edited.tax_rate || sold.tax_rate)) return
+  if (edited.tax_rate && !tax_rate) return noTax
   // With the bill's rate changes that of every line that had it.
   const rate = sold.tax_rate === edited.tax_rate ? tax_rate : sold.tax_rate
   return { rate, inclusive: sold.tax_inclusive }

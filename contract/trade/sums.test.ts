@@ -166,6 +166,17 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
     0,
     1180,
   ],
+  [
+    'a line that was returned before the tax was taken off, and is on it again, keeps its own',
+    {
+      misc: [one(1000, glass), one(2000, { description: 'Cover' })],
+      tax_rate: 0,
+      edited: { tax_rate: 0, lines: [soldAt(10, false, glass), soldAt(0, false, { description: 'Cover' })] },
+    },
+    holdTax,
+    100,
+    3100,
+  ],
 ])('in an edited bill %s', (_, sale, shop, tax, total) => {
   expect(saleTotals({ units: [], misc: [], discount: 0, tax_rate: 18, ...sale }, shop)).toMatchObject({
     tax,
