@@ -132,8 +132,10 @@ export const findInBranch = (tx: Transaction, { shop, business }: Asker, numbers
 
 /** The records that a business has of the phones with these numbers, one or more in each shop. */
 export const listRecords = (tx: Transaction, business: string, numbers: string[]) =>
-  tx.list<Pick<Unit, 'shop_id' | 'id' | 'round' | 'verification_status' | 'imei1' | 'imei2' | 'serial'>>(sql`
-    select shop_id, device.id, round, verification_status, imei1, imei2, serial
+  tx.list<
+    Pick<Unit, 'shop_id' | 'id' | 'round' | 'status' | 'verification_status' | 'imei1' | 'imei2' | 'serial'>
+  >(sql`
+    select shop_id, device.id, round, device.status, verification_status, imei1, imei2, serial
     from shop join device on shop_id = shop.id where business_id = ${business} and ${hasNumber(numbers)}`)
 
 const hasNumber = (numbers: string[]) =>

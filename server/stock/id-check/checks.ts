@@ -20,7 +20,8 @@ import { needsCheck } from './seller.ts'
 
 /** A used phone may be stolen: before it is sold the shop writes down who brought it, and what it has checked. */
 export const idChecks = subject((on) => {
-  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at }) => {
+  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, asker, { id, at }) => {
+    const { shop } = asker
     const unit = await readUnit(tx, shop, id)
     const round = await readRound(tx, unit, at)
     const { check, seller } = await readPapers(tx, round)
@@ -33,7 +34,7 @@ export const idChecks = subject((on) => {
       check_token: tokenOf(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
       bought_in: isHere ? null : await readShopName(tx, round.shop_id),
-      is_past: await isPast(tx, unit, round),
+      is_past: await isPast(tx, asker, unit, round),
     }
   })
   on.put('/devices/:id/verification', { who: shopStaff }, saveCheck)
@@ -63,7 +64,7 @@ async function saveCheck(
   { id, check_token, ...check }: RequestTo<'PUT /devices/:id/verification'>,
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
-  const home = await readPresentRound(tx, unit)
+  const home = await readPresentRound(tx, asker, unit)
   const before = await findCheck(tx, home)
   // In a branch he is nobody's customer: there he stays who he is.
   if (home.shop_id !== asker.shop) check.seller_party_id = before?.seller_party_id ?? null
@@ -147,7 +148,7 @@ async function overrideCheck(
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
   refuseFlagged(asker, unit)
-  const home = await readPresentRound(tx, unit)
+  const home = await readPresentRound(tx, asker, unit)
   const previous = unit.verification_status
   // Of a unit that has passed already there is nothing to skip, and nothing for the audit to count.
   if (previous === 'pending' || previous === 'flagged') {
@@ -247,17 +248,26 @@ export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, a
   return findHome(tx, { shop_id, device_id: id, round: entry.round })
 }
 
-/** Its home has bought the unit from somebody else since: unless the asker's shop has it on hand, this is no longer its check. */
-async function isPast(tx: Transaction, unit: Unit, round: Round) {
+/** A shop of the business has bought the unit from somebody else since: unless the asker's has it on hand, this is no longer its check. */
+async function isPast(tx: Transaction, { business }: Asker, unit: Unit, round: Round) {
   if (!isDeepStrictEqual(round, await readRound(tx, unit))) return true
-  const home = await tx.one<{ round: number }>(sql`
-    select round from device where shop_id = ${round.shop_id} and id = ${round.device_id}`)
-  return home.round !== round.round && !isOnHand(unit.status)
+  if (isOnHand(unit.status)) return false
+  const boughtAt = async (home: Round) => (await readPapers(tx, home)).bought.at
+  const at = await boughtAt(round)
+  // Its number may have been put right in one shop alone.
+  const known = await tx.list<Pick<Unit, 'imei1' | 'imei2' | 'serial'>>(sql`
+    select imei1, imei2, serial from ${roundsOf(round)} its join device using (shop_id) where id = device_id`)
+  const records = await listRecords(tx, business, known.flatMap(tellingNumbersOf))
+  for (const { shop_id, id: device_id, ...record } of records) {
+    const latest = await findHome(tx, { shop_id, device_id, round: record.round })
+    if (record.status !== 'removed' && (await boughtAt(latest)) > at) return true
+  }
+  return false
 }
 
-async function readPresentRound(tx: Transaction, unit: Unit) {
+async function readPresentRound(tx: Transaction, asker: Asker, unit: Unit) {
   const home = await readRound(tx, unit)
-  if (await isPast(tx, unit, home)) throw new Refusal('papers_of_before', { unit: nameOf(unit) })
+  if (await isPast(tx, asker, unit, home)) throw new Refusal('papers_of_before', { unit: nameOf(unit) })
   return home
 }
 

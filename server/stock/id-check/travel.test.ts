@@ -183,6 +183,34 @@ test('a branch completes the papers of the man on the card, and leaves them alon
   expect((await owner.get(`${phone}/verification?at=${firstPurchase}`)).body).toMatchObject(whole)
 })
 
+test('the shop that has bought a phone first leaves his papers alone, too, while a branch has bought it from another', async () => {
+  const { branch, owner, line, phone, papers, send } = await boughtFromKashif()
+  const there = await send()
+  // The branch alone puts the number right.
+  const imei1 = newImei()
+  await saved(branch.owner.post(`${there.phone}/correct-imei`, { imei1, reason: 'One digit' }))
+  await sell(branch.owner, { devices: [unitAt({ id: there.there }, 36_000)] })
+  const write = () => owner.put(`${phone}/verification`, { ...papers, cnic_front_path: 'nasir.jpg' })
+  await saved(owner.put(`${phone}/verification`, { ...papers, physical_notes: 'Scratched' }))
+
+  const nasir = await addParty(branch.owner, 'Nasir')
+  const device = { ...line.device, imei1 }
+  const bill = await buy(branch.owner, {
+    kind: 'walk_in',
+    party_id: nasir.id,
+    devices: [{ ...line, device }],
+  })
+  const first = { ...papers, seller: { name: 'Kashif' } }
+  expect((await owner.get(`${phone}/verification`)).body).toMatchObject({ ...first, is_past: true })
+  expect((await write()).code).toBe('papers_of_before')
+  expect(
+    (await branch.owner.put(`${there.phone}/verification`, { cnic_front_path: 'nasir.jpg' })).status,
+  ).toBe(200)
+
+  await saved(branch.owner.post(`/purchases/${bill.id}/void`, { reason: 'Another phone' }))
+  expect((await owner.get(`${phone}/verification`)).body).toMatchObject({ ...first, is_past: false })
+})
+
 /** Whose papers the entries of a phone's history lead to, oldest first. */
 async function papersInHistory(user: TestUser, phone: string) {
   const { timeline } = (await user.get(`${phone}/money`)).body as { timeline: UnitTimelineEntry[] }
