@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
@@ -16,6 +17,8 @@ interface Money {
   isLoan: boolean
   /** Promised for so many days from now. */
   due: number
+  /** The adjust button has put some of it on bills. */
+  isAdjusted?: boolean
   /** One place a rupee: the bill that it lies on, or none. */
   rupees: (Paper | null)[]
 }
@@ -156,13 +159,24 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         thing.id = (
           await owner.put(`/payments/${thing.id}`, { amount, reason, ...promisedIn(thing.due) })
         ).body.id
-        const kept = thing.rupees.filter((on) => on !== null)
-        const open = wanted(table, thing.way)
-        const ofBefore = [...new Set(kept)].flatMap((paper) => open.filter((other) => other === paper))
-        const added = thing.isLoan ? 0 : Math.max(0, amount - thing.rupees.length)
-        thing.rupees = [...kept, ...ofBefore.slice(0, added)].slice(0, amount)
-        const more = placesFor(table, thing.way).slice(0, Math.max(0, added - ofBefore.length))
-        thing.rupees = onBills(amount, [...thing.rupees, ...more])
+        const others = table.filter((other) => other !== thing)
+        const planned = (count: number) => onBills(count, placesFor(others, thing.way))
+        const places = (rupees: (Paper | null)[]) => rupees.map((on) => on?.id).sort()
+        if (
+          !thing.isLoan &&
+          !thing.isAdjusted &&
+          isDeepStrictEqual(places(planned(thing.rupees.length)), places(thing.rupees))
+        ) {
+          thing.rupees = planned(amount)
+        } else {
+          const kept = thing.rupees.filter((on) => on !== null)
+          const open = wanted(table, thing.way)
+          const ofBefore = [...new Set(kept)].flatMap((paper) => open.filter((other) => other === paper))
+          const added = thing.isLoan ? 0 : Math.max(0, amount - thing.rupees.length)
+          thing.rupees = [...kept, ...ofBefore.slice(0, added)].slice(0, amount)
+          const more = placesFor(table, thing.way).slice(0, Math.max(0, added - ofBefore.length))
+          thing.rupees = onBills(amount, [...thing.rupees, ...more])
+        }
       } else if (thing && (act === 'void' || (act === 'wrong person' && !isMoney(thing) && thing.move))) {
         if (isMoney(thing)) await owner.post(`/payments/${thing.id}/void`, { reason })
         else await (act === 'void' ? thing.close() : thing.move!(sana))
@@ -178,14 +192,15 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         ])
         for (const money of table.filter(isMoney)) {
           const parts = await database.snapshot((tx) =>
-            tx.list<{ document_id: string; rupees: number }>(sql`
-              select document_id, rupees(amount_paisa) as rupees from allocation
+            tx.list<{ document_id: string; rupees: number; adjusted: boolean }>(sql`
+              select document_id, rupees(amount_paisa) as rupees, adjusted from allocation
               where shop_id = ${shop.id} and payment_id = ${money.id} order by id`),
           )
           const places = parts.flatMap((part) =>
             times(part.rupees, table.find(({ id }) => id === part.document_id) as Paper),
           )
           money.rupees = onBills(money.rupees.length, places)
+          money.isAdjusted = parts.some(({ adjusted }) => adjusted)
         }
       }
 

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { Day } from '../../contract/days.ts'
 import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/ledger/payments.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
@@ -106,7 +107,7 @@ export async function bookPayment(
   }
 }
 
-/** The bills that money pays without a word of them. Where it is a part of a payment that is saved already, that has the `id`. */
+/** The bills that money pays without a word of them. It has an `id` where it is saved already. */
 async function planPaying(
   tx: Transaction,
   { shop, day }: Asker,
@@ -114,9 +115,7 @@ async function planPaying(
   money: { id?: string; direction: Direction; paisa: Paisa },
 ) {
   const { items } = await readFreeMoney(tx, shop, party)
-  const others = items.map((item) =>
-    item.id === money.id ? { ...item, paisa: item.paisa - money.paisa } : item,
-  )
+  const others = items.filter(({ id }) => id !== money.id)
   return planPayment(others, money, day)
 }
 
@@ -215,8 +214,6 @@ async function correctPayment(
   refuseUnseen(payment_token, payment.payment_token)
   const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
   const before = await listAllocations(tx, asker.shop, id)
-  const { advances } = await readFreeMoney(tx, asker.shop, party.id)
-  const byItself = payment.is_lending ? 0 : payment.amount_paisa - paisaIn(before) - (advances.get(id) ?? 0)
   const day = correction.date ?? payment.day
   const { reason } = correction
   const books = await takeBack(tx, asker, payment, {
@@ -227,6 +224,16 @@ async function correctPayment(
   })
 
   const amount = toPaisa(correction.amount)
+  const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
+  const planned = async (paisa: Paisa) =>
+    payAsAsked(paisa, await planPaying(tx, asker, party.id, { ...payment, paisa }), bills)
+  // Money that went where it goes by itself does so again, as if it had been typed so at once. What was set by hand stays.
+  const wentByItself =
+    !payment.is_lending &&
+    !before.some(({ device_id, adjusted }) => device_id || adjusted) &&
+    isDeepStrictEqual(sumByDocument(await planned(payment.amount_paisa)), sumByDocument(before))
+  const anew = wentByItself ? await planned(amount) : []
+
   const corrected = await savePayment(
     tx,
     asker,
@@ -241,25 +248,19 @@ async function correctPayment(
     },
     { ...payment, books },
   )
-  const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
-  // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
-  const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
-  const ofBefore = [...before, ...before.map((wish) => ({ ...wish, amount_paisa: added }))]
-  let paying = Math.min(amount, paisaIn(payAsAsked(amount, before, bills)) + added)
-  const money = { ...payment, id: corrected.id, paisa: amount }
-  // What is taken away was paid last: a repair or len-den that was due before its bills stays paid.
-  if (amount < payment.amount_paisa && byItself) {
-    const planned = (await planPaying(tx, asker, party.id, money)).filter((wish) =>
-      before.some(({ document_id }) => document_id === wish.document_id),
-    )
-    paying = Math.min(paying, Math.max(amount - byItself, paisaIn(planned)))
-  }
-  const paid = payAsAsked(paying, ofBefore, bills)
-  await allocate(tx, asker.shop, corrected.id, paid)
-  const left = paying - paisaIn(paid)
-  if (left) {
-    const others = await planPaying(tx, asker, party.id, { ...money, paisa: left })
-    await allocate(tx, asker.shop, corrected.id, payAsAsked(left, others, bills))
+  if (wentByItself) await allocate(tx, asker.shop, corrected.id, anew)
+  else {
+    // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
+    const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
+    const ofBefore = [...before, ...before.map((wish) => ({ ...wish, amount_paisa: added }))]
+    const paying = Math.min(amount, paisaIn(payAsAsked(amount, before, bills)) + added)
+    const paid = payAsAsked(paying, ofBefore, bills)
+    await allocate(tx, asker.shop, corrected.id, paid)
+    const left = paying - paisaIn(paid)
+    if (left) {
+      const others = await planPaying(tx, asker, party.id, { ...payment, id: corrected.id, paisa: left })
+      await allocate(tx, asker.shop, corrected.id, payAsAsked(left, others, bills))
+    }
   }
   await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
