@@ -209,7 +209,7 @@ export async function undoUnitMoves(
               // What was found on the shelf since is wrong with it as well.
               faults: [...new Set([...(before.faults ?? []), ...unit.faults])],
             }
-          : { ...before, ...keepFlag(unit, before) },
+          : { ...before, ...keepNumbers(unit, before), ...keepFlag(unit, before) },
       undoes_seq: seq,
       document: { ...document, type: typeWhenReversed(document.type) },
       day: dayOfUndoing(day),
@@ -244,6 +244,10 @@ export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, moved:
     if (seller) throw new Refusal('sold_by_branch', { unit: nameOf(unit), branch: seller.name })
   }
 }
+
+/** Entered again under the number that was put right meanwhile, a unit finds its papers and its flag. */
+const keepNumbers = ({ imei1, imei2, serial }: Unit, then: Partial<UnitState>) =>
+  then.status === 'removed' && { imei1, imei2, serial }
 
 /** That a phone is reported as stolen is no document's: it neither goes with one that is undone, nor comes back once it was cleared. */
 function keepFlag({ verification_status: now }: Unit, { verification_status: then }: Partial<UnitState>) {

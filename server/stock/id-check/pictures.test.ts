@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { sql } from '../../core/database/database.ts'
 import { openFileStore } from '../../core/files.ts'
-import { addParty, buy, phoneLine, saved } from '../../testing/goods.ts'
+import { addParty, buy, newImei, phoneLine, saved } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { clearPictures, picturesIn } from './pictures.ts'
 
@@ -84,6 +84,11 @@ test('a purchase that was deleted by mistake and is entered again has its ID che
   await saved(
     owner.put(`${first.unit}/verification`, { cnic_front_path: 'front.jpg', egadget_result: 'flagged' }),
   )
+  // A digit was wrong, too.
+  const imei1 = newImei()
+  await saved(owner.post(`${first.unit}/correct-imei`, { imei1, reason: 'A mistake' }))
+  const wrong = line.device
+  line.device = { ...wrong, imei1 }
   await remove(first)
   const others = await enter(other)
   expect(others.status).toBe('flagged')
@@ -95,4 +100,6 @@ test('a purchase that was deleted by mistake and is entered again has its ID che
   const again = await enter(seller)
   expect(again.status).toBe('flagged')
   expect((await owner.get(`${again.unit}/verification`)).body.cnic_front_path).toBe('front.jpg')
+  line.device = wrong
+  expect((await enter(other)).status, 'of the phone that really has the first number').toBe('pending')
 })
