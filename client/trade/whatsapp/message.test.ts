@@ -84,6 +84,20 @@ test.each<[string, object]>([
   ['PTA: approved, not repaired', { pta: 'pta_approved' }],
   // Said of the phone, or of its PTA.
   ['Mobile: iPhone 13 PTA approved nahi khula', { pta: undefined, unknown: ['Mobile: iPhone 13 PTA approved nahi khula'] }],
+  // Not for good, not yet, or not at all.
+  ['PTA: patch approved', { pta: undefined, unknown: ['PTA: patch approved'] }],
+  ['PTA: approved ho jaye ga', { pta: undefined, unknown: ['PTA: approved ho jaye ga'] }],
+  ['Mobile: iPhone 13 PTA approved 4 month', { pta: undefined, unknown: ['Mobile: iPhone 13 PTA approved 4 month'] }],
+  ['Mobile: iPhone 13 PTA k bina', { pta: 'non_pta' }],
+  ['Mobile: iPhone 13 PTA, non JV', { pta: 'pta_approved', unknown: [] }],
+  ['Mobile: iPhone 13 JV\nPTA: nahi', { pta: 'non_pta', unknown: ['Mobile: iPhone 13 JV'] }],
+  ['Condition: not used', { condition: undefined, unknown: ['Condition: not used'] }],
+  ['Condition: unsealed', { condition: undefined }],
+  ['Condition: naya panel', { condition: undefined }],
+  ['Condition: used, box pack', { condition: 'used' }],
+  ['Condition: used, no patch', { condition: 'used' }],
+  ['Condition: brand new', { condition: 'box_pack' }],
+  ['*PURCHASE*\nMobile: iPhone 13 panel naya', { condition: undefined, unknown: ['Mobile: iPhone 13 panel naya'] }],
   ['PTA: not official', { pta: undefined, unknown: ['PTA: not official'] }],
   ['*SALE*\nPrice: 85,000 jazzcash', { price: 85_000, method: 'online', unknown: [] }],
   ['Mobile: 0300-123 4567\nPhone: none', { phone: '03001234567', mobile: undefined }],
@@ -299,6 +313,7 @@ test.each<[string, EntryKind | null]>([
   ['سیل پیک', null],
   ['Purchase: 80,000\nSale: 85,000', null],
   ['Customer: Ali\nPurchase price: 80,000\nSale price: 85,000', null],
+  ['Purchase: iPhone 13\nCost 80,000\nSale price 85,000', 'purchase'],
   ['گاہک: علی\nادائیگی: 5,000', null],
 ])('who did it has to be sure: %j is %s', (message, kind) => {
   expect(parseEntryMessage(message).kind).toBe(kind)

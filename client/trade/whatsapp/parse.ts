@@ -34,6 +34,7 @@ import {
   saysNotYet,
   saysPrice,
   saysRest,
+  saysState,
   saysTwoMethods,
   saysUdhaar,
   withoutMark,
@@ -357,10 +358,7 @@ const wordsOf = ({ line, field, label, value }: Line) =>
  * own. Whoever names both a sale and a purchase is asked.
  */
 function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, lines: Line[]): EntryKind | null {
-  // Whoever writes a "Purchase price" may be selling.
-  const texts = lines
-    .filter(({ field, label }) => field && field !== 'asking' && !/price/i.test(label))
-    .flatMap(wordsOf)
+  const texts = lines.filter(({ field }) => field && field !== 'asking').flatMap(wordsOf)
   const kinds = new Set(
     texts.flatMap((text) =>
       /^(paid( ?now| amount)?|adaigi|ادا(ئیگی)?)$/i.test(text) ? [] : (kindOfLine(text) ?? []),
@@ -377,7 +375,11 @@ function holds(entry: ParsedEntry, said: Partial<ParsedEntry>): boolean {
   const { kind, amount } = entry
   if (said.phone && said.phone !== entry.phone) return false
   if (said.method && said.method !== entry.method) return false
-  if (/pta/i.test(said.mobile ?? '') && !entry.pta) return false
+  // What stands beside the model may be unclear, or otherwise on a line of its own.
+  const { mobile = '' } = said
+  if (/pta|\bjv\b/i.test(mobile) && detectPtaStatus(mobile) !== (entry.pta ?? null)) return false
+  if (kind === 'purchase' && saysState(mobile) && detectCondition(mobile) !== (entry.condition ?? null))
+    return false
   if (!kind) return true
   const base = baseOf(kind, entry)
   const paid = entry.paid ?? base

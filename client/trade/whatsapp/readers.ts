@@ -45,7 +45,8 @@ function isOurs(text: string, verb: RegExp, whose: RegExp): boolean {
 
 /** The kind that a line tells, where it is sure who did it. What came back is no sale. */
 export function kindOfLine(line: string): EntryKind | null {
-  const kind = detectEntryKind(line)
+  // Whoever writes a "Purchase price" may be selling.
+  const kind = detectEntryKind(line.replace(/\w+ ?price/gi, ''))
   const isSure = {
     lending: () => true,
     purchase: () => isOurs(line, /\b((bought|purchased)(?! from (?!us\b|me\b|shop\b))|buy)\b/, from),
@@ -96,21 +97,39 @@ export const detectMethod = (text: string) => (saysTwoMethods(text) ? undefined 
 export const methodOfLine = (line: string) =>
   saysOnlyMoney(line) && !saysAmount(line) ? detectMethod(line) : undefined
 
-export const detectCondition = firstOf({
-  open_box: /open\s*box|box\s*open|unbox/,
-  // As good as new is not new, and neither is what got a new battery.
-  box_pack:
-    /box\s*pack|^(?!.*\b(like|as|almost|jais[aei]|not (new|sealed))\b).*(sealed|new\b(?!\s*(battery|panel|body|glass))|naya)/,
-  patched: /patch/,
-  used: /\bused|use\b|purana|second|\b(like|as|almost)\s+new/,
+const states = String.raw`new|naya|purana|used?|sealed|patch(ed)?|box\s*pack|open\s*box|unbox(ed)?|jv`
+const denied = new RegExp(
+  String.raw`\b(un|non?|not|never|without|bina)[\s-]*(${states})\b|\b(${states})\s*(\b(${nahi})\b|${cross})`,
+  'gi',
+)
+/** "Not used", "unsealed" and "patch nahi" don't say what the phone is. */
+const withoutDenied = (text: string) => text.replace(denied, ';')
+/** One of these that is new was put into a phone that isn't. */
+const part = 'battery|panel|body|glass|lcd|screen|display|housing|casing|back'
+
+const findCondition = firstOf({
+  open_box: /open\s*box|box\s*(pack\s*)?open|unbox/,
+  // As good as new is not new, and what is used may still have its box.
+  box_pack: new RegExp(
+    String.raw`^(?!.*(\b(like|as|almost|nearly|refurb\w*|jais[aei]|used?|purana|second|open(ed)?|activated)\b|\b(${part})\s+(new|naya)|\b(new|naya)\s+(${part}))).*(box\s*pack|sealed|new\b|naya)`,
+  ),
+  // A patched PTA says nothing of the phone's parts.
+  patched: /^(?!.*(pta[\s-]*patch|patch(ed)?[\s-]*pta)).*patch/,
+  used: /\bused|use\b|purana|second|\b(like|as|almost|nearly)\s+new/,
 })
+export const detectCondition = (text: string) => findCondition(withoutDenied(text))
 
 const ofPta = String.raw`(hai|h|hua|hui|approved?|paid|tax|done|yet|reg\w*|clear\w*)`
-export const detectPtaStatus = firstOf({
+/** Beside these nothing has been approved for good, or not yet: "PTA patch", "PTA ho jaye gi", "PTA approved 4 month". */
+const notForGood = [
+  String.raw`patch|block|\?|\b(un|dis)[\s-]*approv|approv(?!ed?\b)|\bw\/?o\b|temporary|\btax(?!\s*(paid|done|clear))`,
+  String.raw`\btime\b|\d\s*(days?|din|months?|mahin)|\bka?rw?a(n[aei])?\b|\b\w+[eou]n? ?g[aei]\b`,
+].join('|')
+const findPtaStatus = firstOf({
   // "Not" is said of the word behind it, "nahi" of the one before: "PTA approved not repaired" is approved.
   non_pta: new RegExp(
     [
-      String.raw`\b(n(on?|ot)?|without|bina|ba?gh?ai?r)[\s.-]*pta|(نان|بغیر)\s*pta|pta\s*(نہیں|${cross})`,
+      String.raw`\b(n(on?|ot)?|without|bina|ba?gh?ai?r)[\s.-]*pta|(نان|بغیر)\s*pta|pta\s*(نہیں|${cross}|k[ey]*\s+(bina|ba?gh?ai?r))`,
       String.raw`pta[\s:-]*(tax\s*)?(${nahi}|non|pending|due|baqi|block\w*)\b`,
       String.raw`pta[\s:-]*(${ofPta}\s*)*((not|un)\s*${ofPta}|(${not}|no|na|pending|due)(?!\s*\p{L})|(${nahi})\s+${ofPta})(?!\p{L})`,
     ].join('|'),
@@ -119,10 +138,15 @@ export const detectPtaStatus = firstOf({
   jv: /\bjv\b/,
   cpid: /cp\s*-?\s*id/,
   // In "PTA approved nahi khula" and "PTA not repaired" it may be said of either.
-  pta_approved: new RegExp(String.raw`^(?!.*pta[\s:-]*((${ofPta}\s*)+(${nahi})|not)\b).*pta`, 's'),
+  pta_approved: new RegExp(
+    String.raw`^(?!.*(${notForGood}|pta[\s:-]*((${ofPta}\s*)+(${nahi})|not)\b)).*pta`,
+    's',
+  ),
 })
+export const detectPtaStatus = (text: string) => findPtaStatus(withoutDenied(text))
 
 const fits = (test: RegExp) => (text: string) => test.test(text.toLowerCase())
+export const saysState = fits(new RegExp(String.raw`(${states})\b`))
 
 /** In whole rupees, and whether something beside it could not be understood: "45 hzr" is no 45, and "50,000 Meezan" may be one. */
 export function readMoney(text: string): { amount?: number; isUnclear: boolean } {
