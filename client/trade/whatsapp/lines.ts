@@ -63,10 +63,14 @@ export const money = new Set<Field | undefined>([
   'method',
 ])
 
+/** In "42500*2" it marks no bold word, and without it the price would have two digits more. */
+const betweenNumbers = /(\p{Nd}) *[*_~`]+ *(?=\p{Nd})/gu
+
 /** The lines of a text that say something: a label without a value doesn't. */
 export function linesOf(text: string): Line[] {
   let sentOn = ''
   return text
+    .replace(betweenNumbers, '$1 x ')
     .split('\n')
     .map((line) => line.replace(/[\r*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').trim())
     .flatMap((line): Line[] => {

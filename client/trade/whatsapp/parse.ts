@@ -25,6 +25,7 @@ import {
   saysAll,
   saysAmount,
   saysDone,
+  saysMethodOfRest,
   saysMoney,
   saysMoreImeis,
   saysMoreNumbers,
@@ -34,6 +35,7 @@ import {
   saysNotYet,
   saysPrice,
   saysRest,
+  saysSeveral,
   saysState,
   saysTwoMethods,
   saysUdhaar,
@@ -106,7 +108,9 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     if (!isRead || isMore || isOfEither) entry.unknown.push(line)
     isMoneyUnclear ||= money.has(field)
       ? !isRead || (!settled.has(field) && saysNotAll(value))
-      : (isMore && field !== 'phone' && field !== 'imeis') || mentionsUdhaar(field, value)
+      : (field === 'due' && !isRead) ||
+        (isMore && field !== 'phone' && field !== 'imeis') ||
+        mentionsUdhaar(field, value)
   }
   fillGaps(entry, hints, lines, chosen, isMoneyUnclear)
   for (const [line, read] of reads)
@@ -223,7 +227,7 @@ function readField(
       return amount ? { amount, lendDir: field === 'diya' ? 'out' : 'in', due: findDayToCome(value) } : {}
     case 'method':
       if (saysAmount(value) || saysNo(value)) return
-      if (word === 'udhaar') return { udhaar: before.udhaar || allOfIt }
+      if (word === 'udhaar') return method ? undefined : { udhaar: before.udhaar || allOfIt }
       return saysNotAll(value) ? undefined : found(method)
     case 'condition':
       return found(detectCondition(value))
@@ -288,12 +292,13 @@ function readPrice(value: string): number | undefined {
 function saysMore(field: Field, value: string): boolean {
   if (money.has(field)) {
     const { amount, isUnclear } = readMoney(value)
-    return (amount !== undefined && isUnclear) || saysTwoMethods(value)
+    const isOfRest = saysMethodOfRest(value) || (field === 'amount' && saysRest(value))
+    return (amount !== undefined && isUnclear) || saysTwoMethods(value) || isOfRest
   }
   // "(bhai ka)": it is another's.
   if (field === 'phone') return saysMoreNumbers(value) || /\p{L}/u.test(value)
   if (field === 'imeis') return saysMoreImeis(value)
-  if (field === 'mobile') return saysPrice(value)
+  if (field === 'mobile') return saysPrice(value) || saysSeveral(value)
   return !hasItsNumbers.has(field) && saysAmount(value)
 }
 

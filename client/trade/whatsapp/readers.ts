@@ -16,7 +16,7 @@ const firstOf =
 
 const kindWords = {
   lending: /len\s*-?\s*den|lending|qarz|قرض|لین\s*دین/,
-  purchase: /purchase|bought|\bbuy\b|khar(e?ed|id)(?!ar)|خرید(?!ار(?!ی))/,
+  purchase: /purchase|bought|\bbuy\b|khar(e?ed|id)(?!ar|n[ai])|خرید(?!ار(?!ی))/,
   // On a box سیل is its seal.
   sale: /\b(sale|sold|sell)\b|becha|bechi|farokht|فروخت|(^|\P{L})سیل(?!\p{L}|\s*پیک)/u,
   received: /received|recieved|wusool|wasool|mile\b|aaye|وصول/,
@@ -49,9 +49,11 @@ export function kindOfLine(line: string): EntryKind | null {
   const kind = detectEntryKind(line.replace(/\w+ ?price/gi, ''))
   const isSure = {
     lending: () => true,
-    purchase: () => isOurs(line, /\b((bought|purchased)(?! from (?!us\b|me\b|shop\b))|buy)\b/, from),
+    purchase: () =>
+      isOurs(line, /\b((bought|purchased)(?! from (?!us\b|me\b|shop\b))|buy)\b/, from) &&
+      !fits(kindWords.sale)(line),
     sale: () => isOurs(line, /\b(sold(?! to (?!us\b|me\b|shop\b))|sell)\b/, to),
-    received: () => isOurs(line, kindWords.received, from) && !fits(to)(line),
+    received: () => isOurs(line, kindWords.received, from) && !fits(to)(line) && !fits(kindWords.paid)(line),
     paid: () => isOurs(line, kindWords.paid, to) && !fits(/\bfrom\b/)(line),
   }
   const isUndone = kind !== 'lending' && fits(/return|refund|wap[ai]s|exchange|cancel|واپس/)(line)
@@ -87,7 +89,7 @@ const methods = {
   cash: /cash|naqa?d|نقد/,
 }
 const findMethod = firstOf(methods)
-export const detectPaymentWord = firstOf({ udhaar: /udh?aa?r|credit|ادھار/, ...methods })
+export const detectPaymentWord = firstOf({ udhaar: /udh?aa?r|credit(?!\s*card)|ادھار/, ...methods })
 
 /** "Cash + online": the money moved in two ways. */
 export const saysTwoMethods = (text: string) =>
@@ -168,19 +170,23 @@ export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${c
 
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
-  /udh?aa?r|credit|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
+  /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
 )
 /** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
 export const saysRest = (text: string) =>
   fits(
     /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
   )(withoutOtherNumbers(text))
+const notPaid = 'delivery|bounced?|fail(ed)?|cancel(led)?|reject(ed)?'
 const isStillToCome = new RegExp(
-  String.raw`\b(${not}|kal|baad|later|tomorrow|pending|\w+[eu]n? ?g[aei])\b|نہیں|کل|بعد|\sگ[ایے]|${cross}`,
+  String.raw`\b(${not}|${notPaid}|kal|baad|later|tomorrow|pending|\w+[eu]n? ?g[aei])\b|نہیں|کل|بعد|\sگ[ایے]|${cross}`,
 )
 /** Before what is left, or is to come back: "20,000 cash, baqi kal", "5,000 wapsi 15 jan". */
 const beforeRest = (text: string) =>
   text.toLowerCase().split(/ba[qk]i|rest|remaining|balance|udh?aa?r|wapsi|باقی|بقایا|ادھار|واپسی/)[0]!
+/** "5000 + baqi online": it may be paid as well. */
+export const saysMethodOfRest = (text: string) =>
+  findMethod(text.slice(beforeRest(text).length)) !== undefined
 /** "30,000 kal dega" has not been paid, but of "20,000 cash, baqi kal" the 20,000 have. */
 export const saysNotYet = (text: string) =>
   isStillToCome.test(beforeRest(text)) || findDayToCome(beforeRest(text)) !== undefined
@@ -190,7 +196,9 @@ export const saysMoney = fits(/\b(pa[iy]s|payment|paid|unpaid|raqam)|پیس|اد
 export const saysNotAll = (text: string) =>
   saysUdhaar(text) ||
   findDayToCome(text) !== undefined ||
-  fits(/\b(baad|kal|later|tomorrow|pending|half|aa?dh[ai])\b|بعد|کل|آدھ/)(text)
+  fits(new RegExp(String.raw`\b(${notPaid}|baad|kal|later|tomorrow|pending|half|aa?dh[ai])\b|بعد|کل|آدھ`))(
+    text,
+  )
 
 const besideMoney = new Set(
   `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye diya diye di
@@ -211,6 +219,9 @@ const saysMoreThanMoney = (text: string) =>
 /** A sum of money, not the digits of a model, a date or a phone number. */
 export const saysAmount = (text: string) =>
   fits(/\d[\d,]{3}|\d\s*(k\b|haz|lakh|lac|cr|kar|ہزار|لاکھ|کروڑ)/)(withoutOtherNumbers(text))
+
+/** "A15 x 5": the price may be for all of them. */
+export const saysSeveral = fits(/\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|\d\s*(pcs?|pieces?|sets?|adad)\b/)
 
 /** In a model's name, which has numbers of its own. */
 export const saysPrice = (text: string) =>
@@ -256,7 +267,7 @@ const otherNumber = new RegExp(
     ...days,
     String.raw`\d\d?(?::\d\d)+(?: ?[ap]m)?`,
     String.raw`\d{9,}`,
-    String.raw`(?:no|number|id|tid|trx|txn|ref|#)[ .:#-]*\d{4,8}`,
+    String.raw`(?:\b(?:no|number|id|tid|trx|txn|ref)|#)[ .:#-]*\d{4,8}`,
     String.raw`0\d{2,4}[ -]?\d{5,}`,
     String.raw`\+\d[\d -]*\d`,
   ].join('|')})(?!\d|[.,٫٬،/-]\d|\p{L})`,
