@@ -167,8 +167,10 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
 
 /** In place of phones that a counter's search doesn't find: a typed line would leave the item on the shelf. */
 export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
-  const { data: rows } = usePickedFrom('sell', useSettledText(q), '')
-  if (!rows?.length) return <EmptyNote text="common.nothingFound" />
+  const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useSettledText(q), '')
+  // Told too early that the shop has none, the salesman types the line.
+  if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />
+  if (!rows.length) return <EmptyNote text="common.nothingFound" />
   return (
     <Section title="acc.title">
       <ItemRows rows={rows.slice(0, rowsAtOnce)} mode="sell" {...rest} />

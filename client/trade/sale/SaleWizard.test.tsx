@@ -75,13 +75,18 @@ test('a line typed by hand is sold as the item of the shop that it names', async
 })
 
 test('where the search finds no phone, the item that it finds is sold by a tap', async () => {
-  serve({
+  let arrive = () => {}
+  const requests = serve({
     'GET /devices': [],
-    'GET /accessories': ({ query }) => (query.q === 'cabel' ? [aRecord(ItemRow, cable)] : []),
+    'GET /accessories': ({ query }) =>
+      query.q === 'cabel' ? new Promise((given) => (arrive = () => given([aRecord(ItemRow, cable)]))) : [],
     'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
   })
   await open()
   type(screen.getByLabelText(/^IMEI, model/), 'cabel')
+  await waitFor(() => expect(sent(requests, 'GET /accessories').at(-1)?.query.q).toBe('cabel'))
+  expect(screen.queryByText('Nothing found')).toBeNull()
+  arrive()
   fireEvent.click(await screen.findByText(/^Cable/))
   // The whole shelf stands there again: the second of two quick taps would sell a phone.
   expect(document.body.style.pointerEvents).toBe('none')
