@@ -10,7 +10,7 @@ import { refreshShop } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { pause, quietMoment } from './foundation/connection/quietMoment.ts'
 import { countHeldEnterOnce } from './foundation/kit/enter.ts'
-import { heedBrowserBack, heedGoneUnderTap } from './foundation/kit/sheetStack.ts'
+import { heedBrowserBack, heedDoubleTaps } from './foundation/kit/sheetStack.ts'
 import { heedLostFocus } from './foundation/kit/standIn.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
 import { copyWithoutMarks } from './foundation/text/marks.ts'
@@ -30,7 +30,7 @@ heedNewRelease()
 document.addEventListener('copy', copyWithoutMarks)
 document.addEventListener('keyup', showReached)
 heedLostFocus()
-heedGoneUnderTap()
+heedDoubleTaps()
 
 export function drawApp() {
   createRoot(document.getElementById('root')!).render(

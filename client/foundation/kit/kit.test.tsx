@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { act, createEvent, fireEvent, render, screen, within } from '@testing-library/react'
 import { type ReactNode, useRef, useState } from 'react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { amountSpellings, countSpellings, phoneSpellings } from '../../../contract/typed/spellings.ts'
@@ -26,7 +26,7 @@ import {
   SegmentedChoice,
   StepsBar,
 } from './index.ts'
-import { heedGoneUnderTap } from './sheetStack.ts'
+import { heedDoubleTaps } from './sheetStack.ts'
 
 beforeEach(() => act(() => switchLanguage('en')))
 
@@ -538,11 +538,20 @@ function Rows() {
 }
 
 test('the second of two quick taps leaves the row alone that has moved up to the place of a deleted one', async () => {
-  heedGoneUnderTap()
+  heedDoubleTaps()
   render(<Rows />)
-  document.body.style.pointerEvents = ''
-  fireEvent.click(screen.getByText('Cable'))
-  await waitFor(() => expect(document.body.style.pointerEvents).toBe('none'))
+  // A slow phone comes to each long after the finger.
+  const tapAt = (timeStamp: number, row: string) => {
+    const tap = createEvent.click(screen.getByText(row), { detail: 1 })
+    return act(async () => {
+      fireEvent(screen.getByText(row), Object.defineProperty(tap, 'timeStamp', { value: timeStamp }))
+    })
+  }
+  await tapAt(1000, 'Cable')
+  await tapAt(1200, 'Charger')
+  screen.getByText('Charger')
+  await tapAt(1500, 'Charger')
+  expect(screen.queryByText('Charger')).toBeNull()
 })
 
 test('an Enter that is held down counts once, but goes on making lines in a text', () => {

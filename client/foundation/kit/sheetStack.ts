@@ -62,12 +62,15 @@ function settle() {
 const doubleTap = 400
 let passing: ReturnType<typeof setTimeout>
 let passingUntil = 0
+/** Whether something else stands there than when the last tap came. */
+let hasChanged = false
 
 /**
  * The second of two quick taps was meant for what stood there before. It would close what the first has opened, or press what
  * lay beneath: a second tap on an item in a list sold the whole bill.
  */
 export function passOverDoubleTap(milliseconds = doubleTap) {
+  hasChanged = true
   const until = performance.now() + milliseconds
   if (until < passingUntil) return
   passingUntil = until
@@ -80,25 +83,28 @@ export function passOverDoubleTap(milliseconds = doubleTap) {
 }
 
 /** So it is where a tap takes away what was tapped: of a deleted row the next one moves up, and would be deleted, too. */
-export function heedGoneUnderTap() {
-  let tapped: Element | null | undefined
+export function heedDoubleTaps() {
+  let tapped: Element | null = null
   let tappedAt = 0
-  let forgetting: ReturnType<typeof setTimeout>
-  const heed = ({ target, timeStamp }: Event) => {
-    tapped = (target as Element).closest('button, a, label, input')
-    tappedAt = timeStamp
-    clearTimeout(forgetting)
-    forgetting = setTimeout(() => {
-      tapped = null
-    }, doubleTap)
+  const heed = (event: MouseEvent) => {
+    // A key, or a click of the app itself.
+    if (!event.detail) return
+    // A slow phone comes to the second tap when the page can be tapped again: its own time tells.
+    if (hasChanged && event.timeStamp - tappedAt < doubleTap) {
+      event.preventDefault()
+      return event.stopImmediatePropagation()
+    }
+    tapped = (event.target as Element).closest('button, a, label, input')
+    tappedAt = event.timeStamp
+    hasChanged = false
   }
   // biome-ignore lint/plugin: for as long as the page is open
   document.addEventListener('click', heed, { capture: true })
   const look = () => {
     if (!tapped || tapped.isConnected) return
     tapped = null
-    // Whoever knows his way taps on the next page at once. On a slow phone the second tap may wait until the page is drawn.
-    passOverDoubleTap(Math.max(50, tappedAt + doubleTap - performance.now()))
+    // Whoever knows his way taps on the next page at once.
+    passOverDoubleTap(Math.min(doubleTap, tappedAt + doubleTap - performance.now()))
   }
   new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
 }
