@@ -54,6 +54,7 @@ interface Write {
   path: string
   body?: unknown
   shopId: string | null
+  patience?: number | undefined
 }
 
 /** It says how a record is to be, and adds nothing: with other content it is another write, no second try of the last one. */
@@ -133,7 +134,7 @@ export async function sendEntry<Answer>(
   }
 
   function start(): UnderWay {
-    const { method, path, body, shopId } = write
+    const { method, path, body, shopId, patience } = write
     const readers = new Set<Reader>()
     const user = useSession.getState().me?.user.id
     const isRead = () => [...readers].some(({ isOpen }) => isOpen)
@@ -145,6 +146,7 @@ export async function sendEntry<Answer>(
     const ask = () =>
       sendRequest<Answer>(method, path, body, {
         shopId,
+        patience,
         idempotencyKey: key,
         isTypedAnew: entry.isTypedAnew,
       })

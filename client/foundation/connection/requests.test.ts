@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
 import { type Answers, type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { sendEntry } from './entries.ts'
 import { fileBlobUrl, uploadFile } from './files.ts'
 import { isOnline, setOnline } from './online.ts'
 import { apiGet, apiPost, apiRequest } from './requests.ts'
@@ -230,6 +231,12 @@ test.each([
     what: 'a sign-in, or whatever else is sent',
     seconds: 30,
     ask: () => apiPost(parties, { name: 'Ali', kinds: [] }),
+  },
+  {
+    what: 'a write at which the server works for long',
+    seconds: 75,
+    ask: () =>
+      sendEntry({ key: 'k', end() {} }, { method: 'POST', path: parties, shopId: 'shop', patience: 75_000 }),
   },
 ])(
   'the connection counts as lost when $what has no answer after $seconds seconds',

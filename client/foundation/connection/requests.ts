@@ -45,7 +45,7 @@ interface RequestOptions {
   /** The user who made it. */
   madeBy?: string | undefined
   /** In milliseconds, instead of the usual one. After it the connection counts as lost. */
-  patience?: number
+  patience?: number | undefined
   /**
    * Of a row of writes another one follows, or nobody is to hear of it. Who sends them has the answers on screen read
    * again (`refreshShop`) should it be the last.

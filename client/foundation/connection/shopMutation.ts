@@ -12,6 +12,8 @@ interface Options {
   entry?: Entry | undefined
   /** The form itself shows what was saved, and does so at once: on a slow line the lists follow seconds later. */
   hasReceipt?: true
+  /** In milliseconds, where the server may be at work for longer than the usual patience. */
+  patience?: number
 }
 
 /** The request's body, where it isn't the variables themselves. */
@@ -67,7 +69,7 @@ export function useShopMutation<Variables, Answer>(
       const { activeShopId: shopId, me } = useSession.getState()
       const path = pathOf(variables)
       const body = options.body ? options.body(variables) : variables
-      const write = { method, path, body, shopId }
+      const write = { method, path, body, shopId, patience: options.patience }
       const entry = options.entry ?? entryAt(path, changeIn(write))
       if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { reader, until })
 

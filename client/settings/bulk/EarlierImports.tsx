@@ -23,7 +23,10 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const { data: imports, error, refetch } = useShopQuery('/api/v1/bulk/imports')
   const [wrong, setWrong] = useState<BulkImportRecord>()
   const [answer, setAnswer] = useState<BulkTakenBack>()
-  const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${wrong!.id}/undo?lang=${lang}`)
+  const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${wrong!.id}/undo?lang=${lang}`, {
+    // Two thousand rows go one by one.
+    patience: 30 * 60_000,
+  })
   if (imports ? !imports.length : !error) return null
   return (
     <Section title="bulk.history" help="more.bulk.history">

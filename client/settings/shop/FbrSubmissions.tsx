@@ -9,7 +9,7 @@ import { Alert, Button, ErrorNote, Facts, HelpButton, LoadState } from '../../fo
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DoneInIris } from '../../trade/bills/DoneInIris.tsx'
-import { FbrOutcome } from '../../trade/bills/FbrOutcome.tsx'
+import { authorityPatience, FbrOutcome } from '../../trade/bills/FbrOutcome.tsx'
 
 /** How many bills have reached the tax authority, all that need somebody, and the newest of those that wait. */
 export function FbrSubmissions() {
@@ -19,6 +19,7 @@ export function FbrSubmissions() {
   })
   const sendOne = useShopMutation('POST', (id: string) => `/api/v1/fbr/submissions/${id}/send`, {
     body: () => ({}),
+    patience: authorityPatience,
   })
   const sendAll = useShopMutation('POST', () => '/api/v1/fbr/send-pending')
   if (!data) return error && <LoadState error={error} retry={refetch} />
