@@ -6,12 +6,11 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { readShopSettings } from '../core/shop-settings.ts'
 import { itemLabel } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { moveItems } from './moves.ts'
-import { type ItemMove, isUndone } from './plan-moves.ts'
+import { type ItemCause, type ItemMove, isUndone } from './plan-moves.ts'
 
 export const adjustments = subject((on) => {
   on.post('/accessories/:id/adjust', { who: ownerOrManager, once: true }, adjustCount)
@@ -44,9 +43,16 @@ async function adjustCount(
   return readItem(tx, asker.shop, id)
 }
 
-async function bookCount(tx: Transaction, asker: Asker, label: string, move: ItemMove, note: string) {
+async function bookCount(
+  tx: Transaction,
+  asker: Asker,
+  label: string,
+  move: ItemMove,
+  note: string,
+  how: Pick<ItemCause, 'wasFitted'> = {},
+) {
   const document = { type: 'other', id: randomUUID() } as const
-  const [moved] = await moveItems(tx, asker, { reason: 'adjust', document, note }, [move])
+  const [moved] = await moveItems(tx, asker, { reason: 'adjust', document, note, ...how }, [move])
   const { item, qty_delta, value_paisa } = moved!
   await post(tx, asker, { type: 'other', document, memo: `${label}: ${note}` }, [
     debit({ item }, value_paisa),
@@ -93,11 +99,9 @@ export async function loseAgain(
   asker: Asker,
   { item, qty, why }: { item: string; qty: number; why: string },
 ) {
-  const { label, there } = await tx.one<{ label: string; there: number }>(sql`
-    select ${itemLabel} as label, greatest(0, qty) as there from item where shop_id = ${asker.shop} and id = ${item}`)
-  const { allow_negative_stock } = (await readShopSettings(tx, asker.shop)).item_prefs
-  const out = allow_negative_stock ? qty : Math.min(qty, there)
-  if (out) await bookCount(tx, asker, label, { item, out }, why)
+  const { label } = await tx.one<{ label: string }>(sql`
+    select ${itemLabel} as label from item where shop_id = ${asker.shop} and id = ${item}`)
+  await bookCount(tx, asker, label, { item, out: qty }, why, { wasFitted: true })
 }
 
 /**

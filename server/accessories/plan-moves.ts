@@ -25,6 +25,8 @@ export interface ItemCause {
   replaces?: string | undefined
   /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
   onlyOnHand?: true
+  /** The pieces were in a customer's phone, whatever the books say. */
+  wasFitted?: true
 }
 
 interface NewBatch {
@@ -74,7 +76,7 @@ interface PlannedMove extends MovedItem {
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
-  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'replaces'>,
+  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'wasFitted' | 'replaces'>,
   moves: ItemMove[],
 ): Promise<MovePlan> {
   if (!moves.length) return { moved: [], items: new Map(), before: new Map(), undone: [] }
@@ -92,7 +94,8 @@ export async function planMoves(
   const lives = new Map([...items].map(([id, item]) => [id, readLife(item, past, valuation)]))
   const rules: Rules = {
     // A part that is in a customer's phone was there, whatever the books say: the next purchase tells what it cost.
-    mayPassZero: (allow_negative_stock || cause.reason === 'repair') && !cause.onlyOnHand,
+    mayPassZero:
+      (allow_negative_stock || cause.reason === 'repair' || cause.wasFitted === true) && !cause.onlyOnHand,
     // A piece that is lost is lost, for whomever it was kept.
     mayTakeKept: cause.reason === 'adjust' && !cause.onlyOnHand,
   }

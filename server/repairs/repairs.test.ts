@@ -505,11 +505,14 @@ describe('a part that is in a repaired phone', () => {
 
   test('is missing again also where the shop has sold past zero meanwhile', async () => {
     const { id, owner, cable, job, count, item } = await fitCables(3)
-    await saved(owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } }))
+    const sellsPastZero = (allow_negative_stock: boolean) =>
+      saved(owner.patch('/shops/current', { item_prefs: { allow_negative_stock } }))
+    await sellsPastZero(true)
     await saved(count(-10))
     await job.become('repaired')
     await sell(owner, { misc: [piecesOf(cable, 5, 300)] })
     expect((await item()).qty).toBe(-2)
+    await sellsPastZero(false)
     await saved(job.post('cancel', { reason: 'Not his' }))
     expect((await item()).qty).toBe(-5)
     await checkBooks(id)

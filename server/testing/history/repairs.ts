@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { type Sql, sql } from '../../core/database/database.ts'
 import { type Answer, type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
 
@@ -81,10 +82,13 @@ export const repairDeeds: Deeds = {
       )
       if (!job) return
       const money = { paid: till.partOf(200_000), outside_cost: till.partOf(80_025) }
-      return {
-        ...(await till.byAnybody('POST /repairs/:id/deliver', { ...job, ...money })),
-        undo: () => reopen(till, job.id),
-      }
+      const findPieces = () =>
+        till.one(sql`select sum(qty) as found from found_part where job_id = ${job.id}`)
+      const before = await findPieces()
+      const given = await till.byAnybody('POST /repairs/:id/deliver', { ...job, ...money })
+      // Pieces that a count had missed since, and that it finds in the phone, stay found.
+      const foundNone = isDeepStrictEqual(await findPieces(), before)
+      return foundNone ? { ...given, undo: () => reopen(till, job.id) } : given
     },
   ],
   'giving back undone': [
