@@ -27,7 +27,7 @@ const keys = {
   cost: 'cost costprice purchaseprice khareed kharid buyprice purchase خرید',
   asking: 'asking askingprice saleprice sellprice bechna farokht',
   condition: 'condition halat haalat حالت',
-  pta: 'pta ptastatus پیٹیاے',
+  pta: 'pta ptastatus',
   battery: 'battery bh batteryhealth bat بیٹری',
   storage: 'storage memory rom gb space',
   ram: 'ram',
@@ -71,6 +71,7 @@ export function linesOf(text: string): Line[] {
   let sentOn = ''
   return text
     .replace(betweenNumbers, '$1 x ')
+    .replace(/پی\s*ٹی\s*اے/g, 'PTA')
     .split('\n')
     .map((line) => line.replace(/[\r*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').trim())
     .flatMap((line): Line[] => {

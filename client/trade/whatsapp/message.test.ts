@@ -89,6 +89,8 @@ test.each<[string, object]>([
   ['PTA: approved ho jaye ga', { pta: undefined, unknown: ['PTA: approved ho jaye ga'] }],
   ['Mobile: iPhone 13 PTA approved 4 month', { pta: undefined, unknown: ['Mobile: iPhone 13 PTA approved 4 month'] }],
   ['Mobile: iPhone 13 PTA k bina', { pta: 'non_pta' }],
+  ['Mobile: آئی فون 13 PTA منظور نہیں', { pta: undefined, unknown: ['Mobile: آئی فون 13 PTA منظور نہیں'] }],
+  ['Mobile: آئی فون 13 نان پی ٹی اے', { pta: 'non_pta' }],
   ['Mobile: iPhone 13 PTA, non JV', { pta: 'pta_approved', unknown: [] }],
   ['Mobile: iPhone 13 JV\nPTA: nahi', { pta: 'non_pta', unknown: ['Mobile: iPhone 13 JV'] }],
   ['Condition: not used', { condition: undefined, unknown: ['Condition: not used'] }],

@@ -125,7 +125,7 @@ const ofPta = String.raw`(hai|h|hua|hui|approved?|paid|tax|done|yet|reg\w*|clear
 /** Beside these nothing has been approved for good, or not yet: "PTA patch", "PTA ho jaye gi", "PTA approved 4 month". */
 const notForGood = [
   String.raw`patch|block|\?|\b(un|dis)[\s-]*approv|approv(?!ed?\b)|\bw\/?o\b|temporary|\btax(?!\s*(paid|done|clear))`,
-  String.raw`\btime\b|\d\s*(days?|din|months?|mahin)|\bka?rw?a(n[aei])?\b|\b\w+[eou]n? ?g[aei]\b`,
+  String.raw`\btime\b|\d\s*(days?|din|months?|mahin)|\bka?rw?a(n[aei])?\b|\b\w+[eou]n? ?g[aei]\b|نہیں|غیر|بلاک|\sگ[ایے]`,
 ].join('|')
 const findPtaStatus = firstOf({
   // "Not" is said of the word behind it, "nahi" of the one before: "PTA approved not repaired" is approved.
