@@ -99,9 +99,9 @@ export const detectMethod = (text: string) => (saysTwoMethods(text) ? undefined 
 export const methodOfLine = (line: string) =>
   saysOnlyMoney(line) && !saysAmount(line) ? detectMethod(line) : undefined
 
-const states = String.raw`new|naya|purana|used?|sealed|patch(ed)?|box\s*pack|open\s*box|unbox(ed)?|jv`
+const states = String.raw`new|naya|purana|used?|sealed|patch(ed)?|box\s*pack|open\s*box|unbox(ed)?`
 const denied = new RegExp(
-  String.raw`\b(un|non?|not|never|without|bina)[\s-]*(${states})\b|\b(${states})\s*(\b(${nahi})\b|${cross})`,
+  String.raw`\b(un|non?|not|never|without|bina)[\s-]*(${states}|jv)\b|\b(${states}|jv)\s*(\b(${nahi})\b|${cross})`,
   'gi',
 )
 /** "Not used", "unsealed" and "patch nahi" don't say what the phone is. */
@@ -221,7 +221,9 @@ export const saysAmount = (text: string) =>
   fits(/\d[\d,]{3}|\d\s*(k\b|haz|lakh|lac|cr|kar|ہزار|لاکھ|کروڑ)/)(withoutOtherNumbers(text))
 
 /** "A15 x 5": the price may be for all of them. */
-export const saysSeveral = fits(/\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|\d\s*(pcs?|pieces?|sets?|adad)\b/)
+export const saysSeveral = fits(
+  /\d(gb)?\s*x\s*\d+\s*$|^\d+\s*(x|pcs?|pieces?|sets?|adad)\s|\d\s*(pcs|pieces)\b/,
+)
 
 /** In a model's name, which has numbers of its own. */
 export const saysPrice = (text: string) =>
