@@ -65,12 +65,21 @@ export function matchBrand(text: string, brands: Named[]) {
   )
 }
 
-export const matchModel = <Model extends Named>(text: string, brand: Named | undefined, models: Model[]) =>
-  withLongest(models, ({ name }) =>
-    [name, name.replace(/^(galaxy|redmi note|redmi|iphone)\s*/i, ''), (brand?.name ?? '') + name]
-      .map(reduce)
-      .filter((spelling) => spelling.length >= 3 && reduce(text).includes(spelling)),
+export function matchModel<Model extends Named>(text: string, brand: Named | undefined, models: Model[]) {
+  const said = withPlus(text).replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
+  return withLongest(models, ({ name }) =>
+    [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${brand?.name ?? ''} ${name}`]
+      .filter((spelling) => reduce(spelling).length >= 3 && spelled(spelling).test(said))
+      .map(reduce),
   )
+}
+
+const withPlus = (text: string) => text.toLowerCase().replace(/\b\+(?!\d)/g, ' plus')
+/** With blanks or without, but whole: "A5 4/64" is no A54, "Camon 18 purple" no 18P, and an S23 no S23+. */
+function spelled(name: string) {
+  const parts = withPlus(name).match(/[a-z]+|\d+/g) ?? []
+  return new RegExp(`${parts.join('[^a-z0-9]*')}${/\d$/.test(name) ? '(?![a-z0-9])' : '(?![a-z])'}`)
+}
 
 /** The longest name that fits wins: "iPhone 13 Pro" also holds "iPhone 13". */
 function withLongest<Row extends Named>(rows: Row[], fitting: (row: Row) => string[]): Row | undefined {

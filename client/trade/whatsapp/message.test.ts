@@ -63,6 +63,7 @@ test.each<[string, object]>([
   ['Paid: 20 hazar jazzcash', { paid: 20_000, method: 'online' }],
   ['khareeda\nPrice: 30000', { kind: 'purchase', cost: 30_000, price: undefined }],
   ['Mobile: Samsung A54 8/256 used non PTA', { ram: 8, storage: '256GB', condition: 'used', pta: 'non_pta' }],
+  ['Mobile: S23 Ultra 16GB/512GB', { storage: '512GB' }],
   ['Mobile: iPhone 13 8/128GB', { storage: '128GB', ram: undefined }],
   ['Mobile: iPhone 13 10/10 like new, no PTA', { storage: undefined, condition: 'used', pta: 'non_pta' }],
   ['PTA: no', { pta: 'non_pta' }],
@@ -444,9 +445,19 @@ test.each([
   ['iphone 13 pro 256', 'Apple', 'iPhone 13 Pro'],
   ['Samsung flip', 'Samsung', undefined],
   ['mint A54', undefined, undefined],
+  ['Galaxy A5 4/64', 'Samsung', 'Galaxy A5'],
+  ['samsung s23 128gb', 'Samsung', 'Galaxy S23'],
+  ['S23+ samsung', 'Samsung', 'Galaxy S23+'],
+  ['Samsung Galaxy S23 plus', 'Samsung', 'Galaxy S23+'],
 ])('the catalogue knows %s', (text, brandName, modelName) => {
   const named = (...names: string[]) => names.map((name) => ({ id: name, name }))
   const brand = matchBrand(text, named('Apple', 'Samsung', 'Xiaomi'))
-  const model = brand && matchModel(text, brand, named('iPhone 13', 'iPhone 13 Pro', 'Galaxy A54'))
+  const model =
+    brand &&
+    matchModel(
+      text,
+      brand,
+      named('iPhone 13', 'iPhone 13 Pro', 'Galaxy A54', 'Galaxy A5', 'Galaxy S23+', 'Galaxy S23'),
+    )
   expect([brand?.name, model?.name]).toEqual([brandName, modelName])
 })

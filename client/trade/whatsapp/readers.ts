@@ -299,7 +299,9 @@ export function findMobileNumber(text: string): string | undefined {
 export function readRamStorage(text: string): { ram?: number; storage?: string } {
   const both = text.match(/\b(\d{1,2})\s*\/\s*(8|16|32|64|128|256|512|1024)\b/)
   if (both) return { ram: Number(both[1]), storage: `${both[2]}GB` }
-  const [, size, unit] = text.toUpperCase().match(/(\d{2,4})\s*(GB|TB)\b/) ?? []
+  // Of "12GB 256GB" the first is its RAM.
+  const sizes = [...text.toUpperCase().matchAll(/(\d{2,4})\s*(GB|TB)\b/g)]
+  const [, size, unit] = sizes.sort((one, other) => Number(other[1]) - Number(one[1]))[0] ?? []
   return size ? { storage: size + unit } : {}
 }
 
