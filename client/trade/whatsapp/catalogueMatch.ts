@@ -70,7 +70,7 @@ export function matchModel<Model extends Named>(text: string, brand: Named | und
   return withLongest(models, ({ name }) =>
     [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${brand?.name ?? ''} ${name}`]
       .filter((spelling) => reduce(spelling).length >= 3 && spelled(spelling).test(said))
-      .map(reduce),
+      .map((spelling) => reduce(withPlus(spelling))),
   )
 }
 

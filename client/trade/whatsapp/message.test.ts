@@ -457,7 +457,7 @@ test.each([
     matchModel(
       text,
       brand,
-      named('iPhone 13', 'iPhone 13 Pro', 'Galaxy A54', 'Galaxy A5', 'Galaxy S23+', 'Galaxy S23'),
+      named('iPhone 13', 'iPhone 13 Pro', 'Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+'),
     )
   expect([brand?.name, model?.name]).toEqual([brandName, modelName])
 })
