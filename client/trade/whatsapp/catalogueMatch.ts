@@ -62,16 +62,18 @@ export function matchBrand(text: string, brands: Named[]) {
     [reduce(name)].filter(
       (brand) => brand.length >= 2 && (reduce(text).includes(brand) || brand === ofSeries),
     ),
-  )
+  )[0]
 }
 
 export function matchModel<Model extends Named>(text: string, brand: Named | undefined, models: Model[]) {
   const said = withPlus(text).replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
-  return withLongest(models, ({ name }) =>
+  const fitting = withLongest(models, ({ name }) =>
     [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${brand?.name ?? ''} ${name}`]
       .filter((spelling) => reduce(spelling).length >= 3 && spelled(spelling).test(said))
       .map((spelling) => reduce(withPlus(spelling))),
   )
+  // Several brands have an A15.
+  return brand || fitting.length === 1 ? fitting[0] : undefined
 }
 
 const withPlus = (text: string) => text.toLowerCase().replace(/\b\+(?!\d)/g, ' plus')
@@ -82,7 +84,8 @@ function spelled(name: string) {
 }
 
 /** The longest name that fits wins: "iPhone 13 Pro" also holds "iPhone 13". */
-function withLongest<Row extends Named>(rows: Row[], fitting: (row: Row) => string[]): Row | undefined {
+function withLongest<Row extends Named>(rows: Row[], fitting: (row: Row) => string[]): Row[] {
   const fits = rows.flatMap((row) => fitting(row).map(({ length }) => ({ row, length })))
-  return fits.sort((a, b) => b.length - a.length)[0]?.row
+  const longest = Math.max(...fits.map(({ length }) => length))
+  return [...new Set(fits.flatMap(({ row, length }) => (length === longest ? [row] : [])))]
 }

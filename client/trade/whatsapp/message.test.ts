@@ -425,9 +425,11 @@ test.each([
 
 test('a model without its brand is found by its name alone', async () => {
   const a26 = { id: 'a26', name: 'Galaxy A26', brand_id: 'samsung', is_global: true }
+  const a15 = (brand_id: string) => ({ id: brand_id, name: 'A15', brand_id, is_global: true })
   serve({
     'GET /catalogue/brands': [aRecord(CatalogueBrand, { id: 'samsung', name: 'Samsung' })],
-    'GET /catalogue/models': ({ query }: Asked) => (query.q === 'a26' ? [a26] : []),
+    'GET /catalogue/models': ({ query }: Asked) =>
+      ({ a26: [a26], a15: [a15('samsung'), a15('oppo')] })[query.q as string] ?? [],
   })
   expect(
     await findInCatalogue({ kind: 'purchase', imeis: [], unknown: [], mobile: 'a26 8/256 used' }),
@@ -437,6 +439,8 @@ test('a model without its brand is found by its name alone', async () => {
     model_id: 'a26',
     model_name: 'Galaxy A26',
   })
+  // Several brands have it.
+  expect(await findInCatalogue({ kind: 'purchase', imeis: [], unknown: [], mobile: 'a15 6/128' })).toEqual({})
 })
 
 test.each([
