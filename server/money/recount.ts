@@ -138,7 +138,12 @@ export async function recountStale(database: Database) {
     tx.list<{ business_id: string; shop_id: string; party_id: string }>(sql`
       select business_id, shop_id, party_id from stale_count join shop on shop.id = shop_id`),
   )
-  for (const { business_id, shop_id, party_id } of stale) {
+  let toldAt = Date.now()
+  for (const [at, { business_id, shop_id, party_id }] of stale.entries()) {
+    if (Date.now() - toldAt > 5_000) {
+      console.log(`… ${at} of ${stale.length} khatas are counted anew.`)
+      toldAt = Date.now()
+    }
     await database.transaction(async (tx) => {
       await lockBusiness(tx, business_id)
       await recount(tx, shop_id, party_id)
