@@ -335,6 +335,14 @@ test.each([{ typed: 35_000 }, { typed: 350 }])(
   },
 )
 
+test('money for a repair that was typed as too little and is put right pays the repair, and no bill', async () => {
+  const ali = await meet()
+  const phone = await addDocument(shop, 'invoice', ali.id, 40_000)
+  const repair = await addDocument(shop, 'repair', ali.id, 5_000)
+  await edit((await ali.pay('in', 500, forNoBill)).id, 5_000)
+  expect([await phone.open(), await repair.open()]).toEqual([40_000, 0])
+})
+
 test('a credit, and money that is adjusted, pay what is due before an older bill that is promised for later', async () => {
   const ali = await meet()
   const soon = addDays(shopDay(new Date()), 9)

@@ -168,6 +168,8 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           isDeepStrictEqual(places(planned(thing.rupees.length)), places(thing.rupees))
         ) {
           thing.rupees = planned(amount)
+        } else if (thing.rupees.every((on) => !on)) {
+          thing.rupees = onBills(amount, [])
         } else {
           const kept = thing.rupees.filter((on) => on !== null)
           const open = wanted(table, thing.way)

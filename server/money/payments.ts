@@ -249,7 +249,8 @@ async function correctPayment(
     { ...payment, books },
   )
   if (wentByItself) await allocate(tx, asker.shop, corrected.id, anew)
-  else {
+  // What was meant for no bill, as money for a repair, pays none.
+  else if (before.length) {
     // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
     const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
     const ofBefore = [...before, ...before.map((wish) => ({ ...wish, amount_paisa: added }))]
