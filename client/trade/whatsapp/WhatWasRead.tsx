@@ -62,13 +62,17 @@ export function ReadFields({ entry, units }: Props) {
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
-      {/* A greeting may be passed over, but no sum, no other day, and no phone whose IMEI has a slip in it. */}
+      {/*
+        A greeting may be passed over, but no sum, no other day, no phone whose IMEI has a slip in it, and no PTA status: a phone
+        opens as approved.
+      */}
       {unknown.some(
         (line) =>
           saysAmount(line) ||
           saysMoney(line) ||
           detectPaymentWord(line) ||
           saysMoreImeis(line) ||
+          (!pta && /pta/i.test(line)) ||
           findOtherDay(withoutMark(line)),
       ) ? (
         <Notice title="wa.notRead">

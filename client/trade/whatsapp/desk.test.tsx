@@ -130,6 +130,7 @@ test.each([
   ['Vivo Y21 869247060123456', true],
   ['iPhone 13 10/10', false],
   ['kaam 1/1/2026 ka', true],
+  ['PTA: patch', true],
 ])('of what was not read, %j is marked: %s', async (line, isMarked) => {
   serve({})
   await openScreen(<WhatsAppPage />)
