@@ -71,8 +71,9 @@ let hasChanged = false
  */
 export function passOverDoubleTap(milliseconds = doubleTap) {
   hasChanged = true
-  const until = performance.now() + milliseconds
-  if (until < passingUntil) return
+  const now = performance.now()
+  const until = now + milliseconds
+  if (until < Math.max(now, passingUntil)) return
   passingUntil = until
   const { style } = document.body
   style.pointerEvents = 'none'
