@@ -95,6 +95,8 @@ test.each(devices)(
 
     const pad = page.getByTestId('signature-pad')
     await pad.evaluate((canvas) => canvas.scrollIntoView({ block: 'center' }))
+    // Until the second of two quick taps is no longer passed over.
+    await pad.hover()
     const { x, y } = (await pad.boundingBox())!
     await page.mouse.move(x + 30, y + 90)
     await page.mouse.down()
