@@ -83,7 +83,8 @@ export function PaymentForm({
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const isIn = direction === 'in'
   const held = less(owed, Math.max(0, isIn ? party.balance : -party.balance))
-  const [amount, setAmount] = useState(() => String(owed || firstAmount || ''))
+  // Nobody hands over what the shop holds already. Who owes nothing, and pays all the same, pays the bill.
+  const [amount, setAmount] = useState(() => String(less(owed, held) || owed || firstAmount || ''))
   const [isFilled] = useState(amount !== '')
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(firstDueDate)
