@@ -149,7 +149,7 @@ describe('a payment', () => {
   test('for a bill says how much of it the shop holds already, and begins with the rest', async () => {
     await show({ allocations: [bill('a', 15_000)] })
     screen.getByText(/hold Rs. 2,000 of his money.*Only Rs. 13,000/)
-    expect(field('Amount').value).toBe('13,000')
+    expect(field('Amount').value).toBe('13000')
   })
 
   test('for some phones of a bill settles those phones', async () => {
