@@ -204,6 +204,18 @@ test('a sale from before movements kept how they were valued costs what it did, 
   expect(await readLedger(shop)).toMatchObject({ inventory: 2250, cogs: 750 })
 })
 
+test('what was sold by the average comes back into a shop that values batch by batch, and has sold past zero', async () => {
+  const { shop, owner, choose, write } = await startWithCables(3, 1000, 'avg')
+  await saved(write('purchase', [[3, 100]]))
+  const sale = await saved<{ id: string; lines: { id: string }[] }>(write('sale', [[3, 900]]))
+  await choose({ valuation: 'fifo', allow_negative_stock: true })
+  await saved(write('sale', [[5, 900]]))
+  const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
+  await saved(owner.post('/returns/sale', back))
+  expect((await readLedger(shop)).inventory).toBe(550)
+  await checkBooks(shop)
+})
+
 test('a purchase can be deleted where release 1.0.1 had levelled the batches, of which no taking tells', async () => {
   const { shop, choose, write, remove } = await startWithCables(10, 100, 'avg')
   const purchase = await saved<{ id: string }>(write('purchase', [[10, 300]]))

@@ -129,7 +129,11 @@ function putIn(holding: Holding, came: Pieces, valuation: Valuation, missing: Mi
     batch.value += taking.value
   }
   holding.qty += qty
-  if (missing.length && qty) holding.average = Math.round(value / qty)
+  if (missing.length && qty) {
+    holding.average = Math.round(value / qty)
+    // They may have been sold by the average, whatever their batches cost.
+    if (valuation === 'fifo') levelBatches({ ...holding, value })
+  }
   while (qty && missing.length) {
     const [gap] = missing as [Missing]
     const filled = Math.min(qty, gap.qty)
