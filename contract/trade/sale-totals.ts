@@ -90,8 +90,10 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
 /** Beside goods that came back, discount and tax would be rounded otherwise: an edit that touches no amount leaves each line its own. */
 function keepSums(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
+  // A unit whose return was undone after an edit stands behind the items.
+  const unitsFirst = [...edited.lines].sort((one, other) => Number(isOther(one)) - Number(isOther(other)))
   const before = sumUpLines(
-    edited.lines.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
+    unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
       ...{ amount, rate, inclusive, discount: line.discount, net_total: line.net_total },
       tax: inclusive
         ? roundTax(((amount - line.discount) * rate) / (100 + rate))
@@ -154,7 +156,8 @@ function findSoldTax({ misc, tax_rate, edited }: SaleSums, line: Goods): Tax | u
 
 type Goods = Partial<Pick<SaleLine, 'device_id' | 'accessory_id' | 'description'>>
 
-const isTyped = (line: Goods) => !line.device_id && !line.accessory_id
+const isOther = (line: Goods) => !line.device_id
+const isTyped = (line: Goods) => isOther(line) && !line.accessory_id
 const isSame = (line: Goods, sold: Goods) =>
   isTyped(line)
     ? isTyped(sold) && line.description?.trim() === sold.description

@@ -253,3 +253,24 @@ test('a sale of which a phone came back is the same to the paisa when it is save
   const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }))
   expect(await readFigures(shop, 'sale', edited.id)).toEqual(before)
 })
+
+test('a sale whose return was undone after an edit is the same to the paisa when it is saved again', async () => {
+  const shop = await startStockedShop()
+  const { owner, phone, cable } = shop
+  await saved(owner.patch('/shops/current', { phones_tax_at_import: true }))
+  const devices = [unitAt(phone, 45_000), unitAt(await enterPhone(owner), 41_000)]
+  const sale = await sell(owner, { devices, misc: [piecesOf(cable, 1, 20_000)], tax_rate: 18, paid: 109_600 })
+  const back = await saved<{ id: string }>(
+    owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[1]!.id], settlement: 'refund' }),
+  )
+  const replace = async (id: string, change: object = {}) => {
+    const edit = asOpened(await saved<Sale>(owner.get(`/sales/${id}`)))
+    return saved<Sale>(owner.post(`/sales/${id}/replace`, { ...edit, below_cost_ok: true, ...change }))
+  }
+  // 45,000 and 20,000 share the discount, and the cable has 18 % of its 18,461.54.
+  const edited = await replace(sale.id, { discount: 5000, total: 63_323.08, paid: 63_323.08 })
+  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  const before = await readFigures(shop, 'sale', edited.id)
+  expect(before.figures.total).toBe(104_323.08)
+  expect(await readFigures(shop, 'sale', (await replace(edited.id)).id)).toEqual(before)
+})
