@@ -274,3 +274,27 @@ test('a sale whose return was undone after an edit is the same to the paisa when
   expect(before.figures.total).toBe(104_323.08)
   expect(await readFigures(shop, 'sale', (await replace(edited.id)).id)).toEqual(before)
 })
+
+test('a purchase whose return was undone after an edit costs each phone the same when it is saved again', async () => {
+  const { owner } = await startShop()
+  const cable = await enterItem(owner, { opening_qty: 0 })
+  const devices = [await phoneLine(45_000), await phoneLine(20_000)]
+  const misc = [piecesOf(cable, 10, 500)]
+  const { id, kind, party_id, lines } = await buy(owner, { devices, misc })
+  const back = await saved<{ id: string }>(
+    owner.post('/returns/purchase', { purchase_id: id, line_ids: [lines[1]!.id] }),
+  )
+  const replace = (bill: string, phones: typeof devices) => {
+    const edit = { kind, party_id, devices: phones, misc, discount: 1000, paid: 0, reason: 'His discount' }
+    return saved<Purchase>(owner.post(`/purchases/${bill}/replace`, edit))
+  }
+  const edited = await replace(id, devices.slice(0, 1))
+  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'He did not take it' }))
+  const again = await replace(edited.id, devices)
+  const costs = again.lines.map((line) => [line.device_id !== null, line.landed_cost])
+  expect(costs).toEqual([
+    [true, 44_100],
+    [true, 20_000],
+    [false, 4900],
+  ])
+})

@@ -121,7 +121,9 @@ interface LineSums {
 async function keepShares(tx: Transaction, shop: string, edited: string, lines: LineSums[]) {
   const before = await tx.list<LineSums>(sql`
     select qty, unit_cost_paisa as price, net_cost_paisa as net, landed_cost_paisa as landed from purchase_line
-    where shop_id = ${shop} and purchase_id = ${edited} and return_id is null order by position`)
+    where shop_id = ${shop} and purchase_id = ${edited} and return_id is null
+    -- A unit whose return was undone after an edit stands behind the items.
+    order by device_id is null, position`)
   const amountsOf = (sums: LineSums[]) =>
     JSON.stringify([
       sums.map(({ qty, price }) => [qty, price]),
