@@ -21,8 +21,10 @@ const whole = new RegExp(
   String.raw`(^|[^\p{L}\d.,])(?:(?:${currency})\.? ?)?(${part}(?: (?:and |aur |اور )?${part})*)(?: ?(?:${currency})${ends}\.?)?(?: ?/[-=])?`,
   'gu',
 )
+/** A half more, a quarter more, a quarter less: "sarhe 5 hazar" is 5,500. */
+const parted = 'sa+[rd]h[aeiy]+|sawa|pau?n[ae]y?|ساڑھے|سوا|پون[ےا]'
 /** "Do lakh 50 hazar" is more than 50,000. */
-const holdsMore = new RegExp(String.raw`\d|(^|\P{L})(${unit})${ends}`, 'u')
+const holdsMore = new RegExp(String.raw`\d|(^|\P{L})(${unit}|${parted})${ends}`, 'u')
 const parts = new RegExp(`(${number})(?: ?(${unit})${ends})?`, 'gu')
 
 /** The one amount that a text holds, and the words around it. Nothing where it holds several, or none that is sure. */

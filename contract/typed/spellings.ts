@@ -36,6 +36,8 @@ export const amountSpellings: [text: string, rupees: number | undefined][] = [
   ['25,50,0', undefined],
   ['1 lakh 50', undefined],
   ['do lakh 50 hazar', undefined],
+  ['sarhe 5 hazar', undefined],
+  ['sawa 2 lakh', undefined],
   ['40000 x 3', undefined],
   ['45 hzr', undefined],
   ['25OOO', undefined],

@@ -124,7 +124,7 @@ export const detectCondition = (text: string) => findCondition(withoutDenied(tex
 const ofPta = String.raw`(hai|h|hua|hui|approved?|paid|tax|done|yet|reg\w*|clear\w*)`
 /** Beside these nothing has been approved for good, or not yet: "PTA patch", "PTA ho jaye gi", "PTA approved 4 month". */
 const notForGood = [
-  String.raw`patch|block|\?|\b(un|dis)[\s-]*approv|approv(?!ed?\b)|\bw\/?o\b|temporary|\btax(?!\s*(paid|done|clear))`,
+  String.raw`patch|block|\bb[au]nd\b|expire|unofficial|\?|\b(un|dis)[\s-]*approv|approv(?!ed?\b)|\bw\/?o\b|temporary|\btax(?!\s*(paid|done|clear))`,
   String.raw`\btime\b|\d\s*(days?|din|months?|mahin)|\bka?rw?a(n[aei])?\b|\b\w+[eou]n? ?g[aei]\b|نہیں|غیر|بلاک|\sگ[ایے]`,
 ].join('|')
 const findPtaStatus = firstOf({
@@ -178,8 +178,10 @@ export const saysRest = (text: string) =>
     /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
   )(withoutOtherNumbers(text))
 const notPaid = 'delivery|bounced?|fail(ed)?|cancel(led)?|reject(ed)?'
+const notToday = 'kal|parso?n|agl[aei]y?|next|haft[ae]y?|baad|later|tomorrow|pending'
+const notTodayInUrdu = 'کل|پرسوں|اگل[ایے]|ہفت[ےہ]|بعد'
 const isStillToCome = new RegExp(
-  String.raw`\b(${not}|${notPaid}|kal|baad|later|tomorrow|pending|\w+[eu]n? ?g[aei])\b|نہیں|کل|بعد|\sگ[ایے]|${cross}`,
+  String.raw`\b(${not}|${notPaid}|${notToday}|\w+[eu]n? ?g[aei])\b|نہیں|${notTodayInUrdu}|\sگ[ایے]|${cross}`,
 )
 /** Before what is left, or is to come back: "20,000 cash, baqi kal", "5,000 wapsi 15 jan". */
 const beforeRest = (text: string) =>
@@ -196,9 +198,7 @@ export const saysMoney = fits(/\b(pa[iy]s|payment|paid|unpaid|raqam)|پیس|اد
 export const saysNotAll = (text: string) =>
   saysUdhaar(text) ||
   findDayToCome(text) !== undefined ||
-  fits(new RegExp(String.raw`\b(${notPaid}|baad|kal|later|tomorrow|pending|half|aa?dh[ai])\b|بعد|کل|آدھ`))(
-    text,
-  )
+  fits(new RegExp(String.raw`\b(${notPaid}|${notToday}|half|aa?dh[ai])\b|${notTodayInUrdu}|آدھ`))(text)
 
 const besideMoney = new Set(
   `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye diya diye di
