@@ -22,7 +22,7 @@ const whole = new RegExp(
   'gu',
 )
 /** A half more, a quarter more, a quarter less: "sarhe 5 hazar" is 5,500. */
-const parted = 'sa+[rd]h[aeiy]+|sawa|pau?n[ae]y?|ساڑھے|سوا|پون[ےا]'
+const parted = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'
 /** "Do lakh 50 hazar" is more than 50,000. */
 const holdsMore = new RegExp(String.raw`\d|(^|\P{L})(${unit}|${parted})${ends}`, 'u')
 const parts = new RegExp(`(${number})(?: ?(${unit})${ends})?`, 'gu')

@@ -66,20 +66,27 @@ export function matchBrand(text: string, brands: Named[]) {
 }
 
 export function matchModel<Model extends Named>(text: string, brand: Named | undefined, models: Model[]) {
-  const said = withPlus(text).replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
+  const said = inWords(text).replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
+  // "One plus 8" is no OnePlus One.
+  const letters = [...reduce(brand?.name ?? '')].join(' ')
   const fitting = withLongest(models, ({ name }) =>
-    [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${brand?.name ?? ''} ${name}`]
+    [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${letters} ${name}`]
       .filter((spelling) => reduce(spelling).length >= 3 && spelled(spelling).test(said))
-      .map((spelling) => reduce(withPlus(spelling))),
+      .map((spelling) => reduce(inWords(spelling))),
   )
   // Several brands have an A15.
   return brand || fitting.length === 1 ? fitting[0] : undefined
 }
 
-const withPlus = (text: string) => text.toLowerCase().replace(/\b\+(?!\d)/g, ' plus')
+/** "S23+", "13 pm" */
+const inWords = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/\b\+(?!\d)/g, ' plus')
+    .replace(/(\d) *pm\b/g, '$1 pro max')
 /** With blanks or without, but whole: "A5 4/64" is no A54, "Camon 18 purple" no 18P, and an S23 no S23+. */
 function spelled(name: string) {
-  const parts = withPlus(name).match(/[a-z]+|\d+/g) ?? []
+  const parts = inWords(name).match(/[a-z]+|\d+/g) ?? []
   return new RegExp(`${parts.join('[^a-z0-9]*')}${/\d$/.test(name) ? '(?![a-z0-9])' : '(?![a-z])'}`)
 }
 

@@ -458,15 +458,20 @@ test.each([
   ['samsung s23 128gb', 'Samsung', 'Galaxy S23'],
   ['S23+ samsung', 'Samsung', 'Galaxy S23+'],
   ['Samsung Galaxy S23 plus', 'Samsung', 'Galaxy S23+'],
+  ['iphone 13 pm 256', 'Apple', 'iPhone 13 Pro Max'],
+  ['One plus 8 8/128', 'OnePlus', '8'],
 ])('the catalogue knows %s', (text, brandName, modelName) => {
   const named = (...names: string[]) => names.map((name) => ({ id: name, name }))
-  const brand = matchBrand(text, named('Apple', 'Samsung', 'Xiaomi'))
+  const brand = matchBrand(text, named('Apple', 'Samsung', 'Xiaomi', 'OnePlus'))
   const model =
     brand &&
     matchModel(
       text,
       brand,
-      named('iPhone 13', 'iPhone 13 Pro', 'Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+'),
+      named(
+        ...['iPhone 13', 'iPhone 13 Pro', 'iPhone 13 Pro Max', 'One', '8'],
+        ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+'],
+      ),
     )
   expect([brand?.name, model?.name]).toEqual([brandName, modelName])
 })
