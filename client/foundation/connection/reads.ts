@@ -54,10 +54,16 @@ export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
 /** They are who was asked for, not who stood there before. Without a connection those whom the device knows are the answer. */
 export const areAnswered = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
   !isPlaceholderData || fetchStatus === 'paused'
-export const usePartyQuery = (id?: string | null) =>
+export const usePartyQuery = (id?: string | null, options = {}) =>
   useShopQuery(id ? `/api/v1/parties/${id}` : null, {
     known: () => findKnownParties()?.find((party) => party.id === id),
+    ...options,
   })
+/** For money that is reckoned from his balance: nobody until it has been read now. Without a connection, as the device knows him. */
+export function usePartyNow(id: string | null) {
+  const { data, isFetchedAfterMount, fetchStatus, error, refetch } = usePartyQuery(id, { staleTime: 0 })
+  return { party: isFetchedAfterMount || fetchStatus === 'paused' ? data : undefined, error, refetch }
+}
 
 /** What is on hand, of one kind of units or of everything. */
 export const useStockStatusQuery = (category: DeviceCategory | '' = '', on = true) =>

@@ -4,6 +4,7 @@ import type { Party } from '../../../contract/parties.ts'
 import type { PartyUnitChoice } from '../../../contract/reports/parties.ts'
 import { keepText, readText } from '../../foundation/connection/device.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
+import { usePartyNow } from '../../foundation/connection/reads.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
@@ -73,17 +74,21 @@ function PaySheet({ party, phones, onClose }: PayProps) {
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: when the sheet opens
   useEffect(() => dues.mutate(), [])
+  const now = usePartyNow(party.id)
   return (
     <BottomSheet open onClose={onClose} title={title}>
-      {dues.data ? (
+      {dues.data && now.party ? (
         <PaymentForm
-          party={party}
+          party={now.party}
           direction={direction}
           allocations={dues.data.map((due) => ({ ...due, remaining: due.remaining ?? 0 }))}
           onDone={onClose}
         />
       ) : (
-        <LoadState error={dues.error} retry={() => dues.mutate()} />
+        <LoadState
+          error={dues.error ?? now.error}
+          retry={() => (dues.error ? dues.mutate() : void now.refetch())}
+        />
       )}
     </BottomSheet>
   )

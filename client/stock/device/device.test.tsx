@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { Device, DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
 import { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { Role } from '../../../contract/users/users.ts'
+import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
@@ -294,6 +295,8 @@ test('money for this phone names the phone, under the party’s real balance', a
     money: { sale: aSide({}) },
     answers: { 'GET /parties/:id': aParty({ id: 'ali', balance: 23_456 }) },
   })
+  // As this device saw him last. Another till has sold to him since.
+  queryCache.setQueryData(['shop', '/api/v1/parties/ali'], aParty({ id: 'ali', balance: 2_000 }))
   await tap(button('Receive for this phone'))
   const sheet = screen.getByRole('dialog')
   expect(sheet.textContent).toContain('23,456')
