@@ -133,6 +133,8 @@ test('typed anew after a lost answer it may be another entry: the server is told
 test.each([
   { what: 'an old balance', path: 'ledger/parties/sajid/opening-balance', page: '/parties/sajid' },
   { what: 'a change of the stock', path: 'accessories/cable/adjust', page: '/accessories/cable' },
+  { what: 'a new item with its pieces', path: 'accessories', page: '/accessories' },
+  { what: 'an account with its money', path: 'ledger/accounts', page: '/more/cash' },
   { what: 'a rise of all prices', path: 'accessories/bulk-price', page: '/accessories' },
 ])('$what that is typed anew after a lost answer isn’t booked twice unasked', async ({ path, page }) => {
   const answers = [refusal(502), refusal(409, 'saved_before')]

@@ -56,6 +56,8 @@ useSession.subscribe(({ me }, before) => {
  * here stands on its own page.
  */
 const names: Record<string, TextKey> = {
+  accessories: 'acc.new',
+  'accessories/with-variants': 'acc.new',
   'accessories/adjust': 'acc.adjust',
   'accessories/bulk-price': 'acc.bulkPrice',
   exchanges: 'exchange.title',
@@ -65,6 +67,7 @@ const names: Record<string, TextKey> = {
   'repairs/deliver': 'counter.repair',
   transfers: 'transfer.title',
   'installments/collect': 'inst.title',
+  'ledger/accounts': 'cash.new',
   'ledger/transfers': 'cash.transfers',
   'ledger/parties/opening-balance': 'old.title',
   loans: 'loan.title',
