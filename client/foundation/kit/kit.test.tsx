@@ -26,7 +26,7 @@ import {
   SegmentedChoice,
   StepsBar,
 } from './index.ts'
-import { heedDoubleTaps } from './sheetStack.ts'
+import { heedDoubleTaps, passOverDoubleTap } from './sheetStack.ts'
 
 beforeEach(() => act(() => switchLanguage('en')))
 
@@ -552,6 +552,30 @@ test('the second of two quick taps leaves the row alone that has moved up to the
   screen.getByText('Charger')
   await tapAt(1500, 'Charger')
   expect(screen.queryByText('Charger')).toBeNull()
+})
+
+test('what a slow phone hears late was tapped on the screen before: it sells nothing on the new one', () => {
+  heedDoubleTaps()
+  const sell = vi.fn()
+  render(<Button text={{ en: 'Complete sale' }} onClick={sell} />)
+  const start = performance.now() + 1000
+  const clock = vi.spyOn(performance, 'now')
+  const at = (milliseconds: number) => clock.mockReturnValue(start + milliseconds)
+  const hear = (tappedAt: number) => {
+    const button = screen.getByText('Complete sale')
+    const tap = createEvent.click(button, { detail: 1 })
+    fireEvent(button, Object.defineProperty(tap, 'timeStamp', { value: start + tappedAt }))
+  }
+  at(0)
+  hear(0)
+  at(500)
+  passOverDoubleTap()
+  at(1100)
+  hear(600)
+  expect(sell).toHaveBeenCalledTimes(1)
+  hear(1000)
+  expect(sell).toHaveBeenCalledTimes(2)
+  clock.mockRestore()
 })
 
 test('an Enter that is held down counts once, but goes on making lines in a text', () => {

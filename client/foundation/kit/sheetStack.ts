@@ -86,17 +86,19 @@ export function passOverDoubleTap(milliseconds = doubleTap) {
 /** So it is where a tap takes away what was tapped: of a deleted row the next one moves up, and would be deleted, too. */
 export function heedDoubleTaps() {
   let tapped: Element | null = null
-  let tappedAt = 0
+  let tappedAt = -Infinity
+  let heardAt = 0
   const heed = (event: MouseEvent) => {
     // A key, or a click of the app itself.
     if (!event.detail) return
     // A slow phone comes to the second tap when the page can be tapped again: its own time tells.
-    if (hasChanged && event.timeStamp - tappedAt < doubleTap) {
+    if (hasChanged && event.timeStamp - tappedAt < Math.max(doubleTap, passingUntil - heardAt)) {
       event.preventDefault()
       return event.stopImmediatePropagation()
     }
     tapped = (event.target as Element).closest('button, a, label, input')
     tappedAt = event.timeStamp
+    heardAt = performance.now()
     hasChanged = false
   }
   // biome-ignore lint/plugin: for as long as the page is open
