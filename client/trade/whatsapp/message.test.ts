@@ -319,6 +319,8 @@ test.each<[string, EntryKind | null]>([
   ['Kashif paid 20,000', null],
   ['Kashif se 20,000 wusool kiye', 'received'],
   ['Kashif ko 20,000 mile', null],
+  ['Adaigi mili\nName: Kashif', null],
+  ['ادائیگی ملی\nنام: علی', null],
   ['Kashif ko 20,000 ada kiye', 'paid'],
   ['Kashif ne 20,000 ada kiye', null],
   ['علی نے 5000 ادا کیے', null],

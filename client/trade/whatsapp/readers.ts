@@ -19,7 +19,7 @@ const kindWords = {
   purchase: /purchase|bought|\bbuy\b|khar(e?ed|id)(?!ar|n[ai])|خرید(?!ار(?!ی))/,
   // On a box سیل is its seal.
   sale: /\b(sale|sold|sell)\b|becha|bechi|farokht|فروخت|(^|\P{L})سیل(?!\p{L}|\s*پیک)/u,
-  received: /received|recieved|wusool|wasool|mile\b|aaye|وصول/,
+  received: /received|recieved|wusool|wasool|\bmil[ei]\b|aaye|وصول|(^|\P{L})مل[ےی](?!\p{L})/u,
   paid: /\bpaid\b|payment\s*paid|adaigi|ada\s*kiy|\bgave\b|ادا/,
 }
 const findKind = firstOf(kindWords)
