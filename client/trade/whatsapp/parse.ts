@@ -65,8 +65,8 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   /** What a line only mentions beside its own matter: one about it tells it better. */
   const hints: Partial<ParsedEntry> = {}
   const reads: [line: string, Partial<ParsedEntry>][] = []
-  const namesAnyBut = (...own: Line[]) =>
-    lines.some((one) => !own.includes(one) && (one.field ? one.field === 'person' : mayName(one.line)))
+  const names = lines.filter((one) => (one.field ? one.field === 'person' : mayName(one.line)))
+  const namesAnyBut = (...own: Line[]) => names.some((one) => !own.includes(one))
   let isMoneyUnclear = false
   for (const [at, said] of lines.entries()) {
     const { line, value } = said
