@@ -1,7 +1,8 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { listLong, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, rawSql, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { dayOf } from '../../core/periods.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import { duePaisa, goodsLeftOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
 import { type PlanWithDebt, standingOf } from './dues.ts'
@@ -36,9 +37,12 @@ export const isRunning = sql`(plan.cancelled_at is null and debt.due_paisa is no
 const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
   join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
+/** Of a debt, once it is due: before all days. */
+const promisedFor = (debt: 'debt' | 'later') =>
+  sql`case when ${rawSql(debt)}.due_date >= ${dayOf(sql`now()`)} then ${rawSql(debt)}.due_date else '-infinity' end`
 /**
  * What a khata holds of a bill's due, of `debt` and `party`: nobody is asked for more. As in the ageing of khatas, money that has paid no
- * bill yet counts against the oldest: what is owed is len-den, and owed first on the newest.
+ * bill yet counts against what is due, the oldest first: what is owed is len-den, what is promised for later, and then the newest.
  */
 export const onKhata = sql`least(${duePaisa}, greatest(0, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
   select coalesce(sum(open_paisa), 0) from payment loan
@@ -47,7 +51,8 @@ export const onKhata = sql`least(${duePaisa}, greatest(0, case debt.direction wh
 ) - (
   select coalesce(sum(due_paisa), 0) from debt later
   where later.shop_id = debt.shop_id and later.party_id = debt.party_id and later.direction = debt.direction and later.due_paisa > 0
-    and later.document_type <> 'opening_balance' and (later.day, later.created_at) > (debt.day, debt.created_at)
+    and later.document_type <> 'opening_balance'
+    and (${promisedFor('later')}, later.day, later.created_at) > (${promisedFor('debt')}, debt.day, debt.created_at)
 )))::bigint`
 /** The rest of a bill's due, of `debt`: money of his that the shop holds, and that no paper, message or screen asks for again. */
 export const heldPaisa = sql`coalesce((

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
+import type { ReminderRow } from '../../../contract/settings/messages.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { sql } from '../../core/database/database.ts'
 import { dayText } from '../../core/documents/format.ts'
@@ -226,6 +227,28 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   expect(page).toContain('Your money with the shop Rs. 800 Nothing is left to pay.')
   expect(await checkOf(old.id)).toMatchObject({ paid: 200, held: 800, due: 0, due_date: null, state: 'paid' })
   expect(await saved(owner.get(`/purchases/${bought.id}`))).toMatchObject({ balance_due: 800, held: 800 })
+})
+
+test('his money that the shop holds counts against what is due, not against an older bill that is promised for later', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali')
+  const promised = await sell(owner, { party_id, misc: [cable], paid: 0, due_date: '2099-02-01' })
+  const due = await sell(owner, { party_id, misc: [cable], paid: 0 })
+  await buy(owner, { party_id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 800 }] })
+  const asked = async () =>
+    Promise.all([promised, due].map(async ({ id }) => [(await checkOf(id)).held, (await checkOf(id)).due]))
+  expect(await asked()).toEqual([
+    [0, 1000],
+    [800, 200],
+  ])
+  const [row] = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
+  expect(row).toMatchObject({ balance: 1200, due: 200 })
+  // Once he has paid what he was asked for, the rest has time.
+  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 200 }))
+  expect(await asked()).toEqual([
+    [0, 1000],
+    [800, 0],
+  ])
 })
 
 test('a phone that came back takes its installments along, until the return is deleted', async () => {
