@@ -7,7 +7,7 @@ import { openScreen, tap } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
 import { BalancesPage } from './BalancesPage.tsx'
 
-const ali = aParty()
+const ali = aParty({ balance: 12_000 })
 const bill = crypto.randomUUID()
 const press = (name: RegExp) => tap(screen.getByRole('button', { name }))
 

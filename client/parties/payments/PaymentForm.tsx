@@ -83,8 +83,8 @@ export function PaymentForm({
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const isIn = direction === 'in'
   const held = less(owed, Math.max(0, isIn ? party.balance : -party.balance))
-  // Nobody hands over what the shop holds already. Who owes nothing, and pays all the same, pays the bill.
-  const [amount, setAmount] = useState(() => String(less(owed, held) || owed || firstAmount || ''))
+  // Nobody hands over what is held already: where that is the whole bill, one tap must not book it once more.
+  const [amount, setAmount] = useState(() => String((owed ? less(owed, held) : firstAmount) || ''))
   const [isFilled] = useState(amount !== '')
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(firstDueDate)

@@ -152,6 +152,18 @@ describe('a payment', () => {
     expect(field('Amount').value).toBe('13000')
   })
 
+  test.each([
+    ['in', 0],
+    ['out', 0],
+    ['in', -10_000],
+  ] as const)(
+    '%s of a bill that the khata covers whole (%i) waits for an amount',
+    async (direction, balance) => {
+      await show({ direction, party: { ...ali, balance }, allocations: [bill('a', 12_000)] })
+      expect(field('Amount').value).toBe('')
+    },
+  )
+
   test('for some phones of a bill settles those phones', async () => {
     await show({ allocations: [bill('a', 2000, { device_id: 'x' }), bill('a', 1500, { device_id: 'y' })] })
     expect(screen.getAllByText('INV-a')).toHaveLength(1)

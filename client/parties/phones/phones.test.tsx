@@ -29,7 +29,7 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
     'GET /parties/:id/units/rows': ({ query }) => (query.model_id === 'f19' ? [bought] : [sold, returned]),
     'GET /parties/:id/units/due': [due],
   })
-  const ali = aParty()
+  const ali = aParty({ balance: 15_000 })
   await openScreen(
     <>
       <PartyJourneySection party={ali} />
@@ -77,7 +77,7 @@ test('a slow answer changes nothing in a form that was opened for other phones s
       return due(query.line_id)
     },
   })
-  await openScreen(<PartyPhonesSection party={aParty()} />, 'owner')
+  await openScreen(<PartyPhonesSection party={aParty({ balance: 15_000 })} />, 'owner')
   // Without waiting for any answer.
   const open = async (name: RegExp) => fireEvent.click(await screen.findByRole('button', { name }))
   const amount = async () => (await screen.findByRole<HTMLInputElement>('textbox', { name: /Amount/ })).value
