@@ -86,7 +86,7 @@ export function InstallmentDetailPage() {
         </Column>
         <Column>
           {/* Of a deleted bill, or goods that came back, nothing is due. */}
-          {plan.status !== 'void' && <Schedule dues={plan.schedule} />}
+          {plan.status !== 'void' && plan.schedule.length > 0 && <Schedule dues={plan.schedule} />}
           <PlanPeople plan={plan} />
         </Column>
       </Columns>
@@ -126,10 +126,12 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
         <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
       </div>
       <HeldMoney direction="in" due={plan.remaining} held={less(plan.remaining, plan.khata)} />
-      <div className="flex items-center gap-1">
-        <Text text={withValues('inst.planLine', terms)} size="sm" />
-        <HelpButton term="inst.planLine" size="sm" />
-      </div>
+      {plan.schedule.length > 0 && (
+        <div className="flex items-center gap-1">
+          <Text text={withValues('inst.planLine', terms)} size="sm" />
+          <HelpButton term="inst.planLine" size="sm" />
+        </div>
+      )}
     </div>
   )
 }

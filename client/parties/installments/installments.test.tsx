@@ -63,6 +63,21 @@ test('who collects sees the money that the customer has with the shop, and asks 
   screen.getByText(/You already hold Rs. 17,000 .* only Rs. 3,000/)
 })
 
+test('of a plan whose goods came back no installments are told', async () => {
+  const schedule = [{ seq: 1, due_date: '2027-01-23', amount: 5000, paid: 5000, status: 'paid' }]
+  const closed = { ...plan, status: 'closed', months: 3 }
+  serve({ 'GET /installments/:id': { ...closed, schedule } })
+  const { unmount } = await openPlan()
+  screen.getByText('Schedule')
+  screen.getByText(/3 × Rs. 5,000/)
+  unmount()
+
+  serve({ 'GET /installments/:id': { ...closed, schedule: [] } })
+  await openPlan()
+  expect(screen.queryByText('Schedule')).toBeNull()
+  expect(screen.queryByText(/3 × Rs. 5,000/)).toBeNull()
+})
+
 test('a reminder asks for its window within the tap, and offers the link where none opens', async () => {
   const link = 'https://wa.me/923001234567?text=x'
   serve({
