@@ -20,7 +20,10 @@ test('a screen shows the chosen language, and the other one where a text is miss
   expect(shows('roman')).toContain('| Bill 7 |')
   expect(document.documentElement.dir).toBe('ltr')
   expect(fill('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
-  expect(fill('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs. 500\u2069 باقی، {{x}}')
+  expect(fill('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs.\u00a0500\u2069 باقی، {{x}}')
+  expect(fill('اگلی تاریخ: {{day}}', { day: '18-01-2027' })).toBe(
+    'اگلی تاریخ: \u206818-\u206001-\u20602027\u2069',
+  )
   expect(fill('بیٹری {{n}}%', { n: 90 })).toBe('بیٹری \u206890%\u2069')
 })
 

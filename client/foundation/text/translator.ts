@@ -130,7 +130,10 @@ export function fill(text: string, values: Record<string, string | number>): str
       )
       if (filled === (amount ?? hole)) return hole
       const value = amount ? withCurrency(filled) : filled
-      return isUrdu ? `\u2068${value}\u2069` : value
+      if (!isUrdu) return value
+      // Nor does a line end within an amount, a date or a number: its halves would stand the wrong way round.
+      const whole = amount ? value.replaceAll(' ', '\u00a0') : value.replace(/\w-(?=\d)/g, '$&\u2060')
+      return `\u2068${whole}\u2069`
     },
   )
 }
