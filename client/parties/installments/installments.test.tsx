@@ -64,8 +64,8 @@ test('who collects sees the money that the customer has with the shop, and asks 
 })
 
 test('of a plan whose goods came back no installments are told', async () => {
-  const schedule = [{ seq: 1, due_date: '2027-01-23', amount: 5000, paid: 5000, status: 'paid' }]
-  const closed = { ...plan, status: 'closed', months: 3 }
+  const schedule = [{ seq: 1, due_date: '2027-01-23', amount: 5000, paid: 5000, status: 'paid' as const }]
+  const closed = { ...plan, status: 'closed' as const, months: 3 }
   serve({ 'GET /installments/:id': { ...closed, schedule } })
   const { unmount } = await openPlan()
   screen.getByText('Schedule')
