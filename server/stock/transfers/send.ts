@@ -265,10 +265,12 @@ export async function sendBack(
     lines.flatMap(({ item_id }) => item_id ?? []),
   )
   const back = await endTransfer(tx, transfer, lines)
-  // What the branch had sold before stands there as sold again, or its buyer could never bring it back.
-  const sold = came.filter(({ before }) => before.status === 'sold').map(({ unit }) => unit.id)
-  for (const { id } of sold.length ? [back, sent] : [])
-    await undoUnitMoves(tx, branch, id, { cause: 'correction', reason }, undefined, sold)
+  // What the branch had sold or given back to its dealer stands there so again, or neither could ever be undone.
+  const gone = came
+    .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
+    .map(({ unit }) => unit.id)
+  for (const { id } of gone.length ? [back, sent] : [])
+    await undoUnitMoves(tx, branch, id, { cause: 'correction', reason }, undefined, gone)
   await tx.run(sql`
     update branch_transfer set undone_by_id = ${back.id}, undo_reason = ${reason} where shop_id = ${home.shop} and id = ${sent.id}`)
   await logActivity(tx, home, { action: 'reverse', entity: 'branch_transfer', ref: sent.no })

@@ -268,6 +268,21 @@ test('a phone that the branch has sold can be returned there after it was bought
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
+test('a phone that the branch gave back to its dealer is his again after it was bought and sent by mistake', async () => {
+  const { shop, branch, owner, phone, bought } = await stockedShops()
+  const back = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }
+  const { id: givenBack } = await saved<{ id: string }>(owner.post('/returns/purchase', back))
+  const wrong = await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
+  const sent = await sendTo(branch.owner, shop.id, wrong.lines[0]!.device_id!)
+  await saved(branch.owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong phone' }))
+  expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('returned_to_supplier')
+
+  await saved(branch.owner.post(`/purchases/${wrong.id}/void`, { reason: 'Wrong phone' }))
+  await saved(owner.post(`/returns/${givenBack}/void`, { reason: 'It stays' }))
+  expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
 test('a purchase is held by a phone that is in a branch, and free again when that has come back as it left', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const line = (cost: number) =>

@@ -187,19 +187,13 @@ export const unitDeeds: Deeds = {
         ? sql`status in ('in_stock', 'faulty') and source_type = 'branch_transfer'`
         : sql`status in ('in_stock', 'faulty')`
       const unit = till.chance(0.7) && (await till.unit(which))
-      // Where it was sold before, it stays as sent away: the way back is a transfer too, and no delete.
-      const known = unit
-        ? await till.list(
-            sql`select id from device where shop_id = ${till.other.id} and imei1 = ${unit.imei1} and status = 'sold'`,
-          )
-        : []
       const answer = await till.byManager('POST /transfers', {
         to_shop_id: till.other.id,
         devices: unit ? [unit.id] : [],
         items: till.chance(0.6) ? [{ id: (await till.item()).id, qty: till.whole(4) }] : [],
       })
       const undo = () => till.byManager('POST /transfers/:id/undo', { id: answer.body.id, reason })
-      return known.length ? answer : { ...answer, undo }
+      return { ...answer, undo }
     },
   ],
   'phone sent back by the branch': [
