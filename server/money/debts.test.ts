@@ -323,6 +323,42 @@ test('money that was taken yesterday without a connection and is deleted at once
   expect(await open()).toEqual([-400, 0])
 })
 
+test('a credit that had paid a bill pays it again when older cash is entered late and deleted, whatever was handed out since', async () => {
+  for (const [type, back] of [
+    ['invoice', 'out'],
+    ['purchase', 'in'],
+  ] as const) {
+    const ali = await meet()
+    const returned = await addDocument(shop, type, ali.id, 0)
+    const bill = await addDocument(shop, type, ali.id, 1_000)
+    const open = () => Promise.all([returned.open(), bill.open()])
+    await returned.change(-1_000)
+    await ali.pay(back, 300, forNoBill)
+    expect(await open()).toEqual([0, 0])
+    const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
+    const late = { party_id: ali.id, direction: back, amount: 1_000, ...forNoBill }
+    const { id } = (await shop.owner.post('/payments', late, yesterday)).body
+    expect(await open()).toEqual([0, 1_000])
+    await shop.owner.post(`/payments/${id}/void`, { reason })
+    expect(await open()).toEqual([0, 0])
+  }
+})
+
+test('a bill whose payment is deleted owes again, also beside a credit that was handed out in cash', async () => {
+  const ali = await meet()
+  const [bill, returned] = [
+    await addDocument(shop, 'invoice', ali.id, 1_000),
+    await addDocument(shop, 'invoice', ali.id, 0),
+  ]
+  const paid = await ali.pay('in', 1_000)
+  await returned.change(-1_000)
+  const cash = await ali.pay('out', 1_000, forNoBill)
+  await shop.owner.post(`/payments/${paid.id}/void`, { reason })
+  expect(await bill.open()).toBe(1_000)
+  await edit(cash.id, 1_000)
+  expect(await bill.open()).toBe(1_000)
+})
+
 test.each([{ typed: 35_000 }, { typed: 350 }])(
   'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
   async ({ typed }) => {

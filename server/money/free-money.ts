@@ -99,22 +99,36 @@ export interface CreditUse {
   amount_paisa: Paisa
 }
 
-/** What is left of a credit pays the party's other documents, what is due first: no bill is open for more than he owes on them all. */
-export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day) {
+/**
+ * What is left of a credit pays the party's other documents, what is due first: no bill is open for more than he owes on them all.
+ * Cash pays off a credit only as far as no such document was there when it came. What it had paid off before, `settled`, stays so.
+ */
+export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day, settled = covers) {
   const open = oldestFirst.map((item) => ({ ...item }))
   const byId = new Map(open.map((item) => [item.id, item]))
-  for (const { document_id, amount_paisa } of covers) byId.get(document_id)!.paisa -= amount_paisa
+  const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
+  const before = new Map(settled.map((cover) => [keyOf(cover), cover.amount_paisa]))
+  /** What cash would pay off, though a document may have been there first. */
+  const contested: (Open & { cash?: Open })[] = []
+  for (const cover of covers) {
+    const [paid, cash] = [byId.get(cover.document_id)!, byId.get(cover.payment_id)!]
+    paid.paisa -= cover.amount_paisa
+    const paisa = cover.amount_paisa - (before.get(keyOf(cover)) ?? 0)
+    if (paid.kind === 'credit' && paisa > 0 && isAfter(cash, paid)) contested.push({ ...paid, paisa, cash })
+  }
   const items = dueFirst(
     open.filter(({ paisa }) => paisa > 0),
     day,
   )
   const uses: CreditUse[] = []
-  for (const credit of items.filter(({ kind }) => kind === 'credit')) {
+  const credits: typeof contested = items.filter(({ kind }) => kind === 'credit')
+  for (const credit of [...credits, ...contested]) {
     const owed = items.filter(
       (item) =>
         (item.kind === 'bill' || item.kind === 'charge') &&
         item.direction !== credit.direction &&
-        item.paisa > 0,
+        item.paisa > 0 &&
+        (!credit.cash || isAfter(credit.cash, item)),
     )
     cancel(credit, owed, (bill, amount_paisa) =>
       uses.push({ document_id: bill.id, credit_id: credit.id, amount_paisa }),
@@ -122,6 +136,8 @@ export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day) {
   }
   return uses
 }
+
+const isAfter = (one: Open, other: Open) => (one.began ?? '') > (other.began ?? '')
 
 /** What a new charge of that side finds on the khata: the money and credits that pay it by themselves. */
 export function findAhead(oldestFirst: Open[], direction: Direction, day: Day): Paisa {

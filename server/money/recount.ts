@@ -80,11 +80,14 @@ export async function recount(
   tx: Transaction,
   shop: string,
   party: string,
+  isAgain = false,
 ): ReturnType<typeof readFreeMoney> {
   await takeBackUntrue(tx, shop, party)
   await takeBackCredits(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
   const { items, loans, advances, covers } = counted
+  const hasCredit = items.some(({ kind }) => kind === 'credit')
+  const paidOff = hasCredit && !isAgain ? await listPaidOff(tx, shop, party) : covers
   const changed = items.flatMap(({ id, kind, stored_paisa }) => {
     const paisa = loans.get(id) ?? 0
     return kind === 'loan' && paisa !== stored_paisa ? { id, paisa } : []
@@ -97,11 +100,19 @@ export async function recount(
   }
   if (covers.length || items.some(({ kind, stored_paisa }) => kind !== 'loan' && stored_paisa > 0))
     await saveCovers(tx, shop, party, covers)
-  if (await payOffCredits(tx, shop, party, advances)) return recount(tx, shop, party)
-  const uses = planCredits(items, covers, shopDay(new Date()))
+  const uses = planCredits(items, covers, shopDay(new Date()), paidOff)
   for (const use of uses) await spendCredit(tx, shop, use)
-  return uses.length ? recount(tx, shop, party) : counted
+  if (uses.length) return recount(tx, shop, party, true)
+  return (await payOffCredits(tx, shop, party, advances)) ? recount(tx, shop, party, true) : counted
 }
+
+/** What credits were paid off with until now. A corrected payment stands for the one that it replaces. */
+const listPaidOff = (tx: Transaction, shop: string, party: string) =>
+  tx.list<Cover>(sql`
+    select document_id, coalesce(next.id, payment_id) as payment_id, cover.amount_paisa
+    from cover join debt using (shop_id, document_id)
+    left join payment next on next.shop_id = cover.shop_id and next.replaces_id = payment_id
+    where cover.shop_id = ${shop} and cover.party_id = ${party} and settled_paisa > debt.amount_paisa`)
 
 /** Writes only what differs: a lab has years of charges, and a payment changes the last few. */
 async function saveCovers(tx: Transaction, shop: string, party: string, covers: Cover[]) {
