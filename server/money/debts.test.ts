@@ -420,3 +420,38 @@ test('a credit that release 1.0.1 had set against a bill, though money had paid 
   await recountStale(database)
   expect(await open()).toEqual([0, 5_000])
 })
+
+test.each([
+  { promised: 'a bill', due: 5_000, lent: {} },
+  { promised: 'len-den', due: 0, lent: { due_date: addDays(shopDay(new Date()), 30) } },
+])(
+  'where $promised is promised for later, what len-den release 1.0.1 had left open is counted anew with the update',
+  async ({ due, lent }) => {
+    const ali = await meet()
+    if (due) await addDocument(shop, 'invoice', ali.id, due, addDays(shopDay(new Date()), 30))
+    await ali.pay('out', 300, { ...loan, ...lent })
+    await ali.pay('out', 100, loan)
+    await ali.pay('in', 100, forNoBill)
+    const { database } = await testApp()
+    const readOpen = () =>
+      database.snapshot((tx) =>
+        tx.list(
+          sql`select open_paisa as paisa from payment where party_id = ${ali.id} and is_lending order by no`,
+        ),
+      )
+    const now = await readOpen()
+    const step = await readFile(
+      new URL('../migrations/209_promised_money_waits.sql', import.meta.url),
+      'utf8',
+    )
+    await database.transaction(async (tx) => {
+      await tx.run(
+        sql`update payment set open_paisa = amount_paisa where party_id = ${ali.id} and is_lending`,
+      )
+      await tx.script(step)
+    })
+    await recountStale(database)
+    expect(await readOpen()).toEqual(now)
+    expect(now).toEqual(due ? [{ paisa: 20_000 }, { paisa: 10_000 }] : [{ paisa: 30_000 }, { paisa: 0 }])
+  },
+)

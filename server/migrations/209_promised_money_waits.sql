@@ -1,0 +1,11 @@
+-- Money pays what is due first, and len-den before a bill that is promised for later. Whoever has promised something while money waits on
+-- either side of his khata is counted anew at the start.
+insert into stale_count
+select shop_id, party_id from payment
+where voided_at is null and allocated_paisa < amount_paisa
+group by shop_id, party_id
+having count(distinct direction) = 2 and (bool_or(due_date is not null) or exists (
+  select from debt
+  where debt.shop_id = payment.shop_id and debt.party_id = payment.party_id and settled_paisa < amount_paisa and due_date > day
+))
+on conflict do nothing;
