@@ -173,11 +173,12 @@ test('the page behind the code says how the bill was paid, and by when the rest 
   const party_id = (await addParty(owner)).id
   const promised = await sell(owner, { party_id, misc: [cable], paid: 100, due_date: '2099-02-01' })
   expect(await checkOf(promised.id)).toMatchObject({ paid: 100, paid_in: [], due_date: '2099-02-01' })
-  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 300 }))
+  // As much again as at the counter.
+  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 100 }))
   const ways = (await checkOf(promised.id)).paid_in.map(({ name, amount }) => [name.en, amount])
   expect(ways).toEqual([
     ['Paid with the bill', 100],
-    ['Paid later', 300],
+    ['Paid later', 100],
   ])
   const installments = { months: 3, first_due: '2099-02-01' }
   const devices = [unitAt(await enterPhone(owner), 45_000)]

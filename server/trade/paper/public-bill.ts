@@ -41,6 +41,7 @@ async function readPublicBill(
   const bill = await readIssuedBill(tx, sale.shop_id, sale.id)
   const plan = bill.plan_id && (await readPlan(tx, { shop: sale.shop_id, day }, bill.plan_id))
   const ways = listWays(bill)
+  const paid = sumOf(ways, ({ paisa }) => paisa)
   return {
     shop: { name, name_ur, city, phone, locale },
     currency,
@@ -65,8 +66,8 @@ async function readPublicBill(
     total: toRupees(bill.total_paisa),
     returned: toRupees(bill.returned_paisa),
     refund: bill.refund.map(inRupees),
-    paid: toRupees(sumOf(ways, ({ paisa }) => paisa)),
-    paid_in: ways.some(({ paisa }) => paisa !== bill.at_counter_paisa) ? ways.map(inRupees) : [],
+    paid: toRupees(paid),
+    paid_in: paid === bill.at_counter_paisa ? [] : ways.map(inRupees),
     held: toRupees(bill.held_paisa),
     due: toRupees(bill.due_paisa),
     due_date: bill.due_paisa ? bill.due_date : null,
