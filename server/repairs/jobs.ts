@@ -101,7 +101,7 @@ export async function listWholeJobs(tx: Transaction, reader: Reader, ids: string
     select ${rowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${paidInAll}) as paid, rupees(taken_before_paisa) as taken_before,
-      rupees(${onKhata}) as due, rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, (
+      rupees(${onKhata()}) as due, rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, (
         select rupees(coalesce(sum(cover.amount_paisa), 0)::bigint) from cover
         join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
         where cover.shop_id = repair_job.shop_id and cover.document_id = repair_job.id and payment.at >= credit_since

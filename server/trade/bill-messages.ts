@@ -149,7 +149,7 @@ const inLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).j
 function readTold(tx: Transaction, shop: string, kind: BillKind, id: string) {
   const table = rawSql(kind)
   return tx.one<Told>(sql`
-    select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, ${onKhata} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
+    select no, total_paisa - returned_paisa as total_paisa, ${duePaisa} as due_paisa, ${onKhata()} as khata_paisa, debt.due_date, bill.party_id, party.name, party.name_ur,
       coalesce(party.whatsapp, party.phone) as phone,
       (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
       array(

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { addDays, type Day } from '../../contract/days.ts'
 import type { NotificationMessage, ReminderRow } from '../../contract/settings/messages.ts'
+import type { InstallmentRow } from '../../contract/trade/installments.ts'
 import type { SaleRequest } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
 import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
@@ -129,4 +130,38 @@ test('whom the shop owes something, too, is asked for no more than he owes in al
   await buy(owner, { party_id: sana, devices: [await phoneLine(8_000)] })
   const rows = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
   expect(rows.find(({ name }) => name === 'Sana')).toMatchObject({ balance: 24_000, due: 0 })
+})
+
+test('whose installments are covered by what the shop owes him is still asked for len-den, and told of the next day', async () => {
+  const owner = await openOn('2031-01-10')
+  const installments = { months: 3, first_due: '2031-02-10' }
+  const look = async (party_id: string) => {
+    const rows = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
+    return rows.find((row) => row.party_id === party_id)
+  }
+  const remind = (party_id: string) => owner.post('/notifications/reminders', { party_ids: [party_id] })
+
+  const ali = await owe(owner, 'Ali', { installments })
+  await saved(
+    owner.post('/payments', { party_id: ali, direction: 'out', amount: 10_000, purpose: 'lending' }),
+  )
+  await buy(owner, { party_id: ali, devices: [await phoneLine(30_000)] })
+  expect(await look(ali)).toMatchObject({ balance: 10_000, due: 10_000 })
+  expect((await remind(ali)).body[0].body).toContain('Rs. 10,000')
+
+  // Of 30,000 in installments and 24,000 on udhaar she owes 24,000: the last of the installments.
+  const sana = await owe(owner, 'Sana', { installments })
+  await goTo('2031-01-11')
+  const phone = await enterPhone(owner)
+  const { id } = await sell(owner, { party_id: sana, devices: [unitAt(phone, 45_000)], paid: 21_000 })
+  await buy(owner, { party_id: sana, devices: [await phoneLine(30_000)] })
+  expect(await look(sana)).toMatchObject({ balance: 24_000, due: 0, due_on: '2031-02-10' })
+  expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ balance_due: 24_000, held: 24_000 })
+  expect((await remind(sana)).code).toBe('nothing_due')
+  const [plan] = await saved<InstallmentRow[]>(owner.get('/installments?q=Sana'))
+  expect(plan).toMatchObject({ next_due: '2031-02-10', next_amount: 4_000 })
+
+  // A month later one of them is due, too. Her money counts against that one first, which is older, and 4,000 of the udhaar are open.
+  await goTo('2031-02-12')
+  expect(await look(sana)).toMatchObject({ due: 4_000 })
 })

@@ -92,12 +92,6 @@ export async function listDebtors(
   for (const plan of await listPlans(tx, today, sql`${isRunning} ${isHis(sql`sale.party_id`)}`))
     plansOf.set(plan.party_id, [...(plansOf.get(plan.party_id) ?? []), plan])
   const tomorrow = addDays(day, 1)
-  // Money of his that the shop holds counts first against what is due: a due of a later day keeps its whole place on the khata.
-  const placeOf = ({ dues, khata_paisa }: StandingPlan) =>
-    Math.max(
-      khata_paisa,
-      sumOf(dues, (due) => (due.due_date > tomorrow ? due.amount_paisa - due.paid_paisa : 0)),
-    )
   return owing.map(({ dated_paisa, lent_paisa, ...debtor }) => {
     const his = plansOf.get(debtor.party_id) ?? []
     const { owed_paisa: owed } = debtor
@@ -108,7 +102,7 @@ export async function listDebtors(
       plans: his.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
       // Money of his that the shop holds has paid no bill yet, and still he is asked for no more than he owes.
       lending_paisa: Math.min(lent_paisa, owed),
-      khata_paisa: Math.max(0, owed - dated_paisa - sumOf(his, placeOf)),
+      khata_paisa: Math.max(0, owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa)),
     })
   })
 }

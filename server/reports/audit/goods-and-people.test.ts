@@ -370,6 +370,7 @@ const bill = (age: number, late: number | null, rupees: number): OpenKhata['bill
   late === null ? null : addDays(today, -late),
   rupees * 100,
   `of ${age} days`,
+  late !== null && late <= 0 ? rupees * 100 : 0,
 ]
 
 test.each([

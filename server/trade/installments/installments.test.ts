@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
+import { sumOf } from '../../../contract/money.ts'
+import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import { addParty, enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { standingOf } from './dues.ts'
-import { countDueInstallments } from './plans.ts'
+import { countDueInstallments, promisedPaisa } from './plans.ts'
 
 test.each([
   { rule: 'is late from its first due', settled: 0, left: 280, dues: 'late today due', next: 100, late: 1 },
@@ -73,6 +75,31 @@ test.each([
   ])
 })
 
+test.each([
+  { first_due: '2026-01-31', due_day: 31, settled: 0, left: 280 },
+  { first_due: '2026-01-20', due_day: 5, settled: 130, left: 150 },
+  { first_due: '2026-11-30', due_day: 30, settled: 0, left: 230 },
+])('the database knows what of a plan from $first_due is still to come, on every day', async (bill) => {
+  const terms = { ...bill, rest_paisa: 280, months: 3, monthly_paisa: 100 }
+  const debt = { settled_paisa: bill.settled, remaining_paisa: bill.left, khata_paisa: bill.left }
+  const days = Array.from({ length: 100 }, (_, at) => addDays(bill.first_due, at - 5))
+  const { database } = await testApp()
+  const found = await database.snapshot(async (tx) => {
+    const paisa: number[] = []
+    for (const day of days) {
+      const row = await tx.one<{ paisa: number }>(sql`
+        select ${promisedPaisa(day)} as paisa
+        from (select null::date as due_date, ${bill.settled}::bigint as settled_paisa, ${bill.left}::bigint as due_paisa) debt
+        cross join (select 3 as months, 100::bigint as monthly_paisa, ${bill.due_day}::int as due_day, ${bill.first_due}::date as first_due) running`)
+      paisa.push(row.paisa)
+    }
+    return paisa
+  })
+  const toCome = (day: string) =>
+    standingOf({ ...terms, ...debt, status: 'active' }, day).dues.filter((due) => due.due_date >= day)
+  expect(found).toEqual(days.map((day) => sumOf(toCome(day), (due) => due.amount_paisa - due.paid_paisa)))
+})
+
 async function sellOnPlan(first_due = shopDay(new Date())) {
   const shop = await startShop()
   const { owner } = shop
@@ -135,10 +162,11 @@ test('who paid ahead is asked for no more than his khata holds', async () => {
     schedule: [{ due_date: '2027-01-31' }, { due_date: '2027-02-28' }, { due_date: '2027-03-31' }],
   })
   expect((await owner.post(`${path}/remind`)).body.body).toContain('In all Rs. 38,000 is left.')
-  // His money counts against the oldest bill, also where he owes more than that.
+  // Once something is due, his money counts against that.
   const cover = { party_id, misc: [{ description: 'Cover', qty: 1, unit_price: 20_000 }], paid: 0 }
   const later = await sell(owner, cover)
-  expect((await owner.get(path)).body.khata).toBe(38_000)
+  expect((await owner.get(path)).body.khata).toBe(48_000)
+  expect((await owner.get(`/sales/${later.id}`)).body).toMatchObject({ balance_due: 20_000, held: 10_000 })
   await saved(owner.post(`/sales/${later.id}/void`, { reason: 'mistake' }))
   await pay(38_000)
   expect((await owner.post(`${path}/remind`)).code).toBe('owes_nothing')

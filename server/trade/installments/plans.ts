@@ -1,8 +1,7 @@
-import type { Day } from '../../../contract/days.ts'
+import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { listLong, rawSql, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { dayOf } from '../../core/periods.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import { duePaisa, goodsLeftOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
 import { type PlanWithDebt, standingOf } from './dues.ts'
@@ -37,29 +36,46 @@ export const isRunning = sql`(plan.cancelled_at is null and debt.due_paisa is no
 const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}
   join party on party.shop_id = sale.shop_id and party.id = sale.party_id`
-/** Of a debt, once it is due: before all days. */
-const promisedFor = (debt: 'debt' | 'later') =>
-  sql`case when ${rawSql(debt)}.due_date >= ${dayOf(sql`now()`)} then ${rawSql(debt)}.due_date else '-infinity' end`
+/** The plan of a `debt`, as long as it runs. */
+export const withPlan = sql`left join installment_plan running
+  on running.shop_id = debt.shop_id and running.sale_id = debt.document_id and cancelled_at is null`
+/** Of a `debt` with its plan: what of its due is promised for a day that is still to come. */
+export const promisedPaisa = (today: Day) => {
+  const [year, month, day] = today.split('-').map(Number) as [number, number, number]
+  const months = sql`(${year * 12 + month} - extract(year from first_due) * 12 - extract(month from first_due))`
+  const duesBefore = sql`(1 + ${months} - (${months} > 0 and due_day >= ${day})::int)`
+  return sql`case
+    when due_date >= ${today} or first_due >= ${today} then due_paisa
+    when ${duesBefore} < running.months then least(due_paisa, greatest(0, settled_paisa + due_paisa - monthly_paisa * ${duesBefore}))
+    else 0 end::bigint`
+}
 /**
  * What a khata holds of a bill's due, of `debt` and `party`: nobody is asked for more. As in the ageing of khatas, money that has paid no
- * bill yet counts against what is due, the oldest first: what is owed is len-den, what is promised for later, and then the newest.
+ * bill yet counts against what is due, the oldest first, and only then against what is promised: what is owed is len-den, and owed first
+ * on the newest.
  */
-export const onKhata = sql`least(${duePaisa}, greatest(0, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
-  select coalesce(sum(open_paisa), 0) from payment loan
-  where loan.shop_id = debt.shop_id and loan.party_id = debt.party_id and loan.direction <> debt.direction and loan.is_lending
-    and loan.voided_at is null and loan.allocated_paisa < loan.amount_paisa
-) - (
-  select coalesce(sum(due_paisa), 0) from debt later
-  where later.shop_id = debt.shop_id and later.party_id = debt.party_id and later.direction = debt.direction and later.due_paisa > 0
-    and later.document_type <> 'opening_balance'
-    and (${promisedFor('later')}, later.day, later.created_at) > (${promisedFor('debt')}, debt.day, debt.created_at)
-)))::bigint`
+export const onKhata = () => sql`(
+  select coalesce(sum(greatest(0, least(paisa, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
+    select coalesce(sum(open_paisa), 0) from payment loan
+    where loan.shop_id = debt.shop_id and loan.party_id = debt.party_id and loan.direction <> debt.direction and loan.is_lending
+      and loan.voided_at is null and loan.allocated_paisa < loan.amount_paisa
+  ) - others))), 0)::bigint
+  from (
+    select document_id, paisa, coalesce(sum(paisa) over (
+      order by is_promised desc, day desc, created_at desc, document_id rows between unbounded preceding and 1 preceding
+    ), 0) as others
+    from (select debt.shop_id, debt.party_id, debt.direction) his join debt using (shop_id, party_id, direction) ${withPlan}
+    cross join lateral (select ${promisedPaisa(shopDay(new Date()))} as promised) later
+    cross join lateral (values (promised, true), (due_paisa - promised, false)) part (paisa, is_promised)
+    where due_paisa > 0 and document_type <> 'opening_balance'
+  ) part where document_id = debt.document_id
+)`
 /** The rest of a bill's due, of `debt`: money of his that the shop holds, and that no paper, message or screen asks for again. */
-export const heldPaisa = sql`coalesce((
-  select ${duePaisa} - ${onKhata} from party where party.shop_id = debt.shop_id and party.id = debt.party_id
+export const heldPaisa = () => sql`coalesce((
+  select ${duePaisa} - ${onKhata()} from party where party.shop_id = debt.shop_id and party.id = debt.party_id
 ), 0)`
-const terms = sql`rest_paisa, months, monthly_paisa, due_day, first_due,
-  ${paidLaterPaisa} as settled_paisa, ${duePaisa} as remaining_paisa, ${onKhata} as khata_paisa,
+const terms = () => sql`rest_paisa, months, monthly_paisa, due_day, first_due,
+  ${paidLaterPaisa} as settled_paisa, ${duePaisa} as remaining_paisa, ${onKhata()} as khata_paisa,
   case when sale.voided_at is not null or (sale.is_returned and ${duePaisa} = 0) then 'void' when cancelled_at is not null then 'cancelled'
     when ${duePaisa} = 0 then 'closed' else 'active' end as status`
 
@@ -69,7 +85,7 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
     tx,
     sql`
     select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, name_ur as party_name_ur, phone as party_phone, ${partyKnownBy} as party_known_by,
-      ${goodsLeftOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
+      ${goodsLeftOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms()},
       greatest(0, coalesce(${paidLaterPaisa} - debt.amount_paisa, 0)) + coalesce((
         select sum(refund_paisa) from bill_return back
         where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
@@ -92,7 +108,7 @@ export async function readPlan(tx: Transaction, today: Today, id: string): Promi
 export async function countDueInstallments(tx: Transaction, shop: string, day: Day) {
   const begun = await listLong<PlanWithDebt>(
     tx,
-    sql`select ${terms} from ${withBill} where plan.shop_id = ${shop} and ${isRunning} and first_due <= ${day}`,
+    sql`select ${terms()} from ${withBill} where plan.shop_id = ${shop} and ${isRunning} and first_due <= ${day}`,
   )
   const plans = begun.map((plan) => standingOf(plan, day))
   return {

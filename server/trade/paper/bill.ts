@@ -93,7 +93,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
       ) as back,
-      ${duePaisa} - ${onKhata} as held_paisa, ${onKhata} as due_paisa, due_date, payment, tendered_paisa, public_token,
+      ${duePaisa} - ${onKhata()} as held_paisa, ${onKhata()} as due_paisa, due_date, payment, tendered_paisa, public_token,
       ${amountOf(sql`change_payment_id`)} as kept_paisa, ${amountOf(sql`advance_payment_id`)} as advance_paisa,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by, (
         with recursive earlier as (

@@ -137,7 +137,7 @@ function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
       (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('sale')} as sent_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
       rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('sale')}) as paid_for_rest, debt.due_date,
-      rupees(${heldPaisa}) as held, void_reason,
+      rupees(${heldPaisa()}) as held, void_reason,
       (select json_build_object('id', id, 'no', no) from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       rupees(tendered_paisa) as cash_tendered, override_reason, rupees(${saleProfitPaisa}) as profit,
       rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = change_payment_id), 0)) as khata_adjust,

@@ -8,7 +8,8 @@ export interface OpenKhata {
   name_ur: string | null
   paisa: Paisa
   last_payment: Day | null
-  bills: [day: Day, promised: Day | null, due: Paisa, document_id: string][]
+  /** `later`: what of it is promised for a day that is still to come. */
+  bills: [day: Day, promised: Day | null, due: Paisa, document_id: string, later: Paisa][]
 }
 
 const ages = ['0-7', '8-30', '31-60', '61+', 'no_bill']
@@ -26,7 +27,7 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
   const dues = new Map<string, Paisa>()
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party
-    const unpaid = withinKhata(bills, paisa, today)
+    const unpaid = withinKhata(bills, paisa)
     for (const { promised, paisa, document_id } of unpaid) {
       dues.set(document_id, paisa)
       const band = !promised
@@ -62,16 +63,18 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
  * Nobody is late with more than his khata holds: an advance, or what is owed the other way, counts against what is due, and there
  * against his oldest bills.
  */
-function withinKhata(bills: OpenKhata['bills'], khata: Paisa, today: Day) {
-  const isPromised = ([, promised]: OpenKhata['bills'][number]) => promised !== null && promised >= today
+function withinKhata(bills: OpenKhata['bills'], khata: Paisa) {
   let left = khata
-  return [...bills.filter(isPromised), ...bills.filter((bill) => !isPromised(bill))].flatMap(
-    ([day, promised, due, document_id]) => {
-      const paisa = Math.min(due, left)
-      left -= paisa
-      return paisa ? [{ day, promised, paisa, document_id }] : []
-    },
-  )
+  const take = (part: Paisa) => {
+    const paisa = Math.min(part, left)
+    left -= paisa
+    return paisa
+  }
+  const promises = bills.map(([, , , , later]) => take(later))
+  return bills.flatMap(([day, promised, due, document_id, later], at) => {
+    const paisa = promises[at]! + take(due - later)
+    return paisa ? [{ day, promised, paisa, document_id }] : []
+  })
 }
 
 interface Share {

@@ -4,7 +4,7 @@ import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
 import { joinSql, listLong, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
 import { type BillKind, billKinds } from '../../../trade/bill-kinds.ts'
-import { listRunningPlans } from '../../../trade/installments/plans.ts'
+import { listRunningPlans, promisedPaisa, withPlan } from '../../../trade/installments/plans.ts'
 import { isUnpaidBill, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
 import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
@@ -21,8 +21,8 @@ export const auditUdhaar = subject((on) => {
 export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPeriod) {
   const { shop, day: today } = asker
   const sums = await sumKhatasOn(tx, shop, balanceDays(period, today))
-  const toGet = ageDebts(await listOpenKhatas(tx, shop, 'in'), today)
-  const toGive = ageDebts(await listOpenKhatas(tx, shop, 'out'), today)
+  const toGet = ageDebts(await listOpenKhatas(tx, asker, 'in'), today)
+  const toGive = ageDebts(await listOpenKhatas(tx, asker, 'out'), today)
   return {
     receivable: khataSide(sums, 'receivable'),
     payable: khataSide(sums, 'payable'),
@@ -41,7 +41,7 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
 }
 
 /** Those who owe the shop (`in`), or whom it owes: the biggest first. Who paid a part with his bill or at the repair desk has paid, too. */
-const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') =>
+const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction: 'in' | 'out') =>
   listLong<OpenKhata>(
     tx,
     sql`
@@ -56,8 +56,8 @@ const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') 
         where shop_id = ${shop} and party_id = party.id and ${direction}::text = 'in' and advance_paisa + paid_paisa > 0 and voided_at is null
       )) as last_payment
     from party left join (
-      select party_id as id, json_agg(json_build_array(day, due_date, due_paisa, document_id) order by day desc, created_at desc) as bills
-      from debt where shop_id = ${shop} and direction = ${direction} and ${isUnpaidBill} group by party_id
+      select party_id as id, json_agg(json_build_array(day, due_date, due_paisa, document_id, ${promisedPaisa(today)}) order by day desc, created_at desc) as bills
+      from debt ${withPlan} where debt.shop_id = ${shop} and direction = ${direction} and ${isUnpaidBill} group by party_id
     ) unpaid using (id)
     where shop_id = ${shop} and balance_paisa ${rawSql(direction === 'in' ? '>' : '<')} 0
     order by paisa desc, name, id`,
