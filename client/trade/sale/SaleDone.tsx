@@ -7,13 +7,21 @@ import { BottomBar, Button, balanceTone, DonePanel, Figure } from '../../foundat
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
+import { changeOf } from './edit.ts'
 
-export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () => void }) {
+interface Props {
+  sale: SavedSale
+  /** With the bill in whose place it stands: he doesn't get it twice. */
+  gaveBack: number
+  onAnother: () => void
+}
+
+export function SaleDone({ sale, gaveBack, onAnother }: Props) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   const party = usePartyQuery(sale.party_id).data
   const balance = sale.party_balance_after
-  const change = sale.cash_tendered === null ? 0 : less(sale.cash_tendered, sale.paid + sale.khata_adjust)
+  const change = less(changeOf(sale), gaveBack)
   return (
     <DonePanel
       title="sale.created"

@@ -773,6 +773,22 @@ test.each([
   expect([how, paid, given]).toEqual([payment, paid_for_rest, cash_tendered])
 })
 
+test('an edit gives back only what the customer has not had with the saved bill', async () => {
+  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
+  serve({
+    'GET /sales/:id': aRecord(Sale, { paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000, lines }),
+    'GET /devices/:id': aUnit(),
+    'POST /sales/:id/replace': aRecord(SavedSale, { total: 44_000, paid: 44_000, cash_tendered: 50_000 }),
+  })
+  await open('?replace=old')
+  type(await screen.findByLabelText('Reason'), 'Wrong price')
+  type(screen.getByLabelText('Sold for (Rs)'), '44000')
+  await tap(button('Complete sale'))
+  expect(screen.getByRole('dialog').textContent).toMatch(/Change to give backRs. 1,000/)
+  await tap(button('Confirm and make the bill'))
+  expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 1,000')
+})
+
 test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {
   serve({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })
   await openScreen(

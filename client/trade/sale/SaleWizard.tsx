@@ -67,7 +67,7 @@ function Counter() {
     areSold?: boolean
     changed?: string[]
   }>({})
-  const [saved, setSaved] = useState<SavedSale>()
+  const [saved, setSaved] = useState<{ sale: SavedSale; gaveBack: number }>()
   const closeSheet = () => setSheet(undefined)
 
   const edit = bill.replaces
@@ -132,7 +132,7 @@ function Counter() {
   /** Empties the counter; with a sale, its receipts come first. */
   function startAnew(sale?: SavedSale) {
     change(newBill())
-    setSaved(sale)
+    setSaved(sale && { sale, gaveBack: edit?.gaveBack ?? 0 })
     setNotice({})
     closeSheet()
     scans.forget()
@@ -264,7 +264,7 @@ function Counter() {
       ) : null}
 
       {saved ? (
-        <SaleDone sale={saved} onAnother={() => startAnew()} />
+        <SaleDone {...saved} onAnother={() => startAnew()} />
       ) : loading ? (
         <LoadState {...loading} />
       ) : isWide ? (

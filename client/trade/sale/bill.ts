@@ -86,6 +86,8 @@ export interface SaleEdit {
   bill_token: string
   seller: string
   sold: EditedSale
+  /** Of his cash, what he was given back then. */
+  gaveBack: number
   /** As it was loaded: only what was changed since is the editor's. */
   loaded: Omit<Bill, 'replaces'>
 }

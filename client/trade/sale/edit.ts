@@ -1,6 +1,6 @@
-import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { less, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
-import type { SaleLine } from '../../../contract/trade/sales.ts'
+import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { keyedAs, laidOver, rowsLaidOver } from '../../foundation/touched.ts'
@@ -49,8 +49,13 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     taxRate: amountText(sale.tax_rate),
   }
   const { no, bill_token, created_by_name: seller, tax_rate } = sale
-  return { ...loaded, replaces: { id, no, bill_token, seller, sold: { tax_rate, lines: live }, loaded } }
+  const sold = { tax_rate, lines: live }
+  return { ...loaded, replaces: { id, no, bill_token, seller, sold, gaveBack: changeOf(sale), loaded } }
 }
+
+/** Of the cash that was handed over, what the customer gets back. */
+export const changeOf = ({ cash_tendered, paid, khata_adjust }: Sale) =>
+  less(cash_tendered ?? 0, paid + khata_adjust)
 
 /** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what came back. */
 export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: string[] }> {

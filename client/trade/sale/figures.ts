@@ -33,6 +33,7 @@ export interface BillFigures {
   tendered: Rupees | undefined
   /** Less was handed over than the bill comes to. */
   isCashShort: boolean
+  /** What he is still to get: in an edit he had some back with the saved bill. */
   change: Rupees
   /** The customer's old udhaar, and how much of the change is kept against it. */
   owed: Rupees
@@ -80,7 +81,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
   const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
-  const change = less(tendered ?? 0, paid)
+  const change = less(tendered ?? 0, paid + (bill.replaces?.gaveBack ?? 0))
   const owed = Math.max(0, party?.balance ?? 0)
 
   const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }
