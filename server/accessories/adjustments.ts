@@ -129,7 +129,8 @@ export async function takeBackLosses(
   for (const { lost, note, label, ...loss } of losses) {
     if (wanted <= 0) break
     await undoCount(tx, asker, loss, why)
-    if (lost > wanted) await bookCount(tx, asker, label, { item, out: lost - wanted }, note)
+    if (lost > wanted)
+      await bookCount(tx, asker, label, { item, out: lost - wanted }, note, { wasFitted: true })
     wanted -= lost
   }
   return qty - Math.max(0, wanted)

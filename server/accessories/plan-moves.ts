@@ -25,7 +25,7 @@ export interface ItemCause {
   replaces?: string | undefined
   /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
   onlyOnHand?: true
-  /** The pieces were in a customer's phone, whatever the books say. */
+  /** The pieces were in a customer's phone, or are missing since a count, whatever the books say. */
   wasFitted?: true
 }
 

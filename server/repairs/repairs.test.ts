@@ -518,6 +518,19 @@ describe('a part that is in a repaired phone', () => {
     await checkBooks(id)
   })
 
+  test('is found also where another phone has got more since than the books had', async () => {
+    const { id, take, job, count, item } = await fitCables(3)
+    await saved(count(-10))
+    const other = await take()
+    await other.bill(1_000, 5)
+    for (const { become, post } of [other, job]) {
+      await become('repaired')
+      await saved(post('deliver', { paid: 1_000 }))
+    }
+    expect((await item()).qty).toBe(-5)
+    await checkBooks(id)
+  })
+
   test('keeps its purchase from being deleted, which leads to the repair', async () => {
     const { owner, cable, take } = await openDesk()
     await saved(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
