@@ -115,7 +115,8 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   }
 
   const isReading = useIsReadingCnic()
-  const namesakes = useNamesakes(party ? '' : fields.name)
+  // Once he is saved he is found, too, and would be his own namesake.
+  const namesakes = useNamesakes(party || add.isPending || add.data ? '' : fields.name)
   const save = () => {
     // A second khata of his would hide what is owed on the first.
     if (!namesakes.isAnswered) return setAsking(true)

@@ -106,7 +106,10 @@ test.each([
 
 test('a new person is saved with what is empty as null, and an edit leaves alone what the form does not show', async () => {
   const onDone = vi.fn()
-  answers['POST /parties'] = ({ body }) => ({ ...ali, ...body })
+  answers['POST /parties'] = ({ body }) => {
+    people = [aParty({ name: body.name })]
+    return { ...ali, ...body }
+  }
   const { unmount } = await show(<PartyForm onDone={onDone} defaultKinds={['supplier']} />)
   write(/^Name/, 'Sana')
   await press('Dealer')
@@ -121,6 +124,7 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
   const sana = { ...empty, name: 'Sana', kinds: ['shop'], wholesale: false }
   expect(asked('POST')[0]?.body).toEqual({ ...sana, city: 'Lahore', name_ur: null, whatsapp: null })
   await waitFor(() => expect(onDone).toHaveBeenCalledWith(expect.objectContaining({ name: 'Sana' })))
+  expect(screen.queryByText(/^Saved already/)).toBeNull()
   unmount()
 
   await show(<PartyForm party={ali} onDone={onDone} />)
