@@ -1,6 +1,7 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { Statement, StatementEntry } from '../../contract/parties.ts'
+import { nameGoods } from '../../contract/words/other-goods.ts'
 import { type Khata, type KhataRow, listKhata, readKhata } from '../books/khata.ts'
 import type { KhataWords } from '../books/khata-words.ts'
 import { sayWhoOwes } from '../books/who-owes.ts'
@@ -141,6 +142,14 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
   }
 }
 
+/** No khata tells of phones that are with him on amanat: his paper would say that nobody owes anything. */
+export async function sayOnAmanat(tx: Transaction, { shop, goods }: Paper, party: string) {
+  const { count } = await tx.one<{ count: number }>(sql`
+    select count(*)::int as count from loan where shop_id = ${shop} and party_id = ${party} and status = 'out'`)
+  const { en, ur } = nameGoods({ en: 'Phones on amanat now', ur: 'ابھی امانت پر موبائل' }, goods)
+  return count > 0 && { en: `${en}: ${count}`, ur: `${ur}: ${count}` }
+}
+
 async function exportStatement(
   tx: Transaction,
   asker: Asker,
@@ -153,6 +162,7 @@ async function exportStatement(
     file: `khata-${party.name}`,
     title: { en: 'Khata', ur: 'کھاتہ' },
     period: { date_from: rows[0]?.day, date_to: asker.day },
+    about: [await sayOnAmanat(tx, paper, id)],
     ...describeKhata(paper, party, rows),
   })
 }

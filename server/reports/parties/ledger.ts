@@ -7,7 +7,7 @@ import { listLong, rawSql, sql, type Transaction } from '../../core/database/dat
 import { type Paper, takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { describeKhata, type KhataLine } from '../../money/statements.ts'
+import { describeKhata, type KhataLine, sayOnAmanat } from '../../money/statements.ts'
 import { type BillKind, billKinds } from '../../trade/bill-kinds.ts'
 
 /** A party's khata with what was dealt in: the lines of each bill, return and old balance, and how each payment was made. */
@@ -35,6 +35,7 @@ async function exportLedger(
     file: `ledger-${party.name}`,
     title: { en: 'Account ledger', ur: 'پورا کھاتہ' },
     period: query,
+    about: [await sayOnAmanat(tx, paper, id)],
     ...describeKhata(paper, party, lines),
   })
 }
