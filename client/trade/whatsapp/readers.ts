@@ -178,7 +178,7 @@ export const saysRest = (text: string) =>
     /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
   )(withoutOtherNumbers(text))
 const notPaid = 'delivery|bounced?|fail(ed)?|cancel(led)?|reject(ed)?'
-const notToday = 'kal|parso?n|agl[aei]y?|next|haft[ae]y?|baad|later|tomorrow|pending'
+const notToday = 'kal|pars[ou]+n?|agl[aei]y?|next|haft[ae]y?|baad|later|tomorrow|pending'
 const notTodayInUrdu = 'کل|پرسوں|اگل[ایے]|ہفت[ےہ]|بعد'
 const isStillToCome = new RegExp(
   String.raw`\b(${not}|${notPaid}|${notToday}|\w+[eu]n? ?g[aei])\b|نہیں|${notTodayInUrdu}|\sگ[ایے]|${cross}`,
