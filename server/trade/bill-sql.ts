@@ -91,6 +91,16 @@ export const sentBy = (bill: BillKind) => sql`(
   where activity.shop_id = ${rawSql(bill)}.shop_id and action = 'send' and paper_id = ${rawSql(bill)}.id limit 1
 )`
 
+/** Of `sale`: the payment that came beside it, change kept for old udhaar or money above the bill, as it stands since it was corrected. */
+export const paymentBeside = (column: 'change_payment_id' | 'advance_payment_id') => sql`(
+  with recursive taken as (
+    select sale.${rawSql(column)} as id
+    union all
+    select next.id from taken join payment next on next.shop_id = sale.shop_id and next.replaces_id = taken.id
+  )
+  select id from payment where shop_id = sale.shop_id and id in (select id from taken) and voided_at is null
+)`
+
 /** Returns are not taken off. */
 export const saleProfitPaisa = sql`(sale.total_paisa - sale.tax_paisa - sale.cost_paisa)`
 

@@ -304,6 +304,8 @@ test('money from abroad counts once, also where part of it became an advance', a
     devices: [unitAt(await enterPhone(owner), 45_000)],
     payment: { ...payment, foreign_amount: 700, fee: 500 },
   })
+  const [advance] = (await owner.get('/payments')).body
+  await saved(owner.put(`/payments/${advance.id}`, { amount: 7_500, notes: 'For a cover', reason: 'A note' }))
   await saved(
     owner.post('/payments', {
       party_id,

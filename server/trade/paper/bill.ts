@@ -6,7 +6,7 @@ import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
-import { boxOfLine, duePaisa, paidLaterPaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import { boxOfLine, duePaisa, paidLaterPaisa, paymentBeside, saleStatus, withDebt } from '../bill-sql.ts'
 import { onKhata } from '../installments/plans.ts'
 
 /** A sale as those outside the shop get it: the customer, his QR code, the tax authority. No cost is in it. */
@@ -84,7 +84,7 @@ export interface IssuedLine {
 
 export async function readIssuedBill(tx: Transaction, shop: string, id: string): Promise<IssuedBill> {
   const amountOf = (payment: typeof duePaisa) => sql`coalesce((
-    select amount_paisa from payment where shop_id = sale.shop_id and id = ${payment} and voided_at is null), 0)`
+    select amount_paisa from payment where shop_id = sale.shop_id and id = ${payment}), 0)`
   const found = await tx.read<Omit<IssuedBill, 'lines' | 'refund'> & { back: Back }>(sql`
     select no, sale.day, at, ${saleStatus} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
@@ -94,7 +94,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
         'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
       ) as back,
       ${duePaisa} - ${onKhata()} as held_paisa, ${onKhata()} as due_paisa, due_date, payment, tendered_paisa, public_token,
-      ${amountOf(sql`change_payment_id`)} as kept_paisa, ${amountOf(sql`advance_payment_id`)} as advance_paisa,
+      ${amountOf(paymentBeside('change_payment_id'))} as kept_paisa, ${amountOf(paymentBeside('advance_payment_id'))} as advance_paisa,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by, (
         with recursive earlier as (
           select sale.replaces_id as id, 0 as age

@@ -311,11 +311,14 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
     { code: 'later_payment' },
     { code: 'has_installments' },
   ])
+  // Also once a word of the payment was corrected, which is another paper by then.
+  const [advanced, kept] = (await owner.get('/payments')).body
+  await saved(owner.put(`/payments/${kept.id}`, { amount: 500, notes: 'Of Eid', reason: 'A note' }))
   expect((await owner.get(`/delete-check/sale/${change.id}`)).body.blockers).toMatchObject([
     { code: 'later_payment', amount: 500 },
   ])
+  expect((await owner.get(`/sales/${change.id}/receipt`)).body).toMatch(/Kept against old udhaar.*500/s)
   expect((await owner.post(`/sales/${advance.id}/void`, reason)).code).toBe('blocked')
-  const [advanced] = (await owner.get('/payments')).body
   await saved(owner.post(`/payments/${advanced.id}/void`, reason))
   await saved(owner.post(`/sales/${advance.id}/void`, reason))
   await checkBooks(id)

@@ -18,6 +18,7 @@ import {
   duePaisa,
   paidForRestPaisa,
   paidPaisa,
+  paymentBeside,
   returnedAt,
   saleProfitPaisa,
   saleStatus,
@@ -140,7 +141,7 @@ function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
       rupees(${heldPaisa()}) as held, void_reason,
       (select json_build_object('id', id, 'no', no) from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       rupees(tendered_paisa) as cash_tendered, override_reason, rupees(${saleProfitPaisa}) as profit,
-      rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = change_payment_id), 0)) as khata_adjust,
+      rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = ${paymentBeside('change_payment_id')}), 0)) as khata_adjust,
       (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id) as installment_plan_id, (
         select json_agg(json_build_object(
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id, ${lineNames},

@@ -5,6 +5,7 @@ import type { Asker } from '../../core/http/requests.ts'
 import { takeBackBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits } from '../../stock/moves.ts'
 import { nameOf } from '../../stock/units.ts'
+import { paymentBeside } from '../bill-sql.ts'
 import {
   findReturnedMoves,
   type LiveBill,
@@ -48,8 +49,8 @@ export async function listSaleBlockers(
     -- Payments that came with it are papers of their own, and are deleted as such.
     select 'later_payment', payment.no,
       rupees(amount_paisa), '/payments?id=' || payment.id
-    from sale join payment on payment.shop_id = sale.shop_id and payment.id = any(array[change_payment_id, advance_payment_id])
-    where sale.shop_id = ${shop} and sale.id = ${sale.id} and payment.voided_at is null`)
+    from sale join payment on payment.shop_id = sale.shop_id and payment.id in (${paymentBeside('change_payment_id')}, ${paymentBeside('advance_payment_id')})
+    where sale.shop_id = ${shop} and sale.id = ${sale.id}`)
   const isBack = await findReturnedMoves(tx, shop, 'sale', sale.id)
   const ofUnits = (await listMovedUnits(tx, shop, sale.id))
     .filter(({ moved_on }) => moved_on)

@@ -3,6 +3,7 @@ import type { AuditInternational } from '../../../../contract/reports/audit-fina
 import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, table } from '../../../core/documents/content.ts'
 import { type Asker, mayManage } from '../../../core/http/requests.ts'
+import { paymentBeside } from '../../../trade/bill-sql.ts'
 import { liveBills } from '../../figures/by-bill.ts'
 import { type Period, within } from '../../figures/periods.ts'
 import { listTitle, summed } from '../section.ts'
@@ -20,11 +21,11 @@ export async function readAuditInternational(
     tx,
     sql`
     with sold as (
-      select * from sale where ${liveBills('sale', shop, period)} and payment->>'method' = 'remittance'
+      select *, ${paymentBeside('advance_payment_id')} as advance_id from sale where ${liveBills('sale', shop, period)} and payment->>'method' = 'remittance'
     ),
     abroad (document_type, id, no, party_id, direction, paisa, day, created_at, details) as (
       select 'sale', id, no, party_id, 'in', paid_paisa + coalesce((
-        select amount_paisa from payment advance where advance.shop_id = ${shop} and advance.id = sold.advance_payment_id and advance.voided_at is null
+        select amount_paisa from payment advance where advance.shop_id = ${shop} and advance.id = advance_id
       ), 0), day, created_at, payment from sold
       union all
       select 'purchase', id, no, party_id, 'out', paid_paisa, day, created_at, payment from purchase
@@ -32,7 +33,7 @@ export async function readAuditInternational(
       union all
       select 'payment', id, no, party_id, direction, amount_paisa, day, created_at, details from payment
       where shop_id = ${shop} and ${within(period)} and voided_at is null and method = 'remittance'
-        and id not in (select advance_payment_id from sold where advance_payment_id is not null)
+        and id not in (select advance_id from sold where advance_id is not null)
     )
     select document_type, id as document_id, no as document_no, direction, day as date, rupees(paisa) as pkr_amount,
       (select name from party where shop_id = ${shop} and id = abroad.party_id) as party_name,
