@@ -10,8 +10,6 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
 import { isNumber } from '../core/numbers.ts'
-import { findAhead } from '../money/free-money.ts'
-import { readFreeMoney } from '../money/recount.ts'
 import { partyKnownBy, partyMatches } from '../parties/parties.ts'
 import { onKhata } from '../trade/installments/plans.ts'
 import { numberOfCode } from '../trade/paper/codes.ts'
@@ -125,7 +123,7 @@ export async function listWholeJobs(tx: Transaction, reader: Reader, ids: string
   for (const { balance_paisa, promised_paisa, ...job } of found) {
     const at_lab = job.trips.find(({ status }) => status === 'at_lab') ?? null
     const isOpen = job.party_id && stageOf(job.status) !== 'given'
-    const khata = isOpen ? await readAhead(tx, reader, job.party_id!, { balance_paisa, promised_paisa }) : 0
+    const khata = isOpen ? aheadOf({ balance_paisa, promised_paisa }) : 0
     jobs.push({ ...job, at_lab, khata: toRupees(khata) })
   }
   return jobs
@@ -138,11 +136,9 @@ interface Khata {
   promised_paisa: Paisa
 }
 
-async function readAhead(tx: Transaction, { shop, day }: Reader, party: string, khata: Khata) {
-  const credit = 0 - khata.balance_paisa
-  if (credit <= 0) return credit
-  const { items } = await readFreeMoney(tx, shop, party)
-  return Math.max(0, Math.min(credit, findAhead(items, 'in', day)) - khata.promised_paisa)
+/** Whatever the shop owes him pays it, also for a phone that he sold: nobody brings money that he is owed. */
+function aheadOf({ balance_paisa: balance, promised_paisa }: Khata): Paisa {
+  return balance >= 0 ? 0 - balance : Math.max(0, 0 - balance - promised_paisa)
 }
 
 /** Staff, not to be mixed up with parties of the kind `technician`: those are labs. */

@@ -147,6 +147,19 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   await checkBooks(id)
 })
 
+test('who is owed more for his old phone brings nothing for the repair, before it is given back and after', async () => {
+  const { id, owner, zain, take, balanceOf } = await openDesk()
+  await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 10_000 }] })
+  const job = await take({})
+  await job.bill(1_500)
+  expect(await job.seen()).toMatchObject({ bill: 1_500, left: 0 })
+  await job.become('repaired')
+  await saved(job.post('deliver', { paid: 0 }))
+  expect(await job.seen()).toMatchObject({ bill: 1_500, left: 0 })
+  expect(await balanceOf(zain)).toBe(-8_500)
+  await checkBooks(id)
+})
+
 test('a lab that could not fix it, then a second: both charges count once, on the day the job closes', async () => {
   const { id, owner, lab, take, ledger } = await openDesk()
   const second = await addParty(owner, 'Board Care', { kinds: ['technician'] })
