@@ -44,6 +44,10 @@ export interface BillFigures {
 
 const usualRate = 18
 
+/** Of the cash that was handed over. An edit finds its bill's change given back already: that pays nothing. */
+export const cashThatStayed = ({ cashGiven, replaces }: Bill) =>
+  less(toNumber(cashGiven), replaces?.gaveBack ?? 0)
+
 export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
   const { payment, inst, party } = bill
   const rate = bill.taxRate === '' ? toNumber(shop.tax_rate) || usualRate : toNumber(bill.taxRate)
@@ -80,8 +84,9 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const rest = less(total, paid)
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
-  const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
-  const change = less(tendered ?? 0, paid + (bill.replaces?.gaveBack ?? 0))
+  const stayed = cashThatStayed(bill)
+  const tendered = takesCash && stayed >= paid ? toNumber(bill.cashGiven) : undefined
+  const change = tendered === undefined ? 0 : less(stayed, paid)
   const owed = Math.max(0, party?.balance ?? 0)
 
   const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }

@@ -18,6 +18,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
+import { cashThatStayed } from '../figures.ts'
 import { highestRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
@@ -82,7 +83,11 @@ export function PaymentSection(props: MoneyProps) {
 
 /** Cash that doesn't cover the bill is what is paid of it now, once the rest may wait. */
 const cashAsPart = ({ bill, figures }: Pick<MoneyProps, 'bill' | 'figures'>) =>
-  figures.isCashShort && { paidNow: bill.cashGiven, cashGiven: '', partPay: newPaymentDraft() }
+  figures.isCashShort && {
+    paidNow: bill.replaces ? String(cashThatStayed(bill)) : bill.cashGiven,
+    cashGiven: '',
+    partPay: newPaymentDraft(),
+  }
 
 function Tax({ bill, figures, change }: MoneyProps) {
   const { pick } = useUiLanguage()
