@@ -132,7 +132,7 @@ test('whom the shop owes something, too, is asked for no more than he owes in al
   expect(rows.find(({ name }) => name === 'Sana')).toMatchObject({ balance: 24_000, due: 0 })
 })
 
-test('whose installments are covered by what the shop owes him is still asked for len-den, and told of the next day', async () => {
+test('whose bills are covered by what the shop owes him is still asked for len-den, and told of the next day', async () => {
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }
   const look = async (party_id: string) => {
@@ -141,13 +141,13 @@ test('whose installments are covered by what the shop owes him is still asked fo
   }
   const remind = (party_id: string) => owner.post('/notifications/reminders', { party_ids: [party_id] })
 
-  const ali = await owe(owner, 'Ali', { installments })
-  await saved(
-    owner.post('/payments', { party_id: ali, direction: 'out', amount: 10_000, purpose: 'lending' }),
-  )
-  await buy(owner, { party_id: ali, devices: [await phoneLine(30_000)] })
-  expect(await look(ali)).toMatchObject({ balance: 10_000, due: 10_000 })
-  expect((await remind(ali)).body[0].body).toContain('Rs. 10,000')
+  for (const [name, phone] of Object.entries({ Ali: { installments }, Zain: { due_date: '2031-02-10' } })) {
+    const party_id = await owe(owner, name, phone)
+    await saved(owner.post('/payments', { party_id, direction: 'out', amount: 10_000, purpose: 'lending' }))
+    await buy(owner, { party_id, devices: [await phoneLine(30_000)] })
+    expect(await look(party_id)).toMatchObject({ balance: 10_000, due: 10_000 })
+    expect((await remind(party_id)).body[0].body).toContain('Rs. 10,000')
+  }
 
   // Of 30,000 in installments and 24,000 on udhaar she owes 24,000: the last of the installments.
   const sana = await owe(owner, 'Sana', { installments })

@@ -64,7 +64,7 @@ export async function listDebtors(
     sql`
     with promised as (
       select party_id, open_paisa as paisa, due_date, true as is_lending from payment
-      where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0 and due_date is not null
+      where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0
         and voided_at is null ${isHis(sql`party_id`)}
       union all
       select party_id, due_paisa, due_date, false from debt
@@ -73,7 +73,8 @@ export async function listDebtors(
         ${isHis(sql`party_id`)}
     ),
     dated as (
-      select party_id, sum(paisa)::bigint as dated_paisa, min(due_date) filter (where ${isStillTime(day)}) as promised_on,
+      select party_id, coalesce(sum(paisa) filter (where due_date is not null), 0)::bigint as dated_paisa,
+        coalesce(sum(paisa) filter (where due_date is null), 0)::bigint as undated_paisa, min(due_date) filter (where ${isStillTime(day)}) as promised_on,
         coalesce(sum(paisa) filter (where is_lending and not ${isStillTime(day)}), 0)::bigint as lent_paisa
       from promised group by party_id
     ),
@@ -82,7 +83,8 @@ export async function listDebtors(
       where shop_id = ${shop} and ${isReminder} and status = 'sent' group by about_id
     )
     select id as party_id, name, name_ur, phone, ${partyKnownBy} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
-      moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, promised_on
+      moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, coalesce(undated_paisa, 0) as undated_paisa,
+      promised_on
     from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
     where shop_id = ${shop} and balance_paisa > 0 ${isHis(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : noSql}
@@ -92,7 +94,7 @@ export async function listDebtors(
   for (const plan of await listPlans(tx, today, sql`${isRunning} ${isHis(sql`sale.party_id`)}`))
     plansOf.set(plan.party_id, [...(plansOf.get(plan.party_id) ?? []), plan])
   const tomorrow = addDays(day, 1)
-  return owing.map(({ dated_paisa, lent_paisa, ...debtor }) => {
+  return owing.map(({ dated_paisa, lent_paisa, undated_paisa, ...debtor }) => {
     const his = plansOf.get(debtor.party_id) ?? []
     const { owed_paisa: owed } = debtor
     const [next] = his.flatMap((plan) => plan.next_due ?? [])
@@ -102,7 +104,12 @@ export async function listDebtors(
       plans: his.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
       // Money of his that the shop holds has paid no bill yet, and still he is asked for no more than he owes.
       lending_paisa: Math.min(lent_paisa, owed),
-      khata_paisa: Math.max(0, owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa)),
+      khata_paisa: Math.max(
+        0,
+        owed - dated_paisa - sumOf(his, (plan) => plan.khata_paisa),
+        // What the shop owes him is set against his bills, never against len-den.
+        Math.min(undated_paisa, owed - lent_paisa),
+      ),
     })
   })
 }
@@ -114,6 +121,8 @@ interface Dated {
   /** With a day of its own: of len-den also when that is over. */
   dated_paisa: Paisa
   lent_paisa: Paisa
+  /** Len-den without a day. */
+  undated_paisa: Paisa
 }
 
 const toRow = ({
