@@ -1,8 +1,10 @@
+import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { moneyText } from '../../contract/money-text.ts'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import type { Transaction } from '../core/database/database.ts'
+import { dayText } from '../core/documents/format.ts'
 import { dropMessages, writeMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 
@@ -49,6 +51,8 @@ export async function readVoice(tx: Transaction, shop: string) {
     shopName: (language === 'ur' && settings.name_ur) || settings.name,
     words: language === 'ur' ? inUrdu(settings) : inEnglish(settings),
     money: (paisa: Paisa) => moneyText(paisa, settings.currency),
+    // Behind Urdu words a date would read from its end.
+    day: (day: Day) => (language === 'ur' ? '\u200e' : '') + dayText(day),
     nameOf: ({ name, name_ur }: Pick<Khata, 'name' | 'name_ur'>) => (language === 'ur' && name_ur) || name,
   }
 }

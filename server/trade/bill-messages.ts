@@ -2,7 +2,6 @@ import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
-import { dayText } from '../core/documents/format.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
@@ -114,13 +113,13 @@ export async function writeBillMessages(
 async function sayWhen(
   tx: Transaction,
   asker: Asker,
-  { language, words: spoken, money }: Voice,
+  { language, words: spoken, money, day }: Voice,
   sale: string,
   promised: Day | null,
 ) {
   const [plan] = await listPlans(tx, asker, sql`sale.id = ${sale} and plan.cancelled_at is null`)
-  if (plan?.next_due) return spoken.installment(money(plan.next_paisa!), dayText(plan.next_due))
-  return promised && `${words[language].promised}: ${dayText(promised)}`
+  if (plan?.next_due) return spoken.installment(money(plan.next_paisa!), day(plan.next_due))
+  return promised && `${words[language].promised}: ${day(promised)}`
 }
 
 /**

@@ -186,13 +186,11 @@ async function remindOfLending(
     where shop_id = ${asker.shop} and party_id = ${party_id} and is_lending and direction = 'out' and open_paisa > 0
       and ${isStillTime(asker.day)} and voided_at is null
     group by due_date order by due_date`)
-  const { words, money, nameOf } = await readVoice(tx, asker.shop)
+  const { words, money, day, nameOf } = await readVoice(tx, asker.shop)
   const due = Math.min(owed, open - sumOf(promised, ({ paisa }) => paisa))
   const [next] = promised
   const line =
-    due > 0
-      ? words.lending(money(due))
-      : words.lendingBy(money(Math.min(owed, next!.paisa)), dayText(next!.day))
+    due > 0 ? words.lending(money(due)) : words.lendingBy(money(Math.min(owed, next!.paisa)), day(next!.day))
   return writeMessage(tx, asker.shop, {
     topic: 'lending_reminder',
     about: party_id,

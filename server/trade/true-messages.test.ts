@@ -141,10 +141,10 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
 })
 
 test.each([
-  { terms: { due_date: '2031-03-20' }, when: 'وعدے کی تاریخ: 20-03-2031' },
+  { terms: { due_date: '2031-03-20' }, when: 'وعدے کی تاریخ: \u200e20-03-2031' },
   {
     terms: { installments: { months: 3, first_due: '2031-04-10' } },
-    when: 'Rs. 10,000 کی قسط 10-04-2031 کو ادا کرنی ہے۔',
+    when: 'Rs. 10,000 کی قسط \u200e10-04-2031 کو ادا کرنی ہے۔',
   },
 ])(
   'a bill on udhaar tells its customer by when to pay, under the name that his papers have',

@@ -2,7 +2,6 @@ import { type Paisa, rupeesOrNone, toPaisa, toRupees } from '../../../contract/m
 import type { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
 import { logActivity } from '../../core/activity.ts'
 import { noSql, sql, type Transaction } from '../../core/database/database.ts'
-import { dayText } from '../../core/documents/format.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { takeBackUntrue, writeMessage } from '../../core/messages.ts'
@@ -78,9 +77,9 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
 }
 
 /** What is late of a plan, else what comes next. `left`: all that is left of it, as far as his khata holds it. */
-export function sayPlan({ words, money }: Voice, plan: StandingPlan, left: Paisa) {
+export function sayPlan({ words, money, day }: Voice, plan: StandingPlan, left: Paisa) {
   const say = plan.overdue_count ? words.lateInstallment : words.installment
-  const due = say(money(Math.min(askedPaisa(plan), left)), dayText(plan.next_due!))
+  const due = say(money(Math.min(askedPaisa(plan), left)), day(plan.next_due!))
   return words.plan(`${plan.item}, ${plan.invoice_no}`, due, money(left))
 }
 
