@@ -790,27 +790,27 @@ test('an edit gives back only what the customer has not had with the saved bill'
 })
 
 // He gave 50,000 and got 5,000 back.
-test.each([52_000, 46_000])(
-  'of an edited bill of %i now, the cash has paid what stayed in the shop',
-  async (total) => {
-    const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
-    const requests = serve({
-      'GET /sales/:id': aRecord(Sale, {
-        ...{ party_id: 'ali', lines },
-        ...{ paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000 },
-      }),
-      'GET /devices/:id': aUnit(),
-      'GET /parties/:id': aParty(),
-    })
-    await open('?replace=old')
-    type(await screen.findByLabelText('Reason'), 'Wrong price')
-    type(screen.getByLabelText('Sold for (Rs)'), `${total}`)
-    await tap(button('Put the rest on udhaar'))
-    await tap(button('Complete sale'))
-    await tap(button('Confirm and make the bill'))
-    expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { total, paid: 45_000 } }])
-  },
-)
+test.each([
+  [52_000, 'Put the rest on udhaar'],
+  [46_000, 'Udhaar'],
+])('of an edited bill of %i now, the cash has paid what stayed in the shop', async (total, way) => {
+  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
+  const requests = serve({
+    'GET /sales/:id': aRecord(Sale, {
+      ...{ party_id: 'ali', lines },
+      ...{ paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000 },
+    }),
+    'GET /devices/:id': aUnit(),
+    'GET /parties/:id': aParty(),
+  })
+  await open('?replace=old')
+  type(await screen.findByLabelText('Reason'), 'Wrong price')
+  type(screen.getByLabelText('Sold for (Rs)'), `${total}`)
+  await tap(button(way))
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { total, paid: 45_000 } }])
+})
 
 test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {
   serve({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })

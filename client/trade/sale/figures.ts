@@ -84,9 +84,8 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const rest = less(total, paid)
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
-  const stayed = cashThatStayed(bill)
-  const tendered = takesCash && stayed >= paid ? toNumber(bill.cashGiven) : undefined
-  const change = tendered === undefined ? 0 : less(stayed, paid)
+  const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
+  const change = tendered === undefined ? 0 : less(cashThatStayed(bill), paid)
   const owed = Math.max(0, party?.balance ?? 0)
 
   const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }
