@@ -94,6 +94,7 @@ test.each([
   { until: 'its lists have come', after: 4_000, happens: 'answer' },
   { until: 'the connection is gone', after: 4_000, happens: 'offline' },
   { until: 'ten seconds are over', after: 10_000, happens: 'nothing' },
+  { until: 'its page is back, and not until it is left,', after: 10_000, happens: 'reload' },
 ])('a write waits until $until', async ({ after, happens }) => {
   serve()
   const { result } = renderHook(() => useShopQuery('/api/v1/ledger/accounts').data, { wrapper })
@@ -101,6 +102,12 @@ test.each([
   vi.useFakeTimers()
   serve({}, () => new Promise((given) => happens === 'answer' && setTimeout(given, after)))
   if (happens === 'offline') setTimeout(() => setOnline(false), after)
+  if (happens === 'reload') {
+    window.dispatchEvent(new Event('pagehide'))
+    // So it seems when the browser cuts its reads off.
+    setTimeout(() => setOnline(false), 1_000)
+    setTimeout(() => window.dispatchEvent(new Event('pageshow')), after - 1_000)
+  }
   const done = vi.fn()
   void refreshShop().then(done)
   await vi.advanceTimersByTimeAsync(after - 100)

@@ -101,6 +101,11 @@ export function useShopQuery<Path extends string>(
   })
 }
 
+/** The browser cuts off what such a page still reads. One that is gone back to may go on as it was. */
+let isBeingLeft = false
+window.addEventListener('pagehide', () => (isBeingLeft = true))
+window.addEventListener('pageshow', () => (isBeingLeft = false))
+
 /**
  * Reads the shop's answers again. It ends when those on screen have arrived. A record that was deleted (`gone`) may still be
  * open: what its own page shows is not asked for once more.
@@ -117,6 +122,8 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
     const longEnough = setTimeout(end, 10_000)
     const leave = useOnline.subscribe((online) => online || end())
     function end() {
+      // Whoever reloads the page has been told nothing yet: should he type it anew, he is asked.
+      if (isBeingLeft) return
       clearTimeout(longEnough)
       leave()
       resolve()
