@@ -77,7 +77,7 @@ export function live<Item extends Holding>(stood: Item, steps: Step[]) {
     if (holding.qty > 0) holding.average = Math.round(holding.value / holding.qty)
     else holding.value = 0 - sumOf(missing, (gap) => gap.value)
   }
-  return { holding, costOf: (id: string) => lived.get(id)!.value }
+  return { holding, costOf: (id: string) => lived.get(id)?.value }
 }
 
 const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))

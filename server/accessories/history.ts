@@ -49,7 +49,8 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
         )
       ) as entry
       from item_movement movement left join billed on billed.movement_id = movement.id
-      where movement.shop_id = ${shop} and movement.item_id = ${id}
+      -- Without pieces: what others cost by now, which the change of the cost says.
+      where movement.shop_id = ${shop} and movement.item_id = ${id} and qty_delta <> 0
       union all
       select at, seq, 1, json_build_object(
         'kind', 'price', 'at', moment(at), 'field', field, 'old', rupees(old_paisa), 'new', rupees(new_paisa)

@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
 import {
   credit,
   debit,
@@ -46,7 +48,7 @@ export async function makeMoves(
   plan: MovePlan,
 ): Promise<MovedItem[]> {
   const { moved, items } = plan
-  if (!moved.length) return []
+  if (!moved.length && !plan.sent.length) return []
   const taken = await settleReservations(tx, asker, cause, plan)
   // Also a deleted, edited or returned one.
   const prices = reprice(plan, cause.document.type.startsWith('purchase'))
@@ -61,20 +63,117 @@ export async function makeMoves(
     })),
     prices,
   })
+  const sent = await revalueSent(tx, asker, cause, plan)
   // Entries of their own: the document's may be reversed one day, and these stay true.
   await postAll(
     tx,
     asker,
-    moved.map(({ id, item, difference }) => ({
-      type: 'other',
-      document: { id, no: cause.document.no ?? null },
-      day: cause.day ?? asker.day,
-      memo: `Cost of ${items.get(item)!.label}`,
-      lines: [debit('cogs', difference), credit({ item }, difference)],
-    })),
+    [...items.values()].map(({ id: item, label }) => {
+      const ofItem = moved.filter((move) => move.item === item)
+      // What lies in pieces that another branch has is no cost of goods here.
+      const theirs = sumOf(sent, (line) => (line.item === item ? line.excess : 0))
+      const difference = sumOf(ofItem, (move) => move.difference) + theirs
+      return {
+        type: 'other',
+        document: { id: ofItem[0]?.id ?? randomUUID(), no: cause.document.no ?? null },
+        day: cause.day ?? asker.day,
+        memo: `Cost of ${label}`,
+        lines: [debit('cogs', difference), credit({ item }, difference)],
+      }
+    }),
   )
   return moved
 }
+
+/**
+ * Pieces that went to another branch are worth there what they turn out to have cost here. Their transfer says so from now on, and
+ * the branch's item is lived again since they came.
+ */
+async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { sent }: MovePlan) {
+  const revalued = sent.length ? await rewriteTransfers(tx, asker, cause, sent) : []
+  const entryOf = ({ transfer, no, day }: Revalued, memo: string, item: string, paisa: Paisa) => ({
+    ...({ type: 'branch_transfer', document: { id: transfer, no }, day, memo } as const),
+    lines: [debit({ item }, paisa), credit('branch_transfer', paisa)],
+  })
+  await postAll(
+    tx,
+    asker,
+    revalued.map((line) => entryOf(line, line.to_shop, line.item, line.excess)),
+  )
+  for (const branch of new Set(revalued.map((line) => line.branch))) {
+    const there = { ...asker, shop: branch }
+    const came = revalued.filter((line) => line.branch === branch)
+    await postAll(
+      tx,
+      there,
+      came.map((line) => entryOf(line, line.from_shop, line.there, -line.excess)),
+    )
+    const { no, day } = came[0]!
+    // Not under the transfer's own id: undoing that takes back pieces, and here none move.
+    const document = { type: 'branch_transfer', id: randomUUID(), no } as const
+    const moves = [...new Set(came.map((line) => line.there))].map((item) => {
+      const lines = came.filter((line) => line.there === item)
+      return {
+        item,
+        revalued: lines.map((line) => line.came),
+        value_paisa: 0 - sumOf(lines, (line) => line.excess),
+      }
+    })
+    await moveItems(tx, there, { reason: 'adjust', document, day }, moves)
+  }
+  return revalued
+}
+
+interface Revalued
+  extends Record<'item' | 'transfer' | 'no' | 'from_shop' | 'to_shop' | 'branch' | 'there' | 'came', string> {
+  /** When both shops learn it: not before the pieces went. */
+  day: Day
+  /** What the transfer had said beyond the cost. */
+  excess: Paisa
+}
+
+/** Oldest first. */
+const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCause, sent: MovePlan['sent']) =>
+  tx.list<Revalued>(sql`
+    with gone as (
+      select movement.*, cost, -value_paisa - cost as excess, (
+        select count(*) from item_movement earlier
+        where earlier.shop_id = movement.shop_id and earlier.document_id = movement.document_id and earlier.seq < movement.seq
+      ) as place
+      from jsonb_to_recordset(${JSON.stringify(sent)}::jsonb) as sent (id uuid, cost bigint)
+      join item_movement movement using (id) where shop_id = ${shop}
+    ),
+    -- Pieces left and came in the order of their transfer's lines. Where old data says otherwise, all stays as it was.
+    revalued as (
+      select gone.id, gone.item_id as item, cost, excess, transfer_id as transfer, document_no as no, position,
+        greatest(day, ${cause.day ?? day}) as day, to_shop_id as branch, to_item_id as there, came.id as came, batch
+      from gone
+      cross join lateral (
+        select * from branch_transfer_line where shop_id = ${shop} and transfer_id = document_id and item_id is not null
+        order by position offset place limit 1
+      ) line
+      cross join lateral (
+        select id, item_id, qty_delta, value_paisa, (takings -> 0 ->> 'batch')::uuid as batch from item_movement
+        where shop_id = to_shop_id and document_id = transfer_id order by seq offset place limit 1
+      ) came
+      where (line.item_id, to_item_id, qty, qty, cost_paisa, cost_paisa)
+        = (gone.item_id, came.item_id, -gone.qty_delta, came.qty_delta, -gone.value_paisa, came.value_paisa)
+        -- Release 1.0.1 sent pieces again by undoing that they had come back.
+        and not exists (select from item_movement back where back.shop_id = ${shop} and undoes_id = gone.id)
+    ),
+    movements as (
+      update item_movement set value_paisa = sign(qty_delta) * cost, difference_paisa = difference_paisa - sign(qty_delta) * excess
+      from revalued where (shop_id, item_movement.id) in ((${shop}, revalued.id), (branch, came))
+    ),
+    lines as (
+      update branch_transfer_line line set cost_paisa = cost
+      from revalued where shop_id = ${shop} and transfer_id = transfer and line.position = revalued.position
+    ),
+    batches as (
+      update item_batch set value_in_paisa = cost from revalued where shop_id = branch and item_batch.id = batch
+    )
+    select revalued.*, home.name as from_shop, other.name as to_shop
+    from revalued join shop home on home.id = ${shop} join shop other on other.id = branch order by day`)
 
 /** What became of each of a document's lines, in whose order their pieces were moved. */
 export const movesByLine = <Line>(lines: Line[], moved: MovedItem[]) =>
@@ -102,7 +201,7 @@ async function settleReservations(
  * it. Those that only leave change no price. With the cost of before comes the price of before. Answers what has changed.
  */
 function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
-  const came = new Set(moved.flatMap((move) => (move.qty_delta > 0 ? move.item : [])))
+  const came = new Set(moved.flatMap((move) => (move.qty_delta < 0 ? [] : move.item)))
   return [...items.values()].flatMap((item) => {
     const old = before.get(item.id)!
     const { markup_pct: markup, found } = item
@@ -118,7 +217,8 @@ function reprice({ items, before, moved }: MovePlan, isPurchase: boolean) {
       { item: item.id, field: 'avg_cost', old: old.average, new: item.average },
       { item: item.id, field: 'price', old: old.price, new: item.price },
     ].filter((change) => change.old !== change.new)
-    return isPurchase || item.price !== old.price ? changes : []
+    const isRevalued = moved.some((move) => move.item === item.id && !move.qty_delta)
+    return isPurchase || isRevalued || item.price !== old.price ? changes : []
   })
 }
 
@@ -157,6 +257,7 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
     day: dayOfUndoing(last.day),
     party: last.party,
     note: why.reason,
+    isReplaced: why.cause === 'correction',
   }
   await moveItems(
     tx,
@@ -208,8 +309,8 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     holding as (select * from ${rows('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
       -- Pieces that come back to a deleted item bring it back into the lists.
-      update item set hidden_at = null, (qty, value_paisa, avg_cost_paisa, price_paisa) = (
-        select qty, value, average, price from holding where holding.id = item.id
+      update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
+        select case when item.qty = holding.qty then hidden_at end, holding.qty, value, average, price from holding where holding.id = item.id
       )
       where shop_id = ${shop} and id = any(array(select id from holding))
     ),

@@ -23,6 +23,8 @@ export interface ItemCause {
   note?: string | null
   /** The bill whose place this one takes: its pieces have been there since then. */
   replaces?: string | undefined
+  /** Another one takes its place at once. Only then is it known what pieces in other branches have cost. */
+  isReplaced?: boolean
   /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
   onlyOnHand?: true
   /** The pieces were in a customer's phone, or are missing since a count, whatever the books say. */
@@ -42,6 +44,8 @@ export type ItemMove =
   | { item: string; out: number }
   /** The opposite of an earlier movement at the same value. */
   | { undo: string }
+  /** No piece moves: what came with these earlier movements has cost so much more, and they say so by now. */
+  | { item: string; revalued: string[]; value_paisa: Paisa }
 
 export interface MovedItem {
   /** The movement's. */
@@ -59,6 +63,8 @@ export interface MovePlan {
   items: Map<string, Item>
   before: Map<string, Item>
   undone: Movement[]
+  /** The movements of pieces that went to another branch and turn out to have cost something else. */
+  sent: { id: string; cost: Paisa }[]
 }
 
 interface PlannedMove extends MovedItem {
@@ -76,20 +82,24 @@ interface PlannedMove extends MovedItem {
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
-  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'wasFitted' | 'replaces'>,
+  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'wasFitted' | 'replaces' | 'isReplaced'>,
   moves: ItemMove[],
 ): Promise<MovePlan> {
-  if (!moves.length) return { moved: [], items: new Map(), before: new Map(), undone: [] }
+  if (!moves.length && !cause.replaces)
+    return { moved: [], items: new Map(), before: new Map(), undone: [], sent: [] }
   const { valuation, allow_negative_stock } = (await readShopSettings(tx, asker.shop)).item_prefs
   const undoes = moves.flatMap((move) => ('undo' in move ? move.undo : []))
-  const past = await listPast(tx, asker.shop, undoes, cause.replaces)
+  const revalued = moves.flatMap((move) => ('revalued' in move ? move.revalued : []))
+  const past = await listPast(tx, asker.shop, [...undoes, ...revalued], cause.replaces)
   const gone = listUndone(past)
   const undone = new Map(
     past.flatMap((old) => (undoes.includes(old.id) && !gone.has(old.id) ? [[old.id, old]] : [])),
   )
   if (undone.size < undoes.length) throw new Refusal('already_voided')
   const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
-  const items = await readHoldings(tx, asker.shop, moves.map(itemOf), buyerOf(cause), past)
+  // Also those that an edited bill no longer has.
+  const ids = [...moves.map(itemOf), ...past.map(({ item }) => item)]
+  const items = await readHoldings(tx, asker.shop, ids, buyerOf(cause), past)
   const before = new Map(items)
   const lives = new Map([...items].map(([id, item]) => [id, readLife(item, past, valuation)]))
   const rules: Rules = {
@@ -111,15 +121,11 @@ export async function planMoves(
     const neverWas = old && cause.reason !== 'return'
     if (neverWas) life.undoings.push({ id, undoes: old.id })
     const came_seq = neverWas ? null : addStep(life, id, move)
-    const never = listUndone(life.undoings)
-    const { holding, costOf } = live(
-      life.stood,
-      life.steps.filter((step) => !never.has(step.id)),
-    )
+    const { holding, costOf } = liveAgain(life)
     // Where all went back, only what was before them tells what a piece costs.
     if (old && !neverWas && holding.qty <= 0) holding.average = old.average_before ?? holding.average
     items.set(item.id, { ...holding, found: old ?? life.found })
-    const value_paisa = old ? 0 - old.value_paisa : 'in' in move ? move.value_paisa : 0 - costOf(id)
+    const value_paisa = old ? 0 - old.value_paisa : 'value_paisa' in move ? move.value_paisa : 0 - costOf(id)!
     return {
       id,
       item: item.id,
@@ -134,7 +140,35 @@ export async function planMoves(
       came_seq,
     }
   })
-  return { moved, items, before, undone: [...undone.values()] }
+  const sent = cause.isReplaced ? [] : listRevalued(past, lives, moved)
+  return { moved, items, before, undone: [...undone.values()], sent }
+}
+
+function liveAgain({ stood, steps, undoings }: Life) {
+  const never = listUndone(undoings)
+  return live(
+    stood,
+    steps.filter((step) => !never.has(step.id)),
+  )
+}
+
+/** Only what left after a change can cost something else by it: so pieces that go round the branches come to an end. */
+function listRevalued(past: Movement[], lives: Map<string, Life>, moved: PlannedMove[]) {
+  const placeOf = (id: string | null) => past.find((movement) => movement.id === id)!.place
+  return [...lives].flatMap(([item, life]) => {
+    const places = moved.flatMap((move) =>
+      move.item === item ? (move.came_seq ?? placeOf(move.undoes)) : [],
+    )
+    const changed = Math.min(life.place, ...places)
+    const sent = past.filter(
+      (movement) => movement.is_sent && movement.item === item && movement.place > changed,
+    )
+    const { costOf } = sent.length ? liveAgain(life) : {}
+    return sent.flatMap(({ id, value_paisa }) => {
+      const cost = costOf?.(id)
+      return cost === undefined || cost === -value_paisa ? [] : { id, cost }
+    })
+  })
 }
 
 /** Whose pieces they will be: what is kept for him is his to take. */
@@ -181,7 +215,7 @@ function readLife(item: Item, past: Movement[], valuation: Valuation): Life {
   const movements = past.filter((movement) => movement.item === item.id)
   const undoings = movements.filter(({ undoes, is_return }) => undoes && !is_return)
   const steps = movements
-    .filter(({ undoes, is_return }) => !undoes || is_return)
+    .filter(({ undoes, is_return, qty_delta }) => qty_delta && (!undoes || is_return))
     .sort((one, other) => one.place - other.place)
     .map((movement) => ({
       id: movement.id,
@@ -216,8 +250,8 @@ function rollBack(item: Item, movements: Movement[]): Item {
     for (const taking of takings) {
       const batch = stood.batches.find(({ id }) => id === taking.batch)
       if (!batch) continue
-      batch.qty -= Math.sign(qty_delta) * taking.qty
-      batch.value -= Math.sign(qty_delta) * taking.value
+      batch.qty -= wayOf(qty_delta) * taking.qty
+      batch.value -= wayOf(qty_delta) * taking.value
     }
     // Pieces that make up for those sold past zero are gone at once: before them no batch held any. And release 1.0.1 levelled batches
     // without a word in the takings.
@@ -247,6 +281,8 @@ function findReplaced(item: Item, movements: Movement[]) {
 /** Answers its place. */
 function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: string, move: ItemMove) {
   const step = { id, place, valuation, returns: null }
+  if ('revalued' in move)
+    return Math.min(...steps.flatMap((one) => (move.revalued.includes(one.id) ? one.place : [])))
   if ('undo' in move) {
     const old = steps.find((one) => one.id === move.undo)!
     // A corrected return may be of another bill now, and nothing comes back before it was sold.
@@ -272,9 +308,12 @@ function addStep({ stood, steps, place, valuation, batchPlace }: Life, id: strin
 const insert = <Placed extends { place: number }>(list: Placed[], one: Placed) =>
   list.splice(list.findLastIndex(({ place }) => place <= one.place) + 1, 0, one)
 
+/** Pieces that only cost something else move none: what that adds to their batches counts as coming. */
+const wayOf = (qty: number) => Math.sign(qty) || 1
+
 /** What has changed in each batch, in the direction of the movement. The one that it opens comes first. */
 function listTakings(before: Item, after: Item, opened: string): Taking[] {
-  const way = Math.sign(after.qty - before.qty)
+  const way = wayOf(after.qty - before.qty)
   const stood = new Map(before.batches.map((batch) => [batch.id, batch]))
   const takings = after.batches
     .map(({ id, qty, value }) => ({
@@ -304,6 +343,8 @@ interface Movement extends MovedItem, Found {
   undoes: string | null
   is_return: boolean
   is_replaced: boolean
+  /** To another branch. */
+  is_sent: boolean
   reservations: Taken[] | null
 }
 
@@ -334,6 +375,7 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
     select id, item_id as item, coalesce(came_seq, seq) as place, qty_delta, value_paisa, takings, difference_paisa as difference,
       coalesce(valuation, (select valued_before from shop where id = ${shop})) as valuation, undoes_id as undoes,
       reason = 'return' as is_return, document_id is not distinct from ${replaces} as is_replaced, reservations,
+      document_type = 'branch_transfer' and qty_delta < 0 and undoes_id is null as is_sent,
       average_before_paisa as average_before, price_before_paisa as price_before
     from item_movement movement join (select item_id, min(seq) as first from since group by item_id) since using (item_id)
     where shop_id = ${shop} and seq >= first order by seq`,

@@ -46,7 +46,7 @@ export const hideUnused = (tx: Transaction, from: string, to: string, ids: strin
       and not exists (select from ${partsOfOpenJobs} where ${ofItem})
       and not exists (
         select from item_movement movement
-        where shop_id = item.shop_id and item_id = item.id and undoes_id is null and not ${isUndone}
+        where shop_id = item.shop_id and item_id = item.id and undoes_id is null and not ${isUndone} and qty_delta <> 0
       )`)
 
 /**

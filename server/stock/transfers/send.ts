@@ -247,13 +247,18 @@ export async function sendBack(
     transfer,
     came.map(({ unit }) => unit),
   )
-  lines.push(
-    ...(await tx.list<Line>(sql`
-      select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
-      from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
-      order by position`)),
-  )
-  for (const asker of [branch, home]) {
+  const items = await tx.list<Line & { item_id: string }>(sql`
+    select label, null as device_id, null as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
+    from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} and item_id is not null
+    order by position`)
+  // Pieces that came back because a transfer was undone leave once more, at what they cost by now.
+  const cameBack = await tx.find(sql`
+    select from item_movement where shop_id = ${home.shop} and document_id = ${sent.id} and undoes_id is not null limit 1`)
+  if (cameBack) {
+    const again = items.map(({ item_id, qty }) => ({ id: item_id, qty }))
+    lines.push(...(await sendItems(tx, transfer, again)))
+  } else lines.push(...items)
+  for (const asker of cameBack ? [] : [branch, home]) {
     const moves = await tx.list<{ undo: string }>(sql`
       select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${sent.id} order by seq desc`)
     await moveItems(tx, asker, transfer.itemCause, moves)
