@@ -812,6 +812,37 @@ test.each([
   expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { total, paid: 45_000 } }])
 })
 
+// Of the saved bill's 50,000 he got 5,000 back. What is typed now is what lies there now.
+test.each([
+  { total: 52_000, cash: 52_000, back: 0 },
+  { total: 52_000, cash: 55_000, back: 3000 },
+  { total: 52_000, cash: 60_000, back: 8000 },
+  { total: 44_000, cash: 45_000, back: 1000 },
+  { total: 52_000, cash: 48_000, paid: 48_000, back: 0 },
+])('cash of $cash that is typed anew for an edited bill of $total gives back $back', async (typed) => {
+  const { total, cash, back, paid = total } = typed
+  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
+  const money = { paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000 }
+  const requests = serve({
+    'GET /sales/:id': aRecord(Sale, { party_id: 'ali', lines, ...money }),
+    'GET /devices/:id': aUnit(),
+    'GET /parties/:id': aParty(),
+    'POST /sales/:id/replace': ({ body }) =>
+      aRecord(SavedSale, { total, paid: body.paid, cash_tendered: body.cash_tendered ?? null }),
+  })
+  await open('?replace=old')
+  type(await screen.findByLabelText('Reason'), 'Wrong price')
+  type(screen.getByLabelText('Sold for (Rs)'), `${total}`)
+  type(screen.getByLabelText('Cash given by the customer'), `${cash}`)
+  if (paid < total) await tap(button('Put the rest on udhaar'))
+  await tap(button('Complete sale'))
+  const told = back ? `Change to give backRs. ${back.toLocaleString('en')}` : ''
+  expect(screen.getByRole('dialog').textContent).toMatch(told || /^(?!.*Change to give back)/)
+  await tap(button('Confirm and make the bill'))
+  expect(screen.queryByTestId('change-back')?.textContent ?? '').toBe(told)
+  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid } }])
+})
+
 test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {
   serve({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })
   await openScreen(

@@ -33,7 +33,7 @@ import { AwaitedScans, ScanNote, useCartScans } from './cart/scanning.tsx'
 import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { reloadEdited } from './edit.ts'
-import { billFigures } from './figures.ts'
+import { billFigures, gaveBackOf } from './figures.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
 import type { Resumed } from './held/resume.ts'
@@ -132,7 +132,7 @@ function Counter() {
   /** Empties the counter; with a sale, its receipts come first. */
   function startAnew(sale?: SavedSale) {
     change(newBill())
-    setSaved(sale && { sale, gaveBack: edit?.gaveBack ?? 0 })
+    setSaved(sale && { sale, gaveBack: gaveBackOf(bill) })
     setNotice({})
     closeSheet()
     scans.forget()

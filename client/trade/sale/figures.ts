@@ -44,9 +44,11 @@ export interface BillFigures {
 
 const usualRate = 18
 
-/** Of the cash that was handed over. An edit finds its bill's change given back already: that pays nothing. */
-export const cashThatStayed = ({ cashGiven, replaces }: Bill) =>
-  less(toNumber(cashGiven), replaces?.gaveBack ?? 0)
+/** An edit finds its bill's own cash with the change given back already. Other cash, typed anew, is what lies there now. */
+export const gaveBackOf = ({ cashGiven, replaces }: Bill) =>
+  (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
+
+export const cashThatStayed = (bill: Bill) => less(toNumber(bill.cashGiven), gaveBackOf(bill))
 
 export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
   const { payment, inst, party } = bill
