@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { CatalogueKind } from '../../../contract/catalogue.ts'
 import type { Day } from '../../../contract/days.ts'
 import type { CashAccount } from '../../../contract/ledger/accounts.ts'
@@ -62,7 +63,10 @@ export const usePartyQuery = (id?: string | null, options = {}) =>
 /** For money that is reckoned from his balance: nobody until it has been read now. Without a connection, as the device knows him. */
 export function usePartyNow(id: string | null) {
   const { data, isFetchedAfterMount, fetchStatus, error, refetch } = usePartyQuery(id, { staleTime: 0 })
-  return { party: isFetchedAfterMount || fetchStatus === 'paused' ? data : undefined, error, refetch }
+  // Once the form is there it stays, also while he is read again because the connection is back.
+  const [isThere, setThere] = useState(false)
+  if (!isThere && data && (isFetchedAfterMount || fetchStatus === 'paused')) setThere(true)
+  return { party: isThere ? data : undefined, error, refetch }
 }
 
 /** What is on hand, of one kind of units or of everything. */

@@ -22,14 +22,16 @@ const bought = aRecord(PartyUnitRow, {
   ...{ agreed: undefined, paid: undefined, remaining: undefined },
 })
 
+const ali = aParty({ balance: 15_000 })
+
 test('a salesman receives money, but sees no buying figures and asks for no journey', async () => {
   const due = aRecord(PartyUnitDue, { document_type: 'invoice', document_id: 'march', remaining: 15_000 })
   const requests = serve({
+    'GET /parties/:id': ali,
     'GET /parties/:id/units': { models, receivable: 15_000, payable: null, other: null },
     'GET /parties/:id/units/rows': ({ query }) => (query.model_id === 'f19' ? [bought] : [sold, returned]),
     'GET /parties/:id/units/due': [due],
   })
-  const ali = aParty({ balance: 15_000 })
   await openScreen(
     <>
       <PartyJourneySection party={ali} />
@@ -70,6 +72,7 @@ test('a slow answer changes nothing in a form that was opened for other phones s
     answer = resolve
   })
   serve({
+    'GET /parties/:id': ali,
     'GET /parties/:id/units': { models, receivable: 15_000, payable: null, other: null },
     'GET /parties/:id/units/rows': [sold],
     'GET /parties/:id/units/due': async ({ query }) => {
@@ -77,7 +80,7 @@ test('a slow answer changes nothing in a form that was opened for other phones s
       return due(query.line_id)
     },
   })
-  await openScreen(<PartyPhonesSection party={aParty({ balance: 15_000 })} />, 'owner')
+  await openScreen(<PartyPhonesSection party={ali} />, 'owner')
   // Without waiting for any answer.
   const open = async (name: RegExp) => fireEvent.click(await screen.findByRole('button', { name }))
   const amount = async () => (await screen.findByRole<HTMLInputElement>('textbox', { name: /Amount/ })).value

@@ -1,9 +1,10 @@
-import { screen, waitFor, within } from '@testing-library/react'
+import { act, screen, waitFor, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test, vi } from 'vitest'
 import { Device, DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
 import { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { Role } from '../../../contract/users/users.ts'
+import { setOnline } from '../../foundation/connection/online.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
@@ -304,6 +305,20 @@ test('money for this phone names the phone, under the party’s real balance', a
   expect(sent()).toMatchObject([
     { direction: 'in', allocations: [{ document_id: 's', device_id: 'u', amount: 9_000 }] },
   ])
+})
+
+test('money for this phone that waits on the device is still told as saved when the connection is back', async () => {
+  await openPage({ money: { sale: aSide({}) }, answers: { 'GET /parties/:id': aParty({ id: 'ali' }) } })
+  queryCache.setQueryData(['shop', '/api/v1/parties/ali'], aParty({ id: 'ali', balance: 9_000 }))
+  act(() => setOnline(false))
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError()))
+  await tap(button('Receive for this phone'))
+  const sheet = screen.getByRole('dialog')
+  await tap(sheet.querySelector('form button[type=submit], form button:not([type])')!)
+  within(sheet).getByText(/^Saved on this/)
+  serve({ 'GET /parties/:id': () => new Promise(() => {}) })
+  await act(async () => {})
+  within(sheet).getByText(/^Saved on this/)
 })
 
 test('a returned sale takes no money, and a salesman is not told that a purchase is settled', async () => {
