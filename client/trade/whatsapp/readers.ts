@@ -124,7 +124,9 @@ export const detectCondition = (text: string) => findCondition(withoutDenied(tex
 const ofPta = String.raw`(hai|h|hua|hui|approved?|paid|tax|done|yet|reg\w*|clear\w*)`
 /** Beside these nothing has been approved for good, or not yet: "PTA patch", "PTA ho jaye gi", "PTA approved 4 month". */
 const notForGood = [
-  String.raw`patch|block|\bb[au]nd\b|expire|unofficial|\?|\b(un|dis)[\s-]*approv|approv(?!ed?\b)|\bw\/?o\b|temporary|\btax(?!\s*(paid|done|clear))`,
+  // "Face ID band" and "warranty expired" are said of the phone.
+  String.raw`pta[\s:-]*((${ofPta}|tha|se|ab|lekin|magar|but)\s+)*(b[au]nd\b|expire)`,
+  String.raw`patch|block|unofficial|\?|\b(un|dis)[\s-]*approv|approv(?!ed?\b)|\bw\/?o\b|temporary|\btax(?!\s*(paid|done|clear))`,
   String.raw`\btime\b|\d\s*(days?|din|months?|mahin)|\bka?rw?a(n[aei])?\b|\b\w+[eou]n? ?g[aei]\b|نہیں|غیر|بلاک|\sگ[ایے]`,
 ].join('|')
 const findPtaStatus = firstOf({
@@ -178,8 +180,9 @@ export const saysRest = (text: string) =>
     /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
   )(withoutOtherNumbers(text))
 const notPaid = 'delivery|bounced?|fail(ed)?|cancel(led)?|reject(ed)?'
-const notToday = 'kal|pars[ou]+n?|agl[aei]y?|next|haft[ae]y?|baad|later|tomorrow|pending'
-const notTodayInUrdu = 'کل|پرسوں|اگل[ایے]|ہفت[ےہ]|بعد'
+/** Not "hafte ki qist", nor "1 hafta warranty". */
+const notToday = String.raw`kal|pars[ou]+n?|agl[aei]y?|next|haft[ae]y?(?!\s*(k[ai]|wa|check))|baad|later|tomorrow|pending`
+const notTodayInUrdu = String.raw`کل|پرسوں|اگل[ایے]|ہفت[ےہ](?!\s*(ک[یا]|وا|چیک))|بعد`
 const isStillToCome = new RegExp(
   String.raw`\b(${not}|${notPaid}|${notToday}|\w+[eu]n? ?g[aei])\b|نہیں|${notTodayInUrdu}|\sگ[ایے]|${cross}`,
 )
