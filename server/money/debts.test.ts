@@ -371,6 +371,19 @@ test.each([{ typed: 35_000 }, { typed: 350 }])(
   },
 )
 
+test.each([20_000, 200])(
+  'money for a chosen bill that was typed as %i and put right pays that bill, whatever is due beside it',
+  async (typed) => {
+    const ali = await meet()
+    await ali.pay('out', 8_000, loan)
+    const bill = await addDocument(shop, 'invoice', ali.id, 2_000, addDays(shopDay(new Date()), 9))
+    const chosen = [{ document_type: 'invoice', document_id: bill.id, amount: typed }]
+    const paid = await ali.pay('in', typed, { allocations: chosen })
+    expect((await edit(paid.id, 2_000)).status).toBe(200)
+    expect([await bill.open(), (await ali.lending()).lending]).toEqual([0, 8_000])
+  },
+)
+
 test('money for a repair that was typed as too little and is put right pays the repair, and no bill', async () => {
   const ali = await meet()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000)

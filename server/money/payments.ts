@@ -91,6 +91,7 @@ export async function bookPayment(
     cash_account_id,
     notes: request.notes ?? null,
     due_date: loan?.due_date ?? null,
+    has_purpose: request.pays !== undefined,
   })
   await allocate(tx, asker.shop, payment.id, allocations)
   const { advances } = await recount(tx, asker.shop, party.id)
@@ -145,6 +146,8 @@ interface PaymentRecord {
   cash_account_id: string
   notes: string | null
   due_date: Day | null
+  /** Somebody said which bills it pays. */
+  has_purpose: boolean
 }
 
 /** Saves a payment and moves its account and the khata. What it pays is the caller's to say. */
@@ -169,11 +172,11 @@ async function savePayment(
       )`
   const { id } = await tx.one<{ id: string }>(sql`
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, details, cash_account_id,
-      notes, due_date, user_id, edited_by, replaces_id, balance_after_paisa)
+      notes, due_date, has_purpose, user_id, edited_by, replaces_id, balance_after_paisa)
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
       ${payment.day}, ${payment.at}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
-      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${user_id}, ${edited_by}, ${replaces?.id ?? null},
-      ${before} + ${onKhata(payment)})
+      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${payment.has_purpose}, ${user_id}, ${edited_by},
+      ${replaces?.id ?? null}, ${before} + ${onKhata(payment)})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
   await post(
@@ -230,6 +233,7 @@ async function correctPayment(
   // Money that went where it goes by itself does so again, as if it had been typed so at once. What was set by hand stays.
   const wentByItself =
     !payment.is_lending &&
+    !payment.has_purpose &&
     !before.some(({ device_id, adjusted }) => device_id || adjusted) &&
     isDeepStrictEqual(sumByDocument(await planned(payment.amount_paisa)), sumByDocument(before))
   const anew = wentByItself ? await planned(amount) : []
@@ -310,8 +314,8 @@ interface StoredPayment extends PaymentRecord {
 
 async function readLivePayment(tx: Transaction, shop: string, id: string) {
   const found = await tx.read<StoredPayment & { is_void: boolean; successor: string | null }>(sql`
-    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, user_id,
-      balance_after_paisa, ${paymentToken} as payment_token, voided_at is not null as is_void,
+    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, has_purpose,
+      user_id, balance_after_paisa, ${paymentToken} as payment_token, voided_at is not null as is_void,
       (select no from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id) as successor
     from payment where shop_id = ${shop} and id = ${id}`)
   const { is_void, successor, ...payment } = found
