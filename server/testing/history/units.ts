@@ -187,13 +187,20 @@ export const unitDeeds: Deeds = {
         ? sql`status in ('in_stock', 'faulty') and source_type = 'branch_transfer'`
         : sql`status in ('in_stock', 'faulty')`
       const unit = till.chance(0.7) && (await till.unit(which))
+      // A number that was put right there while the phone was here stays so, also when the transfer is undone.
+      const putRight = unit
+        ? await till.list(sql`
+            select from branch_round here join branch_round there using (home_shop_id, home_device_id, home_round)
+            join device record on record.shop_id = there.shop_id and record.id = there.device_id
+            where here.device_id = ${unit.id} and there.shop_id = ${till.other.id} and imei1 <> ${unit.imei1}`)
+        : []
       const answer = await till.byManager('POST /transfers', {
         to_shop_id: till.other.id,
         devices: unit ? [unit.id] : [],
         items: till.chance(0.6) ? [{ id: (await till.item()).id, qty: till.whole(4) }] : [],
       })
       const undo = () => till.byManager('POST /transfers/:id/undo', { id: answer.body.id, reason })
-      return { ...answer, undo }
+      return putRight.length ? answer : { ...answer, undo }
     },
   ],
   'phone sent back by the branch': [
