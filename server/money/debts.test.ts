@@ -359,6 +359,17 @@ test('a bill whose payment is deleted owes again, also beside a credit that was 
   expect(await bill.open()).toBe(1_000)
 })
 
+test('a return is saved also where the money that would pay its credit off goes back to the bill that the credit pays', async () => {
+  const ali = await meet()
+  const returned = await addDocument(shop, 'invoice', ali.id, 0)
+  await ali.pay('out', 500, loan)
+  const bill = await addDocument(shop, 'invoice', ali.id, 500)
+  await ali.pay('in', 700, forNoBill)
+  await ali.pay('out', 300, forNoBill)
+  await returned.change(-300)
+  expect([await returned.open(), await bill.open()]).toEqual([0, 200])
+})
+
 test.each([{ typed: 35_000 }, { typed: 350 }])(
   'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
   async ({ typed }) => {

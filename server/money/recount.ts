@@ -80,14 +80,14 @@ export async function recount(
   tx: Transaction,
   shop: string,
   party: string,
-  isAgain = false,
+  tried?: Set<string>,
 ): ReturnType<typeof readFreeMoney> {
   await takeBackUntrue(tx, shop, party)
   await takeBackCredits(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
   const { items, loans, advances, covers } = counted
   const hasCredit = items.some(({ kind }) => kind === 'credit')
-  const paidOff = hasCredit && !isAgain ? await listPaidOff(tx, shop, party) : covers
+  const paidOff = hasCredit && !tried ? await listPaidOff(tx, shop, party) : covers
   const changed = items.flatMap(({ id, kind, stored_paisa }) => {
     const paisa = loans.get(id) ?? 0
     return kind === 'loan' && paisa !== stored_paisa ? { id, paisa } : []
@@ -102,8 +102,10 @@ export async function recount(
     await saveCovers(tx, shop, party, covers)
   const uses = planCredits(items, covers, shopDay(new Date()), paidOff)
   for (const use of uses) await spendCredit(tx, shop, use)
-  if (uses.length) return recount(tx, shop, party, true)
-  return (await payOffCredits(tx, shop, party, advances)) ? recount(tx, shop, party, true) : counted
+  const all = tried ?? new Set<string>()
+  return uses.length || (await payOffCredits(tx, shop, party, advances, all))
+    ? recount(tx, shop, party, all)
+    : counted
 }
 
 /** What credits were paid off with until now. A corrected payment stands for the one that it replaces. */
