@@ -103,7 +103,7 @@ export interface CreditUse {
  * What is left of a credit pays the party's other documents, what is due first: no bill is open for more than he owes on them all.
  * Cash pays off a credit only as far as no such document was there when it came. What it had paid off before, `settled`, stays so.
  */
-export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day, settled = covers) {
+export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day, settled: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
   const byId = new Map(open.map((item) => [item.id, item]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
@@ -138,19 +138,6 @@ export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day, sett
 }
 
 const isAfter = (one: Open, other: Open) => (one.began ?? '') > (other.began ?? '')
-
-/** What a new charge of that side finds on the khata: the money and credits that pay it by themselves. */
-export function findAhead(oldestFirst: Open[], direction: Direction, day: Day): Paisa {
-  const items: Open[] = [
-    ...oldestFirst,
-    { id: 'new', kind: 'charge', direction, paisa: Number.MAX_SAFE_INTEGER },
-  ]
-  const { covers } = followFreeMoney(items)
-  const paid = [...covers, ...planCredits(items, covers, day)].filter(
-    ({ document_id }) => document_id === 'new',
-  )
-  return sumOf(paid, ({ amount_paisa }) => amount_paisa)
-}
 
 /**
  * The bills that a payment pays when it names none. What is due comes first: bills, then all that free money pays by itself. Only
