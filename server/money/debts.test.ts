@@ -4,6 +4,7 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addDocument } from '../testing/documents.ts'
+import { enterPhone, sell, unitAt } from '../testing/goods.ts'
 import { newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { laterPayments, listPaymentBlockers, shareDue } from './debts.ts'
 import { recountStale } from './recount.ts'
@@ -447,12 +448,18 @@ test('a credit that release 1.0.1 had set against a bill, though money had paid 
 
 test.each([
   { promised: 'a bill', due: 5_000, lent: {} },
+  { promised: 'an installment', due: 45_000, lent: {}, months: 3 },
   { promised: 'len-den', due: 0, lent: { due_date: addDays(shopDay(new Date()), 30) } },
 ])(
   'where $promised is promised for later, what len-den release 1.0.1 had left open is counted anew with the update',
-  async ({ due, lent }) => {
+  async ({ due, lent, months }) => {
     const ali = await meet()
-    if (due) await addDocument(shop, 'invoice', ali.id, due, addDays(shopDay(new Date()), 30))
+    const later = addDays(shopDay(new Date()), 30)
+    const installments = months && { months, first_due: later }
+    if (installments) {
+      const devices = [unitAt(await enterPhone(shop.owner), due)]
+      await sell(shop.owner, { party_id: ali.id, devices, paid: 0, installments })
+    } else if (due) await addDocument(shop, 'invoice', ali.id, due, later)
     await ali.pay('out', 300, { ...loan, ...lent })
     await ali.pay('out', 100, loan)
     await ali.pay('in', 100, forNoBill)
