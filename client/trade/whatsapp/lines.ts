@@ -147,10 +147,15 @@ function lengthBeforeNext(lines: Line[]): number {
   const again: number[] = []
   let hasHeading = false
   let isForAnother = false
+  let isNamed = false
   for (const [at, { line, label, field, value }] of lines.entries()) {
+    isNamed ||= field === 'person'
     if (!field) {
-      // "Payment received" may also end a sale.
-      const isMeant = isTrade(detectEntryKind(line)) ? () => true : (later: Line) => later.field === 'person'
+      // "Payment received" may also end a sale, and "Paise mile: 20,000" may stand before its customer.
+      const isOwn = !isNamed && readMoney(line).amount !== undefined
+      const isMeant = isTrade(detectEntryKind(line))
+        ? () => true
+        : (later: Line) => later.field === 'person' && !isOwn
       const isAnother =
         hasHeading && seen.size > 0 && lines.slice(at).some((later) => later.field && isMeant(later))
       if (isHeading(line) && isAnother) return at

@@ -93,6 +93,7 @@ test.each<[string, object]>([
   ['Mobile: iPhone 13 PTA approved face ID band', { pta: 'pta_approved', unknown: [] }],
   ['Mobile: iPhone 13 PTA approved, warranty expired', { pta: 'pta_approved', unknown: [] }],
   ['Received\nAmount: 5,000 hafte ki qist', { amount: 5_000, unknown: [] }],
+  ['Sale\nPrice: 24,500\nPayment mili: 20,000\nBaqi: 4,500\nName: Ali', { person: 'Ali', paid: 20_000, udhaar: 4_500, unknown: ['Payment mili: 20,000'] }],
   ['Mobile: iPhone 13 PTA k bina', { pta: 'non_pta' }],
   ['Mobile: آئی فون 13 PTA منظور نہیں', { pta: undefined, unknown: ['Mobile: آئی فون 13 PTA منظور نہیں'] }],
   ['Mobile: آئی فون 13 نان پی ٹی اے', { pta: 'non_pta' }],
