@@ -110,7 +110,11 @@ export const moneyDeeds: Deeds = {
   'sheet of expenses or sales': [
     2,
     async (till) => {
-      const unit = till.chance(0.6) && (await till.unit())
+      // A phone that another branch has, too, has gone there since an old sale: that can't be undone.
+      const onlyHere = sql`status = 'in_stock' and not exists (
+        select from device other where other.shop_id <> device.shop_id and other.imei1 = device.imei1 and other.status = 'in_stock'
+      )`
+      const unit = till.chance(0.6) && (await till.unit(onlyHere))
       const [kind, file] = unit
         ? ['sales', csv('IMEI,Sale price,Paid,Date', `${unit.imei1},70000,70000,${till.pastDay()}`)]
         : ['expenses', csv('Date,Category,Amount', `${till.pastDay()},Tea and food,${till.amount(900)}`)]
