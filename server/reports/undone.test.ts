@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest'
 import { addDays, type Day } from '../../contract/days.ts'
 import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
+import type { AuditInventory } from '../../contract/reports/audit-goods.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
   addParty,
+  aPhone,
+  aSale,
   buy,
   enterItem,
   enterPhone,
@@ -145,4 +148,30 @@ test('a bill that stood on its day stands there when it is deleted later, also a
   await goTo(days[2])
   await saved(owner.post(`/sales/${edited.id}/void`, { reason }))
   expect(await look()).toEqual(then)
+})
+
+test('a phone that came anew keeps the seller of its earlier days, whatever is dated back to them and deleted', async () => {
+  await goTo(days[0])
+  const { owner } = await startShop()
+  const [device, ali] = [await aPhone(), await addParty(owner)]
+  const bought = await buy(owner, { party_id: ali.id, devices: [{ device, cost: 40_000 }] })
+  await goTo(days[2])
+  const line_ids = bought.lines.map(({ id }) => id)
+  await saved(owner.post('/returns/purchase', { purchase_id: bought.id, line_ids }))
+  const phone = await enterPhone(owner, device)
+  const sellers = async () =>
+    (await saved<AuditInventory>(owner.get(`/shop-audit/inventory?as_of=${days[1]}`))).by_supplier
+  expect(await sellers()).toMatchObject([{ name: 'Ali', count: 1 }])
+
+  const sale = aSale({ devices: [unitAt(phone, 45_000)] })
+  const late = { 'idempotency-key': 'late', 'x-made-at': `${days[1]}T10:00:00+05:00` }
+  const sold = await saved<{ id: string }>(owner.post('/sales', sale, late))
+  await saved(owner.post(`/sales/${sold.id}/void`, { reason }))
+  expect(await sellers(), 'a sale').toMatchObject([{ name: 'Ali', count: 1 }])
+
+  await sell(owner, sale)
+  const purchased_at = `${days[1]}T10:00:00+05:00`
+  const again = await buy(owner, { devices: [{ device, cost: 38_000 }], purchased_at })
+  await saved(owner.post(`/purchases/${again.id}/void`, { reason }))
+  expect(await sellers(), 'a purchase').toMatchObject([{ name: 'Ali', count: 1 }])
 })

@@ -34,13 +34,17 @@ export interface ShelfUnit {
 /** The oldest first. */
 export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   const { shop } = asker
-  // It may have been sold and bought from somebody else since.
+  // It may have been sold and bought from somebody else since: it was in the last round that had begun by then and was not undone.
+  // Other events don't tell, because one that is dated back belongs to a later round.
   const purchase =
     day >= asker.day
       ? sql`device.source_id`
       : sql`(
         select purchase_id from purchase_line where shop_id = ${shop} and device_id = device.id and round = (
-          select round from device_event where shop_id = ${shop} and device_id = device.id and day <= ${day} order by seq desc limit 1
+          select max(seq) from device_event began
+          where shop_id = ${shop} and device_id = device.id and seq = round and day <= ${day} and not exists (
+            select from device_event where shop_id = ${shop} and device_id = device.id and undoes_seq = began.seq and day <= ${day}
+          )
         ))`
   return listLong<ShelfUnit>(
     tx,
