@@ -161,19 +161,18 @@ export async function giveBackCredits(tx: Transaction, shop: string, document: s
 /**
  * A credit pays other documents only with what no money had paid off before, and repairs and labs only with what no money had paid
  * of them. Money that has become free since, as the return or payment that it lay on was undone, does so now. Answers whether there
- * was any. What owes again by that may want the same money: then the credit pays it after all, and is not tried twice.
+ * was any.
  */
 export async function payOffCredits(
   tx: Transaction,
   shop: string,
   party: string,
   advances: Map<string, Paisa>,
-  tried: Set<string>,
 ): Promise<boolean> {
   const free = [...advances].flatMap(([id, paisa]) => (paisa > 0 ? { id, paisa } : []))
   if (!free.length) return false
-  const found = await tx.find<StoredUse & { free_id: string; free_paisa: Paisa }>(sql`
-    select use.id, credit_id, use.document_id, use.amount_paisa, free.id as free_id, free.paisa as free_paisa
+  const found = await tx.find<StoredUse & { free_paisa: Paisa }>(sql`
+    select use.id, credit_id, use.document_id, use.amount_paisa, free.paisa as free_paisa
     from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
     join jsonb_to_recordset(${JSON.stringify(free)}::jsonb) as free (id uuid, paisa bigint) on true
     join payment on payment.shop_id = debt.shop_id and payment.id = free.id
@@ -183,10 +182,7 @@ export async function payOffCredits(
       ))
     where debt.shop_id = ${shop} and debt.party_id = ${party} order by use.id desc limit 1`)
   if (!found) return false
-  const { free_id, free_paisa, ...use } = found
-  const attempt = JSON.stringify([free_id, free_paisa, use.credit_id, use.document_id, use.amount_paisa])
-  if (tried.has(attempt)) return false
-  tried.add(attempt)
+  const { free_paisa, ...use } = found
   await takeBackUse(tx, shop, use, free_paisa)
   return true
 }

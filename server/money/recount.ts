@@ -80,14 +80,14 @@ export async function recount(
   tx: Transaction,
   shop: string,
   party: string,
-  tried?: Set<string>,
+  before?: string[],
 ): ReturnType<typeof readFreeMoney> {
   await takeBackUntrue(tx, shop, party)
   await takeBackCredits(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
   const { items, loans, advances, covers } = counted
   const hasCredit = items.some(({ kind }) => kind === 'credit')
-  const paidOff = hasCredit && !tried ? await listPaidOff(tx, shop, party) : covers
+  const paidOff = hasCredit && !before ? await listPaidOff(tx, shop, party) : covers
   const changed = items.flatMap(({ id, kind, stored_paisa }) => {
     const paisa = loans.get(id) ?? 0
     return kind === 'loan' && paisa !== stored_paisa ? { id, paisa } : []
@@ -102,10 +102,10 @@ export async function recount(
     await saveCovers(tx, shop, party, covers)
   const uses = planCredits(items, covers, shopDay(new Date()), paidOff)
   for (const use of uses) await spendCredit(tx, shop, use)
-  const all = tried ?? new Set<string>()
-  return uses.length || (await payOffCredits(tx, shop, party, advances, all))
-    ? recount(tx, shop, party, all)
-    : counted
+  // A bill that owes again may want the very money that freed its credit, which then pays it just as before: that stays.
+  const open = JSON.stringify(items.map(({ id, paisa }) => [id, paisa]))
+  const isDone = !uses.length && (before?.includes(open) || !(await payOffCredits(tx, shop, party, advances)))
+  return isDone ? counted : recount(tx, shop, party, [...(before ?? []), open])
 }
 
 /** What credits were paid off with until now. A corrected payment stands for the one that it replaces. */
