@@ -151,8 +151,11 @@ function lengthBeforeNext(lines: Line[]): number {
   for (const [at, { line, label, field, value }] of lines.entries()) {
     isNamed ||= field === 'person'
     if (!field) {
-      // "Payment received" may also end a sale, and "Paise mile: 20,000" may stand before its customer.
-      const isOwn = !isNamed && readMoney(line).amount !== undefined
+      // "Payment received" may also end a sale, and so may "Paise mile: 20,000" before its customer. Another has its own sum.
+      const isOwn =
+        readMoney(line).amount === undefined
+          ? !lines.slice(at).some((later) => later.field === 'amount')
+          : !isNamed
       const isMeant = isTrade(detectEntryKind(line))
         ? () => true
         : (later: Line) => later.field === 'person' && !isOwn

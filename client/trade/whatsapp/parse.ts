@@ -67,7 +67,9 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   const reads: [line: string, Partial<ParsedEntry>][] = []
   const names = lines.filter((one) => (one.field ? one.field === 'person' : mayName(one.line)))
   const namesAnyBut = (...own: Line[]) => names.some((one) => !own.includes(one))
-  let isMoneyUnclear = false
+  // Money below a bill may be what was paid of it, and no other entry.
+  const next = ofAnother.find(({ field }) => field !== 'sent')
+  let isMoneyUnclear = !!next && !next.field && !isTrade(detectEntryKind(next.line))
   for (const [at, said] of lines.entries()) {
     const { line, value } = said
     const above = lines[at - 1]
