@@ -371,6 +371,17 @@ test('a return is saved also where the money that would pay its credit off goes 
   expect([await returned.open(), await bill.open()]).toEqual([0, 200])
 })
 
+test('a return is saved at once also where its credit and free money would go on trading places, a rupee at a time', async () => {
+  const ali = await meet()
+  await ali.pay('out', 50_000, forNoBill)
+  const bill = await addDocument(shop, 'invoice', ali.id, 100_000)
+  const returned = await addDocument(shop, 'invoice', ali.id, 0)
+  await ali.pay('in', 50_000, forNoBill)
+  await ali.pay('out', 131_000, loan)
+  await returned.change(-100_001)
+  expect([await returned.open(), await bill.open()]).toEqual([-1, 0])
+})
+
 test.each([{ typed: 35_000 }, { typed: 350 }])(
   'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
   async ({ typed }) => {

@@ -80,14 +80,16 @@ export async function recount(
   tx: Transaction,
   shop: string,
   party: string,
-  before?: string[],
+  before: string[] = [],
 ): ReturnType<typeof readFreeMoney> {
   await takeBackUntrue(tx, shop, party)
   await takeBackCredits(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
-  const { items, loans, advances, covers } = counted
-  const hasCredit = items.some(({ kind }) => kind === 'credit')
-  const paidOff = hasCredit && !before ? await listPaidOff(tx, shop, party) : covers
+  const { items, loans, advances } = counted
+  const credits = new Set(items.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
+  // Credits and money can go on trading places, a rupee at a time. Then credits pay all that they can at once.
+  const covers = counted.covers.filter((cover) => before.length !== most || !credits.has(cover.document_id))
+  const paidOff = credits.size && !before.length ? await listPaidOff(tx, shop, party) : covers
   const changed = items.flatMap(({ id, kind, stored_paisa }) => {
     const paisa = loans.get(id) ?? 0
     return kind === 'loan' && paisa !== stored_paisa ? { id, paisa } : []
@@ -104,9 +106,13 @@ export async function recount(
   for (const use of uses) await spendCredit(tx, shop, use)
   // A bill that owes again may want the very money that freed its credit, which then pays it just as before: that stays.
   const open = JSON.stringify(items.map(({ id, paisa }) => [id, paisa]))
-  const isDone = !uses.length && (before?.includes(open) || !(await payOffCredits(tx, shop, party, advances)))
-  return isDone ? counted : recount(tx, shop, party, [...(before ?? []), open])
+  const isEnough = before.length >= most || before.includes(open)
+  const isDone = !uses.length && (isEnough || !(await payOffCredits(tx, shop, party, advances)))
+  return isDone ? counted : recount(tx, shop, party, [...before, open])
 }
+
+/** So often a khata is counted before that ends. Hardly one needs more than four. */
+const most = 30
 
 /** What credits were paid off with until now. A corrected payment stands for the one that it replaces. */
 const listPaidOff = (tx: Transaction, shop: string, party: string) =>
