@@ -150,6 +150,7 @@ test.each([
   ['Paid: poora online', 'all online'],
   ['Paid: cash', 'all cash'],
   ['Payment: done', 'all cash'],
+  ['Payment: online ho gayi', 'all online'],
   ['IMEI: 356938035643800\nCash', 'all cash'],
   ['Paid: 50,000 cheque 5 jan', 'all cheque'],
   ['ادا: پورا نقد', 'all cash'],

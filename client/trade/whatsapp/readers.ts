@@ -204,7 +204,7 @@ export const saysNotAll = (text: string) =>
   fits(new RegExp(String.raw`\b(${notPaid}|${notToday}|half|aa?dh[ai])\b|${notTodayInUrdu}|آدھ`))(text)
 
 const besideMoney = new Set(
-  `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye diya diye di
+  `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye gayi gai diya diye di
   liya liye li aaye mile kiya kiye kar de pe par rest and aur or paid received advance easy paisa paise baqi wala wapsi payment on at by via date tareekh
   tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف بذریعہ کیش آن لائن ایزی پیسہ پیسا`.split(
     /\s+/,
