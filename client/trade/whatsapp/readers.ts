@@ -19,7 +19,8 @@ const kindWords = {
   purchase: /purchase|bought|\bbuy\b|khar(e?ed|id)(?!ar|n[ai])|خرید(?!ار(?!ی))/,
   // On a box سیل is its seal.
   sale: /\b(sale|sold|sell)\b|becha|bechi|farokht|فروخت|(^|\P{L})سیل(?!\p{L}|\s*پیک)/u,
-  received: /received|recieved|wusool|wasool|\bmil[ei]\b|aaye|وصول|(^|\P{L})مل[ےی](?!\p{L})/u,
+  received:
+    /received|recieved|wusool|wasool|\bmil([ei]| ga(ye|yi|e|i))\b|aaye|وصول|(^|\P{L})مل[ےی](?!\p{L})/u,
   paid: /\bpaid\b|payment\s*paid|adaigi|ada\s*kiy|\bgave\b|ادا/,
 }
 const findKind = firstOf(kindWords)
@@ -167,7 +168,7 @@ export const saysNothing = fits(
   /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?na?hi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
 )
 export const saysAll = fits(/\b(full|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/)
-export const saysDone = fits(/\b(done|clear|complete|mukamm?al|received|paid)\b|مکمل/)
+export const saysDone = fits(/\b(done|clear|complete|mukamm?al|received|mil[ei]?|paid)\b|مکمل/)
 export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${cross}`))
 
 /** Somewhere in the words: not all of it was paid. */
