@@ -382,6 +382,18 @@ test('a return is saved at once also where its credit and free money would go on
   expect([await returned.open(), await bill.open()]).toEqual([-1, 0])
 })
 
+test('free money is adjusted at once also where paying a bill would free more of it a rupee at a time', async () => {
+  const ali = await meet()
+  const bill = await addDocument(shop, 'invoice', ali.id, 99_999)
+  await ali.pay('out', 99_999, loan)
+  await ali.pay('in', 100_000, forNoBill)
+  await ali.pay('out', 100_000, forNoBill)
+  await ali.pay('in', 99_999, loan)
+  const { total } = (await shop.owner.post(`/payments/settle/${ali.id}`, {})).body
+  expect(total).toBeGreaterThan(0)
+  expect(await bill.open()).toBe(99_999 - total)
+})
+
 test.each([{ typed: 35_000 }, { typed: 350 }])(
   'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
   async ({ typed }) => {

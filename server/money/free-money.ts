@@ -193,8 +193,9 @@ export function planAdjusting(oldestFirst: Open[], day: Day) {
     }
   }
 
-  // A bill that is paid lets go of other money that waited for it: again, until a second press would find nothing.
-  for (let planned = -1; planned < plan.in.length + plan.out.length; ) {
+  // A bill that is paid lets go of other money that waited for it: again, until a second press would find nothing. Where that is a
+  // rupee at a time, the rest is left to the second press.
+  for (let planned = -1, round = 0; planned < plan.in.length + plan.out.length && round < 200; round++) {
     planned = plan.in.length + plan.out.length
     const { loans, advances, givenBack } = followFreeMoney(items)
     const free = items.map((item) => ({
