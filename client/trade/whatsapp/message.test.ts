@@ -347,6 +347,10 @@ test.each<[string, EntryKind | null]>([
   ['Customer: Ali\nPurchase price: 80,000\nSale price: 85,000', null],
   ['Purchase: iPhone 13\nCost 80,000\nSale price 85,000', 'purchase'],
   ['گاہک: علی\nادائیگی: 5,000', null],
+  ['Mobile: iPhone 13\nCustomer: Ali\nPrice: 85,000\nPaise mil gaye', null],
+  ['Mobile: iPhone 13\nSeller: Ali\nPaid\nCost: 85,000', null],
+  ['Payment received\nName: Ali\nTotal: 5,000', 'received'],
+  ['Name: Ali\nAmount: 5,000\nPaise mil gaye', 'received'],
 ])('who did it has to be sure: %j is %s', (message, kind) => {
   expect(parseEntryMessage(message).kind).toBe(kind)
 })

@@ -59,7 +59,13 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   const lines = linesOf(text)
   const ofAnother = lines.splice(lengthOfFirst(lines))
   // A heading before any sentence: above it may stand the name of a "Sale Point".
-  const sentences = lines.filter(({ field, line }) => !field && kindOfLine(line))
+  const isPriced = lines.some(({ field }) => field === 'price' || field === 'cost')
+  const sentences = lines.filter(({ field, line }, at) => {
+    const kind = field ? null : kindOfLine(line)
+    // "Paise mil gaye" among a phone and its price is said of these, and no payment of its own.
+    const isOfBill = isPriced && lines.slice(0, at).some((above) => above.field && above.field !== 'sent')
+    return kind && !(isOfBill && (kind === 'received' || kind === 'paid'))
+  })
   const heading = sentences.find(({ line }) => isHeading(line)) ?? sentences[0]
   const entry: ParsedEntry = { kind: heading ? kindOfLine(heading.line) : null, imeis: [], unknown: [] }
   /** What a line only mentions beside its own matter: one about it tells it better. */
