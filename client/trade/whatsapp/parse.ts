@@ -33,6 +33,7 @@ import {
   saysNotAll,
   saysNothing,
   saysNotYet,
+  saysPaidUp,
   saysPrice,
   saysRest,
   saysSeveral,
@@ -101,7 +102,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
       isMoneyUnclear ||=
         saysAmount(line) ||
         saysUdhaar(line) ||
-        (saysMoney(line) && !isHeading(line) && !method) ||
+        (saysMoney(line) && !saysPaidUp(line) && !method) ||
         (detectMethod(line) !== undefined && saysNotYet(line)) ||
         findDayToCome(withoutMark(line)) !== undefined
       continue

@@ -83,6 +83,13 @@ const saysOnlyMoney = (line: string) => !saysMoreThanMoney(line) && !saysNo(line
 /** "*PAYMENT RECEIVED*", "Sale 28/12": it says what the entry is, and nothing more. */
 export const isHeading = (line: string) => !!findKind(line) && saysOnlyMoney(line)
 
+/** Of a sentence: "Payment received", "Payment ho gayi", "Full payment". "Payment 15 ko" and "done?" leave it open. */
+export const saysPaidUp = (line: string) =>
+  isHeading(line) ||
+  (saysOnlyMoney(line) &&
+    !/[\p{Nd}?؟]/u.test(line) &&
+    (saysAll(line) || saysDone(line) || fits(/\b(ga(y[aei]|i)|[dl]i(y[ae])?)\b|گئ[ےی]|[دل]ی/)(line)))
+
 const methods = {
   // "Check kar ke diya" is said of the phone.
   cheque: /cheque|(check|چیک)(?!\s*(k[ai]|ک[ری]))/,
@@ -207,7 +214,7 @@ export const saysNotAll = (text: string) =>
 const besideMoney = new Set(
   `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye gayi gai diya diye di
   liya liye li aaye mile kiya kiye kar de pe par rest and aur or paid received advance easy paisa paise baqi wala wapsi payment on at by via date tareekh
-  tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف بذریعہ کیش آن لائن ایزی پیسہ پیسا`.split(
+  tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف بذریعہ کیش آن لائن ایزی پیسہ پیسا پیسے رقم ہو مل دے دی گئے گئی`.split(
     /\s+/,
   ),
 )
