@@ -297,6 +297,7 @@ test.each<[string, object, EntryKind?]>([
   ['*PAYMENT RECEIVED*\nAmount: 5000 baqi hain\nMethod: cheque bounce', { method: undefined, unknown: ['Amount: 5000 baqi hain', 'Method: cheque bounce'] }],
   ['*PURCHASE*\nMobile: A15 x 5\nPrice: 38,000', { cost: 38_000, paid: 0, unknown: ['Mobile: A15 x 5'] }],
   ['*SALE*\nPrice: 50000 paid 20000', { price: undefined, unknown: ['Price: 50000 paid 20000'] }],
+  ['*SALE*\nPrice: 85,000\n50 cash', { method: 'cash', unknown: ['50 cash'] }],
   // The first line stays, and the second is named.
   ['*SALE*\nPrice: 85,000\nPaid: 50,000 cash\nPaid: 35,000 online', { paid: 50_000, method: 'cash', unknown: ['Paid: 35,000 online'] }],
   ['*PAYMENT PAID*\nFrom: Ali\nTo: Kashif', { person: 'Kashif', by: 'Ali', unknown: [] }],

@@ -153,7 +153,9 @@ function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Part
   const phone = isHis ? number : undefined
   const isRead =
     ((phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore) || methodOfLine(line)
-  if (!isRead || phone !== number || saysAmount(line) || saysMoreImeis(line) || findOtherDay(line))
+  // "50 cash" may be 50,000 of the price.
+  const isSum = saysAmount(line) || readMoney(line).amount !== undefined
+  if (!isRead || phone !== number || isSum || saysMoreImeis(line) || findOtherDay(line))
     entry.unknown.push(line)
   return { phone }
 }
