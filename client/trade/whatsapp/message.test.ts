@@ -357,6 +357,9 @@ test.each<[string, EntryKind | null]>([
   ['گاہک: علی\nادائیگی: 5,000', null],
   ['Mobile: iPhone 13\nCustomer: Ali\nPrice: 85,000\nPaise mil gaye', null],
   ['Mobile: iPhone 13\nSeller: Ali\nPaid\nCost: 85,000', null],
+  ['Paise mil gaye\nMobile: iPhone 13\nCustomer: Ali\nPrice: 85,000', null],
+  ['Mobile: iPhone 13\nCustomer: Ali\nAmount: 85,000\nPaise mil gaye', null],
+  ['Payment received\nMobile: 0321 7654321\nTotal: 5,000', 'received'],
   ['Payment received\nName: Ali\nTotal: 5,000', 'received'],
   ['Name: Ali\nAmount: 5,000\nPaise mil gaye', 'received'],
 ])('who did it has to be sure: %j is %s', (message, kind) => {

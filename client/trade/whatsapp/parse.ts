@@ -61,10 +61,14 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   const ofAnother = lines.splice(lengthOfFirst(lines))
   // A heading before any sentence: above it may stand the name of a "Sale Point".
   const isPriced = lines.some(({ field }) => field === 'price' || field === 'cost')
+  const namesPhone = lines.some(
+    ({ field, value }) => field === 'imeis' || (field === 'mobile' && !isNumber(value)),
+  )
   const sentences = lines.filter(({ field, line }, at) => {
     const kind = field ? null : kindOfLine(line)
     // "Paise mil gaye" among a phone and its price is said of these, and no payment of its own.
-    const isOfBill = isPriced && lines.slice(0, at).some((above) => above.field && above.field !== 'sent')
+    const isBelow = lines.slice(0, at).some((above) => above.field && above.field !== 'sent')
+    const isOfBill = isBelow ? isPriced || namesPhone : isPriced && namesPhone
     return kind && !(isOfBill && (kind === 'received' || kind === 'paid'))
   })
   const heading = sentences.find(({ line }) => isHeading(line)) ?? sentences[0]
