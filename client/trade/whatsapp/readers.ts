@@ -175,7 +175,9 @@ export const saysNothing = fits(
   /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?na?hi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
 )
 export const saysAll = fits(/\b(full|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/)
-export const saysDone = fits(/\b(done|clear|complete|mukamm?al|received|mil[ei]?|paid)\b|مکمل/)
+export const saysDone = fits(
+  /\b(done|clear|complete|mukamm?al|received|mil[ei]?|paid|de di(y[ae])?)\b|مکمل|وصول ہو گئ|(^|\P{L})(مل([ےی]|\s*گئ[ےی])|دے\s*دی[ےا]?)(?!\p{L}|\s*گ[ایے])/u,
+)
 export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${cross}`))
 
 /** Somewhere in the words: not all of it was paid. */
