@@ -57,7 +57,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
   const back = less(figures.change, figures.kept)
   const checks = bill.lines.map((line, at): Check => ({ line, under: figures.under[at]! }))
   const isMarked = checks.some(({ line, under }) => newAskingOf(line) !== undefined || under > 0)
-  const { ur, pick } = useUiLanguage()
+  const { ur, dir, pick } = useUiLanguage()
   const promised = bill.inst.on ? bill.inst.firstDue : bill.payment.method === 'udhaar' && bill.dueDate
   const figure = (text: string) => <span className="number">{text}</span>
   return (
@@ -83,7 +83,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
           />
           <KeyValueRow k="confirm.paidNow" help="common.paid" v={figure(whole(figures.paid))} />
           {bill.inst.on ? (
-            <KeyValueRow k="inst.title" v={planSummary(bill, figures, pick)} />
+            <KeyValueRow k="inst.title" v={<span dir={dir}>{planSummary(bill, figures, pick)}</span>} />
           ) : (
             figures.rest > 0 && <KeyValueRow k="counter.remaining" v={figure(whole(figures.rest))} />
           )}
