@@ -17,6 +17,8 @@ interface Money {
   isLoan: boolean
   /** Promised for so many days from now. */
   due: number
+  /** Whoever took it said that it is for no bill. */
+  isForNone?: boolean
   /** The adjust button has put some of it on bills. */
   isAdjusted?: boolean
   /** One place a rupee: the bill that it lies on, or none. */
@@ -140,6 +142,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           id,
           way,
           isLoan: act === 'loan',
+          isForNone: act === 'free',
           due: act === 'loan' ? due : 0,
           rupees: onBills(amount, act === 'pay' ? placesFor(table, way) : []),
         })
@@ -164,6 +167,7 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const places = (rupees: (Paper | null)[]) => rupees.map((on) => on?.id).sort()
         if (
           !thing.isLoan &&
+          !thing.isForNone &&
           !thing.isAdjusted &&
           isDeepStrictEqual(places(planned(thing.rupees.length)), places(thing.rupees))
         ) {
