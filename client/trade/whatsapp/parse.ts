@@ -221,8 +221,8 @@ function readField(
       if (saysNotAll(value)) return
       return saysAll(value) || saysDone(value) ? { paid: allOfIt, method } : method && { method }
     case 'udhaar':
-      // "Balance: all clear", "Baqi: 5,000 received" are the other way round.
-      if (saysDone(value)) return
+      // "Balance: all clear", "Baqi: 5,000 wasool", "Baqi: 5,000 online" are the other way round.
+      if (saysDone(value) || ((method || detectEntryKind(value) === 'received') && !saysNotYet(value))) return
       // Beside what was paid 300 may be left. Alone it would make all the rest of the price paid.
       if (amount !== undefined)
         return before.paid === undefined && isShort(amount, 500)
