@@ -222,7 +222,7 @@ function readField(
       return saysAll(value) || saysDone(value) ? { paid: allOfIt, method } : method && { method }
     case 'udhaar':
       // "Balance: all clear", "Baqi: 5,000 wasool", "Baqi: 5,000 online" are the other way round.
-      if (saysDone(value) || ((method || detectEntryKind(value) === 'received') && !saysNotYet(value))) return
+      if (saysDone(value) || ((method || saysMoved(value)) && !saysNotYet(value))) return
       // Beside what was paid 300 may be left. Alone it would make all the rest of the price paid.
       if (amount !== undefined)
         return before.paid === undefined && isShort(amount, 500)
@@ -293,6 +293,10 @@ function readField(
       return field satisfies never
   }
 }
+
+/** "Wasool", "diye". But "udhaar diya" is what was sold on it. */
+const saysMoved = (value: string) =>
+  detectEntryKind(value) === 'received' || /\b[dl]iye\b|(^|\P{L})[دل]یے(?!\p{L})/iu.test(value)
 
 /** Dealers also write 20 for 20,000 … */
 const isShort = (amount = 0, least = 100) => amount > 0 && amount < least
@@ -374,16 +378,12 @@ const wordsOf = ({ line, field, label, value }: Line) =>
   !field ? [line] : isName.has(field) ? [label] : [label, value]
 
 /**
- * What the labels and values tell. "Paid" may be written of either side, and among a phone and its price a payment is none of its
- * own. Whoever names both a sale and a purchase is asked.
+ * What the labels and values tell. Among a phone and its price a payment is none of its own. Whoever names both a sale and a
+ * purchase is asked.
  */
 function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, lines: Line[]): EntryKind | null {
   const texts = lines.filter(({ field }) => field && field !== 'asking').flatMap(wordsOf)
-  const kinds = new Set(
-    texts.flatMap((text) =>
-      /^(paid( ?now| amount)?|adaigi|ادا(ئیگی)?)$/i.test(text) ? [] : (kindOfLine(text) ?? []),
-    ),
-  )
+  const kinds = new Set(texts.flatMap((text) => kindOfLine(text) ?? []))
   if (kinds.has('lending')) return 'lending'
   const isOfGoods = imeis.length || price || cost || mobile
   const [kind = null, another] = [...kinds].filter((kind) => isTrade(kind) || !isOfGoods)

@@ -44,8 +44,13 @@ function isOurs(text: string, verb: RegExp, whose: RegExp): boolean {
   return !isAnothers && (!saysMoreThanMoney(before) || whose.test(before))
 }
 
+/** Nothing but "Paid" may be written of either side. */
+const isOfEitherSide = (line: string) =>
+  /^(paid( ?now| amount)?|adaigi|ادا(ئیگی)?)[^\p{L}\p{Nd}]*$/iu.test(line)
+
 /** The kind that a line tells, where it is sure who did it. What came back is no sale. */
 export function kindOfLine(line: string): EntryKind | null {
+  if (isOfEitherSide(line)) return null
   // Whoever writes a "Purchase price" may be selling.
   const kind = detectEntryKind(line.replace(/\w+ ?price/gi, ''))
   const isSure = {
