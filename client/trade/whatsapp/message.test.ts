@@ -259,6 +259,12 @@ test.each([
   ['Raast se aaye: 20000', nothing],
   ['baqi paise agle hafte', nothing],
   ['Note: paise baad mein dega', nothing],
+  ['Note: payment pending', nothing],
+  ['Note: payment nahi hui', nothing],
+  ['Note: unpaid', nothing],
+  ['Note: half payment', nothing],
+  ['Note: no warranty, full payment received', 'all cash'],
+  ['Note: PTA tax not paid', 'all cash'],
 ])('of a sale at 50,000 that says %j the wizard takes as paid: %s', (said, money) => {
   expect(opens(`*SALE*\nCustomer: Ali\nPrice: 50,000\n${said}`)).toBe(money)
 })
@@ -298,6 +304,7 @@ test.each<[string, object, EntryKind?]>([
   ['*PAYMENT RECEIVED*\nAmount: 5000\nMethod: udhaar', { amount: undefined }],
   [`Price: 50,000\nPaid: 20,000\nIMEI: ${imei}`, { kind: null }],
   ['PAID ✅\nCustomer: Ali\nAmount: 20,000', { kind: null, unknown: ['PAID ✅'] }],
+  ['Full paid\nCustomer: Ali\nAmount: 20,000', { kind: null, unknown: ['Full paid'] }],
   ['*SALE*\nPrice: 50,000\nPaid: 50,000\nUdhaar: 10,000', { paid: 50_000, unknown: ['Udhaar: 10,000'] }],
   ['*SALE*\nPaid: aadha\nMethod: xyz\nIMEI: 35693803\nPTA: haan', { unknown: ['Paid: aadha', 'Method: xyz', 'IMEI: 35693803', 'PTA: haan'] }],
   ['*SALE*\nPrice: 42500*2', { price: undefined, unknown: ['Price: 42500 x 2'] }],

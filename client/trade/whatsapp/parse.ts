@@ -40,6 +40,7 @@ import {
   saysState,
   saysTwoMethods,
   saysUdhaar,
+  saysUnpaid,
   withoutMark,
 } from './readers.ts'
 
@@ -429,4 +430,6 @@ const isName = new Set<Field | undefined>(['person', 'by', 'mobile'])
 const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note'])
 /** Many a customer is called Baqi. */
 const mentionsUdhaar = (field: Field, value: string) =>
-  field === 'person' || field === 'by' ? detectPaymentWord(value) === 'udhaar' : saysUdhaar(value)
+  field === 'person' || field === 'by'
+    ? detectPaymentWord(value) === 'udhaar'
+    : saysUdhaar(value) || (field === 'note' && saysUnpaid(value))

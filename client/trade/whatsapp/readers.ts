@@ -46,7 +46,9 @@ function isOurs(text: string, verb: RegExp, whose: RegExp): boolean {
 
 /** Nothing but "Paid" may be written of either side. */
 const isOfEitherSide = (line: string) =>
-  /^(paid( ?now| amount)?|adaigi|ادا(ئیگی)?)[^\p{L}\p{Nd}]*$/iu.test(line)
+  /^(((full|cash|online) )?paid( ?now| amount| full| cash| online)?|adaigi|ادا(ئیگی)?)[^\p{L}\p{Nd}]*$/iu.test(
+    line,
+  )
 
 /** The kind that a line tells, where it is sure who did it. What came back is no sale. */
 export function kindOfLine(line: string): EntryKind | null {
@@ -188,6 +190,12 @@ export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${c
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
   /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
+)
+/** In a note, which may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */
+export const saysUnpaid = fits(
+  new RegExp(
+    String.raw`^(?!.*\b(pta|tax)\b).*\b((pa[iy]s[ae]|payment)\s+(abhi\s+)?(pending|half|aa?dh[ai]|${nahi})|(pending|half|aa?dh[ai]|no)\s+payment|unpaid|not paid)\b`,
+  ),
 )
 /** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
 export const saysRest = (text: string) =>
