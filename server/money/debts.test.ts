@@ -15,6 +15,12 @@ beforeAll(async () => {
 })
 afterEach(() => checkBooks(shop.id))
 
+/** A bill, and the way in which its credit is handed back. */
+const bothWays = [
+  ['invoice', 'out'],
+  ['purchase', 'in'],
+] as const
+
 const reason = 'a mistake'
 const loan = { purpose: 'lending' }
 const forNoBill = { allocations: [] }
@@ -242,10 +248,7 @@ test.each([
   // It lay free until the second return, whose credit it paid off in part.
   { story: 'after the first return had paid the other bill', cashFirst: false, open: [0, 4_400] },
 ])('an undone return leaves a bill as it was, with cash that came $story', async ({ cashFirst, open }) => {
-  for (const [type, back] of [
-    ['invoice', 'out'],
-    ['purchase', 'in'],
-  ] as const) {
+  for (const [type, back] of bothWays) {
     const ali = await meet()
     const returned = await addDocument(shop, type, ali.id, 0)
     const addOther = () => addDocument(shop, type, ali.id, 5_000)
@@ -263,10 +266,7 @@ test.each([
 })
 
 test('of two returns that the same cash had paid off one is undone: it pays off more of the other, and a bill owes that again', async () => {
-  for (const [type, back] of [
-    ['invoice', 'out'],
-    ['purchase', 'in'],
-  ] as const) {
+  for (const [type, back] of bothWays) {
     const ali = await meet()
     const documents = [
       await addDocument(shop, type, ali.id, 0),
@@ -325,10 +325,7 @@ test('money that was taken yesterday without a connection and is deleted at once
 })
 
 test('a credit that had paid a bill pays it again when older cash is entered late and deleted, whatever was handed out since', async () => {
-  for (const [type, back] of [
-    ['invoice', 'out'],
-    ['purchase', 'in'],
-  ] as const) {
+  for (const [type, back] of bothWays) {
     const ali = await meet()
     const returned = await addDocument(shop, type, ali.id, 0)
     const bill = await addDocument(shop, type, ali.id, 1_000)
