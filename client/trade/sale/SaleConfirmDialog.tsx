@@ -94,6 +94,12 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
             />
           )}
           {back > 0 && <KeyValueRow k="sale.change" v={<MoneyAmount value={back} tone="ink" size="lg" />} />}
+          {figures.toTake > 0 && (
+            <KeyValueRow
+              k="counter.leftToTake"
+              v={<MoneyAmount value={figures.toTake} tone="ink" size="lg" />}
+            />
+          )}
           <KeyValueRow k="confirm.soldBy" v={bill.replaces?.seller ?? user} />
         </div>
         {isMarked && <Text text="confirm.flagsNote" size="sm" tone="muted" />}

@@ -773,20 +773,26 @@ test.each([
   expect([how, paid, given]).toEqual([payment, paid_for_rest, cash_tendered])
 })
 
-test('an edit gives back only what the customer has not had with the saved bill', async () => {
+// He gave 50,000 and got 5,000 back.
+test.each([
+  { total: 44_000, told: 'Change to give backRs. 1,000', back: 'Change to give backRs. 1,000' },
+  { total: 46_000, told: 'Left to takeRs. 1,000' },
+])('an edited bill of $total counts the change that he had with the saved one', async (edited) => {
+  const { total, told, back = '' } = edited
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
   serve({
     'GET /sales/:id': aRecord(Sale, { paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000, lines }),
     'GET /devices/:id': aUnit(),
-    'POST /sales/:id/replace': aRecord(SavedSale, { total: 44_000, paid: 44_000, cash_tendered: 50_000 }),
+    'POST /sales/:id/replace': aRecord(SavedSale, { total, paid: total, cash_tendered: 50_000 }),
   })
   await open('?replace=old')
   type(await screen.findByLabelText('Reason'), 'Wrong price')
-  type(screen.getByLabelText('Sold for (Rs)'), '44000')
+  type(screen.getByLabelText('Sold for (Rs)'), `${total}`)
+  expect(document.querySelector('[data-part=cash]')!.textContent).toContain(told)
   await tap(button('Complete sale'))
-  expect(screen.getByRole('dialog').textContent).toMatch(/Change to give backRs. 1,000/)
+  expect(screen.getByRole('dialog').textContent).toContain(told)
   await tap(button('Confirm and make the bill'))
-  expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 1,000')
+  expect(screen.queryByTestId('change-back')?.textContent ?? '').toBe(back)
 })
 
 // He gave 50,000 and got 5,000 back.

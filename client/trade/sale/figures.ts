@@ -35,6 +35,8 @@ export interface BillFigures {
   isCashShort: boolean
   /** What he is still to get: in an edit he had some back with the saved bill. */
   change: Rupees
+  /** Or what he has to add, where he had more back with it than he gets by now. */
+  toTake: Rupees
   /** The customer's old udhaar, and how much of the change is kept against it. */
   owed: Rupees
   kept: Rupees
@@ -87,7 +89,8 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
   const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
-  const change = tendered === undefined ? 0 : less(cashThatStayed(bill), paid)
+  const stayed = tendered === undefined ? paid : cashThatStayed(bill)
+  const change = less(stayed, paid)
   const owed = Math.max(0, party?.balance ?? 0)
 
   const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }
@@ -111,6 +114,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     tendered,
     isCashShort: takesCash && tendered === undefined,
     change,
+    toTake: less(paid, stayed),
     owed,
     kept: bill.toKhata ? Math.min(change, owed) : 0,
     monthly: toRupees(monthly_paisa),

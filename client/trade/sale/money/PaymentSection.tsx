@@ -151,7 +151,7 @@ function CustomerBox({ bill, change }: MoneyProps) {
 }
 
 function CashGiven({ bill, figures, change }: MoneyProps) {
-  const { tendered, owed, kept } = figures
+  const { tendered, toTake, owed, kept } = figures
   const mayKeep = Math.min(figures.change, owed)
   return (
     <div data-part="cash" className="space-y-2">
@@ -164,8 +164,8 @@ function CashGiven({ bill, figures, change }: MoneyProps) {
       <div aria-live="polite">
         {tendered !== undefined ? (
           <KeyValueRow
-            k="sale.change"
-            v={<MoneyAmount value={less(figures.change, kept)} tone="ink" size="lg" />}
+            k={toTake ? 'counter.leftToTake' : 'sale.change'}
+            v={<MoneyAmount value={toTake || less(figures.change, kept)} tone="ink" size="lg" />}
           />
         ) : (
           figures.isCashShort && (
