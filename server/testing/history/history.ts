@@ -1,5 +1,5 @@
 import { expect, vi } from 'vitest'
-import { addDays, type Day } from '../../../contract/days.ts'
+import { addDays, type Day, shopDay } from '../../../contract/days.ts'
 import { heldPieces } from '../../accessories/item-sql.ts'
 import { sql } from '../../core/database/database.ts'
 import { addParty, enterItem, piecesOf, saved } from '../goods.ts'
@@ -14,7 +14,7 @@ import { repairDeeds } from './repairs.ts'
 import { returnDeeds } from './returns.ts'
 import { saleDeeds } from './sales.ts'
 import { readState } from './state.ts'
-import { type Branch, type Deeds, fromAbroad, openTill, type Till } from './till.ts'
+import { type Answer, type Branch, type Deeds, fromAbroad, openTill, type Till } from './till.ts'
 import { unitDeeds } from './units.ts'
 
 const deeds: Deeds = {
@@ -76,6 +76,7 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
       )
     )
       return
+    if (isElsewhere(answer, undone)) return
     expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
     // What pieces sold past zero really cost stays true, whatever becomes of the paper that told it.
     const after = await readState(branches)
@@ -97,8 +98,9 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
       const name = chance.pick([...undoable])
       const answer = await deeds[name]![1](chance.pick(tills))
       if (!answer || answer.status >= 400) continue
-      if (answer.undo) {
-        expect((await answer.undo()).status, name).toBeLessThan(300)
+      const back = await answer.undo?.()
+      if (back && !isElsewhere(answer, back)) {
+        expect(back.status, name).toBeLessThan(300)
         undone.push(name)
       } else before = await look()
     }
@@ -124,6 +126,10 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
   }
   return { branches, days: lived, done }
 }
+
+/** A phone of a sale that was dated back may have been in another branch since. Then the sale stays. */
+const isElsewhere = (made: Answer, undone: Answer) =>
+  /^(stands_in|sold_by)_branch$/.test(undone.code ?? '') && made.body.date < shopDay(new Date())
 
 async function makeUpForShortages(till: Till) {
   const short = await till.list<{ id: string; name: string; missing: number }>(sql`

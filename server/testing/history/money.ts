@@ -110,9 +110,9 @@ export const moneyDeeds: Deeds = {
   'sheet of expenses or sales': [
     2,
     async (till) => {
-      // A phone that another branch has, too, has gone there since an old sale: that can't be undone.
+      // A phone that another branch has had, too, may have gone there since an old sale: that can't be undone.
       const onlyHere = sql`status = 'in_stock' and not exists (
-        select from device other where other.shop_id <> device.shop_id and other.imei1 = device.imei1 and other.status = 'in_stock'
+        select from device other where other.shop_id <> device.shop_id and other.imei1 = device.imei1
       )`
       const unit = till.chance(0.6) && (await till.unit(onlyHere))
       const [kind, file] = unit
