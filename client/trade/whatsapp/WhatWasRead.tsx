@@ -11,14 +11,7 @@ import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
-import {
-  detectPaymentWord,
-  findOtherDay,
-  saysAmount,
-  saysMoney,
-  saysMoreImeis,
-  withoutMark,
-} from './readers.ts'
+import { findOtherDay, saysAmount, saysMoney, saysMoreImeis, saysNotAll, withoutMark } from './readers.ts'
 
 interface Props {
   entry: ParsedEntry
@@ -70,7 +63,7 @@ export function ReadFields({ entry, units }: Props) {
         (line) =>
           saysAmount(line) ||
           saysMoney(line) ||
-          detectPaymentWord(line) ||
+          saysNotAll(line) ||
           saysMoreImeis(line) ||
           (!pta && /pta/i.test(line)) ||
           findOtherDay(withoutMark(line)),

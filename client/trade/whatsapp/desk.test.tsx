@@ -131,6 +131,7 @@ test.each([
   ['iPhone 13 10/10', false],
   ['kaam 1/1/2026 ka', true],
   ['PTA: patch', true],
+  ['Eid ke baad', true],
 ])('of what was not read, %j is marked: %s', async (line, isMarked) => {
   serve({})
   await openScreen(<WhatsAppPage />)

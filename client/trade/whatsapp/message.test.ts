@@ -265,6 +265,17 @@ test.each([
   ['Note: half payment', nothing],
   ['Note: no warranty, full payment received', 'all cash'],
   ['Note: PTA tax not paid', 'all cash'],
+  ['Note: no udhaar', 'all cash'],
+  ['Note: 7 days check warranty, online', 'all online'],
+  ['Note: 20,000 diye', nothing],
+  ['Baqi: clear', 'all cash'],
+  ['Baqi: kuch nahi', 'all cash'],
+  // A word that nobody knows, or that is said of money that has moved.
+  ['cash eid pe', nothing],
+  ['online friday ko', nothing],
+  ['Baqi: 50,000 payment ho gayi', nothing],
+  ['Baqi: 50,000 de gaya', nothing],
+  ['باقی: 20,000 ادا', nothing],
 ])('of a sale at 50,000 that says %j the wizard takes as paid: %s', (said, money) => {
   expect(opens(`*SALE*\nCustomer: Ali\nPrice: 50,000\n${said}`)).toBe(money)
 })
@@ -340,6 +351,7 @@ test.each<[string, object, EntryKind?]>([
   ['*SALE*\nCustomer Ali\nPhone 0300-1234567', { phone: '03001234567', unknown: ['Customer Ali'] }],
   ['*SALE*\nCustomer: Ali 0300-1234567, Kashif 0321-7654321', { person: undefined, phone: undefined, unknown: ['Customer: Ali 0300-1234567, Kashif 0321-7654321'] }],
   ['*SALE*\nCustomer: Ali 0321-7654321\nPhone: 0300-1234567', { phone: '03001234567', unknown: ['Customer: Ali 0321-7654321'] }],
+  ['*SALE*\nMethod: cash eid pe', { unknown: ['Method: cash eid pe'] }],
   ['*SALE*\nPaid: 20000 Meezan\nBattery: 87.5%', { paid: 20_000, battery: undefined, unknown: ['Paid: 20000 Meezan', 'Battery: 87.5%'] }],
 ])('nothing is turned round or passed over: %j', (message, expected, kind) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(message, kind) }
@@ -375,6 +387,7 @@ test.each<[string, EntryKind | null]>([
   ['Mobile: iPhone 13\nSeller: Ali\nPaid\nCost: 85,000', null],
   ['Paise mil gaye\nMobile: iPhone 13\nCustomer: Ali\nPrice: 85,000', null],
   ['Mobile: iPhone 13\nCustomer: Ali\nAmount: 85,000\nPaise mil gaye', null],
+  ['Paise mil gaye\nCustomer: Ali\nPrice: 85,000', null],
   ['Payment received\nMobile: 0321 7654321\nTotal: 5,000', 'received'],
   ['Payment received\nName: Ali\nTotal: 5,000', 'received'],
   ['Name: Ali\nAmount: 5,000\nPaise mil gaye', 'received'],

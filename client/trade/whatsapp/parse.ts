@@ -29,6 +29,7 @@ import {
   saysMoney,
   saysMoreImeis,
   saysMoreNumbers,
+  saysMoved,
   saysNo,
   saysNotAll,
   saysNothing,
@@ -40,7 +41,6 @@ import {
   saysState,
   saysTwoMethods,
   saysUdhaar,
-  saysUnpaid,
   withoutMark,
 } from './readers.ts'
 
@@ -62,6 +62,10 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   const ofAnother = lines.splice(lengthOfFirst(lines))
   // A heading before any sentence: above it may stand the name of a "Sale Point".
   const isPriced = lines.some(({ field }) => field === 'price' || field === 'cost')
+  // A payment may have a total, but no rate.
+  const isOfGoods = lines.some(
+    ({ field, label }) => field === 'cost' || (field === 'price' && !/total|bill/i.test(label)),
+  )
   const namesPhone = lines.some(
     ({ field, value }) => field === 'imeis' || (field === 'mobile' && !isNumber(value)),
   )
@@ -69,7 +73,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     const kind = field ? null : kindOfLine(line)
     // "Paise mil gaye" among a phone and its price is said of these, and no payment of its own.
     const isBelow = lines.slice(0, at).some((above) => above.field && above.field !== 'sent')
-    const isOfBill = isBelow ? isPriced || namesPhone : isPriced && namesPhone
+    const isOfBill = isOfGoods || (isBelow ? isPriced || namesPhone : isPriced && namesPhone)
     return kind && !(isOfBill && (kind === 'received' || kind === 'paid'))
   })
   const heading = sentences.find(({ line }) => isHeading(line)) ?? sentences[0]
@@ -105,11 +109,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
       )
         entry.unknown.push(line)
       isMoneyUnclear ||=
-        saysAmount(line) ||
-        saysUdhaar(line) ||
-        (saysMoney(line) && !saysPaidUp(line) && !method) ||
-        (detectMethod(line) !== undefined && saysNotYet(line)) ||
-        findDayToCome(withoutMark(line)) !== undefined
+        saysAmount(line) || leavesOpen(line) || findDayToCome(withoutMark(line)) !== undefined
       continue
     }
     const read = readField(entry, hints, field, value)
@@ -223,7 +223,8 @@ function readField(
       return saysAll(value) || saysDone(value) ? { paid: allOfIt, method } : method && { method }
     case 'udhaar':
       // "Balance: all clear", "Baqi: 5,000 wasool", "Baqi: 5,000 online" are the other way round.
-      if (saysDone(value) || ((method || saysMoved(value)) && !saysNotYet(value))) return
+      if (saysPaidUp(`baqi ${value}`)) return { udhaar: 0 }
+      if (saysMoved(value) || (method && !saysNotYet(value))) return
       // Beside what was paid 300 may be left. Alone it would make all the rest of the price paid.
       if (amount !== undefined)
         return before.paid === undefined && isShort(amount, 500)
@@ -281,6 +282,7 @@ function readField(
       hints.method ??= method
       return method && !isUnclear ? { method } : { by: value }
     case 'note':
+      hints.method ??= clausesOf(value).map(methodOfLine).find(Boolean)
       return { note: value }
     case 'price':
     case 'cost':
@@ -295,10 +297,6 @@ function readField(
   }
 }
 
-/** "Wasool", "diye". But "udhaar diya" is what was sold on it. */
-const saysMoved = (value: string) =>
-  detectEntryKind(value) === 'received' || /\b[dl]iye\b|(^|\P{L})[دل]یے(?!\p{L})/iu.test(value)
-
 /** Dealers also write 20 for 20,000 … */
 const isShort = (amount = 0, least = 100) => amount > 0 && amount < least
 
@@ -311,9 +309,8 @@ function readPrice(value: string): number | undefined {
 /** Whether something of the value was not read, or can't be meant so. */
 function saysMore(field: Field, value: string): boolean {
   if (money.has(field)) {
-    const { amount, isUnclear } = readMoney(value)
     const isOfRest = saysMethodOfRest(value) || (field === 'amount' && saysRest(value))
-    return (amount !== undefined && isUnclear) || saysTwoMethods(value) || isOfRest
+    return readMoney(value).isUnclear || saysTwoMethods(value) || isOfRest
   }
   // "(bhai ka)": it is another's.
   if (field === 'phone') return saysMoreNumbers(value) || /\p{L}/u.test(value)
@@ -428,8 +425,12 @@ const settled = new Set<Field>(['paid', 'udhaar', 'method'])
 const isName = new Set<Field | undefined>(['person', 'by', 'mobile'])
 /** A long number in these is none of money. */
 const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note'])
-/** Many a customer is called Baqi. */
-const mentionsUdhaar = (field: Field, value: string) =>
-  field === 'person' || field === 'by'
-    ? detectPaymentWord(value) === 'udhaar'
-    : saysUdhaar(value) || (field === 'note' && saysUnpaid(value))
+/** Many a customer is called Baqi. A note may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */
+const mentionsUdhaar = (field: Field, value: string) => {
+  if (field === 'note') return saysPrice(value) || clausesOf(value).some(leavesOpen)
+  return field === 'person' || field === 'by' ? detectPaymentWord(value) === 'udhaar' : saysUdhaar(value)
+}
+const clausesOf = (note: string) => note.split(/[,;،۔]|\.\s/)
+/** It speaks of money, and not to say that all of it was paid. */
+const leavesOpen = (said: string) =>
+  saysMoney(said) && !methodOfLine(said) && !saysPaidUp(said) && !/\b(pta|tax)\b/i.test(said)

@@ -90,16 +90,17 @@ const saysOnlyMoney = (line: string) => !saysMoreThanMoney(line) && !saysNo(line
 /** "*PAYMENT RECEIVED*", "Sale 28/12": it says what the entry is, and nothing more. */
 export const isHeading = (line: string) => !!findKind(line) && saysOnlyMoney(line)
 
-/** Of a sentence: "Payment received", "Payment ho gayi", "Full payment". "Payment 15 ko" and "done?" leave it open. */
+/** Of a sentence: "Payment received", "Payment ho gayi", "Full payment", "no udhaar". "Payment 15 ko" and "done?" leave it open. */
 export const saysPaidUp = (line: string) =>
   isHeading(line) ||
+  saysNothingLeft(line) ||
   (saysOnlyMoney(line) &&
     !/[\p{Nd}?؟]/u.test(line) &&
     (saysAll(line) || saysDone(line) || fits(/\b(ga(y[aei]|i)|[dl]i(y[ae])?)\b|گئ[ےی]|[دل]ی/)(line)))
 
 const methods = {
-  // "Check kar ke diya" is said of the phone.
-  cheque: /cheque|(check|چیک)(?!\s*(k[ai]|ک[ری]))/,
+  // "Check kar ke diya" and "7 days check warranty" are said of the phone.
+  cheque: /cheque|(check|چیک)(?!(ing)?\s*(k[ai]|war|ک[ری]|وار))/,
   online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک|جاز|ایزی\s*پیس/,
   cash: /cash|naqa?d|نقد/,
 }
@@ -177,6 +178,14 @@ export function readMoney(text: string): { amount?: number; isUnclear: boolean }
     : { amount: Math.round(amount), isUnclear }
 }
 
+const left = `(udh?aa?r|ba[qk]i|balance|ادھار|باقی)`
+const saysNothingLeft = fits(
+  new RegExp(
+    String.raw`^[^\p{L}]*((no|zero|koi|کوئی) ${left}( (${nahi}|نہیں))?|${left}\W*(clear|nil|zero|khatam|complete|صاف|ختم|(${nahi}|نہیں)( (hai|ہے))?))[^\p{L}\p{N}?؟]*$`,
+    'u',
+  ),
+)
+
 /** What stands where nothing is to be written: "nil", "-", "kuch nahi". */
 export const saysNothing = fits(
   /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?na?hi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
@@ -190,12 +199,6 @@ export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${c
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
   /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
-)
-/** In a note, which may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */
-export const saysUnpaid = fits(
-  new RegExp(
-    String.raw`^(?!.*\b(pta|tax)\b).*\b((pa[iy]s[ae]|payment)\s+(abhi\s+)?(pending|half|aa?dh[ai]|${nahi})|(pending|half|aa?dh[ai]|no)\s+payment|unpaid|not paid)\b`,
-  ),
 )
 /** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
 export const saysRest = (text: string) =>
@@ -218,29 +221,42 @@ export const saysMethodOfRest = (text: string) =>
 /** "30,000 kal dega" has not been paid, but of "20,000 cash, baqi kal" the 20,000 have. */
 export const saysNotYet = (text: string) =>
   isStillToCome.test(beforeRest(text)) || findDayToCome(beforeRest(text)) !== undefined
-/** Money is spoken of. */
-export const saysMoney = fits(/\b(pa[iy]s|payment|paid|unpaid|raqam)|پیس|ادائیگی|رقم/)
+/** Money is spoken of: a line that does, and is not wholly understood, leaves it open what was paid. */
+export const saysMoney = (text: string) =>
+  saysUdhaar(text) ||
+  detectPaymentWord(text.replace(/data\s*transfer/gi, '')) !== undefined ||
+  fits(/\b(pa[iy]s|payment|paid|unpaid|raqam|hisaa?b)|پیس|ادائیگی|رقم|حساب/)(text)
 /** The same beside a price or a way of paying, where "kal" and "half" are said of the money. */
 export const saysNotAll = (text: string) =>
   saysUdhaar(text) ||
   findDayToCome(text) !== undefined ||
   fits(new RegExp(String.raw`\b(${notPaid}|${notToday}|half|aa?dh[ai])\b|${notTodayInUrdu}|آدھ`))(text)
 
+/** Words that stand beside a sum. One that stands in neither list nor in a reader is not known, and its line named as not read. */
 const besideMoney = new Set(
-  `only sirf bas total final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain ho gaya gaye gayi gai diya diye di
-  liya liye li aaye mile kiya kiye kar de pe par rest and aur or paid received advance easy paisa paise baqi wala wapsi payment on at by via date tareekh
-  tak till tid trx txn id ref no number entry len den لین دین میں نے سے ہے ہیں دیا دیے لیا لیے اور کل صرف بذریعہ کیش آن لائن ایزی پیسہ پیسا پیسے رقم ہو مل دے دی گئے گئی`.split(
+  `only sirf bas kuch koi کچھ کوئی final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain kar de pe par rest and aur or
+  advance easy paisa paise baqi wala wapsi payment on at by via date tareekh tak till tid trx txn id ref no number entry len den
+  لین دین میں نے سے ہے ہیں اور کل صرف بذریعہ کیش آن لائن ایزی پیسہ پیسا پیسے رقم`.split(/\s+/),
+)
+/** Of these, that the money has moved. */
+const ofMovedMoney = new Set(
+  `total ho gaya gaye gayi gai diya diye di liya liye li aaye mile kiya kiye paid received دیا دیے لیا لیے ہو مل دے دی گئے گئی`.split(
     /\s+/,
   ),
 )
-const isSaidOfMoney = (word: string) =>
-  besideMoney.has(word) ||
-  [findKind, detectPaymentWord, saysAll, saysDone, saysNo, saysUdhaar].some((says) => says(word))
-const saysMoreThanMoney = (text: string) =>
+const wordsOf = (text: string) =>
   text
     .toLowerCase()
     .split(/[^\p{L}%$]+/u)
-    .some((word) => word && !isSaidOfMoney(word))
+    .filter(Boolean)
+const isSaidOfMoney = (word: string) =>
+  besideMoney.has(word) ||
+  ofMovedMoney.has(word) ||
+  [findKind, detectPaymentWord, saysAll, saysDone, saysNo, saysUdhaar].some((says) => says(word))
+const saysMoreThanMoney = (text: string) => wordsOf(text).some((word) => !isSaidOfMoney(word))
+/** "5,000 diye", "35,000 payment ho gayi", "5,000 wasool": what is left isn't told so, unless with "nahi". */
+export const saysMoved = (text: string) =>
+  !saysNo(text) && wordsOf(text).some((word) => ofMovedMoney.has(word) || saysDone(word) || !!findKind(word))
 
 /** A sum of money, not the digits of a model, a date or a phone number. */
 export const saysAmount = (text: string) =>
