@@ -105,13 +105,13 @@ const longestStandstill = 20_000
  * A long list may take minutes on a slow line. But of a read for which nothing more comes, the user must hear: its screen would show
  * grey rows for good. It says nothing of the connection, over which others may well be answered.
  */
-function watchStandstill() {
+export function watchStandstill(longest = longestStandstill) {
   const request = new AbortController()
   let patience: ReturnType<typeof setTimeout>
   const end = () => clearTimeout(patience)
   const waitOn = () => {
     end()
-    patience = setTimeout(() => request.abort(), longestStandstill)
+    patience = setTimeout(() => request.abort(), longest)
   }
   waitOn()
   return {

@@ -1,11 +1,12 @@
 import { act, fireEvent, render, screen } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { signIn } from '../../testing/server.ts'
 import { switchLanguage } from '../text/translator.ts'
 import {
   downloadFile,
   ExportButtons,
   printDocument,
+  SharePdfPanel,
   useDocumentLanguage,
   withDocumentLanguage,
 } from './index.ts'
@@ -135,6 +136,24 @@ test('a browser that can’t share files downloads them and says so', async () =
   shareWorkbook()
   expect(await screen.findByText(instead)).toBeTruthy()
   expect(saved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
+})
+
+test('a PDF whose page never comes can be asked for again', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: RequestInit = {}) =>
+      new Promise((_, reject) => signal?.addEventListener('abort', reject)),
+  )
+  render(<SharePdfPanel path="/api/v1/payments/7/receipt" name="PAY-7" title="Receipt" />)
+  const button = () => screen.getByRole<HTMLButtonElement>('button', { name: /Download PDF|Making/ })
+  fireEvent.click(button())
+  await act(() => vi.advanceTimersByTimeAsync(59_000))
+  expect(button().disabled).toBe(true)
+  await act(() => vi.advanceTimersByTimeAsync(1_000))
+  expect(button().disabled).toBe(false)
+  screen.getByText(/The server does not answer/)
 })
 
 test('a kind of file that the browser never lets out is downloaded after one more tap', async () => {

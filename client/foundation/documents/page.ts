@@ -1,12 +1,17 @@
 import type { FilePath } from '../../../contract/paths.ts'
 import { apiBase } from '../connection/address.ts'
+import { watchStandstill } from '../connection/requests.ts'
 import { toDataAddress } from '../dataAddress.ts'
 import { fetchDocument } from './files.ts'
 
+/** In milliseconds. The server may work for a while at a page of some years. */
+const longestStandstill = 60_000
+
 /** A printable page of the server, with its fonts inside: nothing of it has to be fetched later. */
 export async function readPage(path: FilePath): Promise<Document> {
-  const answer = await fetchDocument(path)
-  const page = new DOMParser().parseFromString(await answer.text(), 'text/html')
+  const { signal, textOf, end } = watchStandstill(longestStandstill)
+  const text = await fetchDocument(path, { signal }).then(textOf).finally(end)
+  const page = new DOMParser().parseFromString(text, 'text/html')
   await inlineWebFonts(page)
   return page
 }
