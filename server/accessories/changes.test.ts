@@ -95,6 +95,24 @@ test('a deleted item leaves the lists, and stays only where a bill names it', as
   expect((await timelineOf(owner, soldOut))[0]).toMatchObject({ reason: 'sale', amount: 300 })
 })
 
+test.each([
+  { now: 'as many', qty: 10, listed: [] },
+  { now: 'less', qty: 8, listed: [{ qty: 2 }] },
+  { now: 'nothing', qty: 0, listed: [{ qty: 10 }] },
+])('a deleted item whose sale is edited is listed once pieces are left: $now of it sold', async (edit) => {
+  const { id, owner } = await startShop()
+  const item = await enterItem(owner)
+  const sale = await sell(owner, { misc: [piecesOf(item, 10, 300)] })
+  await owner.delete(`/accessories/${item.id}`)
+  const misc = edit.qty
+    ? [piecesOf(item, edit.qty, 250)]
+    : [{ description: 'Glass', qty: 1, unit_price: 200 }]
+  await saved(owner.post(`/sales/${sale.id}/replace`, { ...aSale({ misc }), reason: 'Typed wrong' }))
+  expect((await owner.get('/accessories')).body).toMatchObject(edit.listed)
+  expect((await owner.get('/accessories')).body).toHaveLength(edit.listed.length)
+  await checkBooks(id)
+})
+
 test('variants are made all or none, and a later one takes after its product', async () => {
   const { id, owner, hire } = await startShop()
   const make = (...labels: string[]) =>

@@ -48,7 +48,7 @@ export async function makeMoves(
   plan: MovePlan,
 ): Promise<MovedItem[]> {
   const { moved, items } = plan
-  if (!moved.length && !plan.sent.length) return []
+  if (!items.size) return []
   const taken = await settleReservations(tx, asker, cause, plan)
   // Also a deleted, edited or returned one.
   const prices = reprice(plan, cause.document.type.startsWith('purchase'))
@@ -308,9 +308,9 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
     with batch as (select * from ${rows('batches')} as batch (id uuid, qty int, value bigint)),
     holding as (select * from ${rows('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
-      -- Pieces that come back to a deleted item bring it back into the lists.
+      -- Pieces that come back to a deleted item bring it back into the lists, unless they are on their way to the edited bill.
       update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
-        select case when item.qty = holding.qty then hidden_at end, holding.qty, value, average, price from holding where holding.id = item.id
+        select case when holding.qty = 0 or ${cause.isReplaced ?? false} then hidden_at end, holding.qty, value, average, price from holding where holding.id = item.id
       )
       where shop_id = ${shop} and id = any(array(select id from holding))
     ),
