@@ -10,7 +10,7 @@ import { moneyOf } from './handOver.ts'
 import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
-import type { ParsedEntry } from './parse.ts'
+import { isNoteOfMoney, type ParsedEntry } from './parse.ts'
 import { findOtherDay, saysAmount, saysMoney, saysMoreImeis, saysNotAll, withoutMark } from './readers.ts'
 
 interface Props {
@@ -24,7 +24,7 @@ export function ReadFields({ entry, units }: Props) {
   // A bill has no place for a note, a purchase opens with one phone, and a sale of several at their asking prices.
   const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
   const unplaced = [
-    isTrade(kind) && entry.note,
+    (isTrade(kind) || isNoteOfMoney(entry.note ?? '')) && entry.note,
     isOfSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
     ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
   ]

@@ -15,29 +15,32 @@ export interface Line {
 /** What people write before the colon, as `normaliseKey` leaves it. */
 const keys = {
   kind: 'type kind entry qisam',
-  mobile: 'mobile model set device handset mobilemodel phonemodel موبائل ماڈل',
+  mobile: 'mobile model set device handset mobilemodel phonemodel phonename موبائل ماڈل',
   imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
   person:
-    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to customername sellername soldto boughtfrom paidto givento receivedfrom گاہک نام ڈیلر',
-  phone: 'phone ph phoneno number no mobileno mobilenumber phonenumber cell contact fon whatsapp نمبر فون',
+    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to customername sellername soldto boughtfrom paidto givento receivedfrom گاہک نام ڈیلر کسٹمر گاہککانام client cust costumer clientname dealername partyname suppliername personname',
+  phone:
+    'phone ph phoneno number no mobileno mobilenumber phonenumber cell contact fon whatsapp نمبر فون موبائلنمبر فوننمبر customernumber customerno customerphone phonenum',
   cnic: 'cnic idcard id shanakhti nic شناختی',
-  price: 'price rate qeemat qimat keemat sale bill total totalprice قیمت',
-  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی',
-  udhaar: 'udhaar udhar baqi baki remaining balance credit ادھار باقی',
-  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase خرید',
+  price:
+    'price rate qeemat qimat keemat sale bill total totalprice قیمت کلقیمت ٹوٹل finalprice totalsale saletotal totalbill billamount',
+  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی دیے ایڈوانس نقد کیش پیمنٹ online easypaisa jazzcash bank banktransfer onlinepaid paidonline cashpaid paidcash',
+  udhaar:
+    'udhaar udhar baqi baki remaining balance credit ادھار باقی بقایا baaki baqaya pending remainingamount remainingbalance balanceamount',
+  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase purchaserate buyingprice خرید',
   asking: 'asking askingprice saleprice sellprice bechna farokht',
   condition: 'condition halat haalat حالت',
   pta: 'pta ptastatus',
   battery: 'battery bh batteryhealth bat بیٹری',
   storage: 'storage memory rom gb space',
   ram: 'ram',
-  amount: 'amount raqam rakam rupay rupees rs رقم',
+  amount: 'amount raqam rakam rupay rupees rs totalamount ammount paise رقم',
   diya: 'diya gave given dia دیا',
-  liya: 'liya liye took taken lia received paymentreceived amountreceived لیا',
+  liya: 'liya liye took taken lia received paymentreceived amountreceived receivedamount cashreceived recieved wasool wusool لیا لیے',
   method:
     'method via mode tareeqa tariqa zariya paymentmethod paymentmode modeofpayment paidby paidvia طریقہ ذریعہ',
   due: 'wapsi returndate due duedate واپسی',
-  date: 'date tareekh',
+  date: 'date tareekh تاریخ saledate purchasedate',
   by: 'by staff salesman bheja entryby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }
@@ -101,6 +104,9 @@ function partsOf(line: string): string[] {
   const first = line.search(separator)
   const field = fieldOf(line.slice(0, Math.max(0, first)))
   if (field === 'note') return [line]
+  // "Paid: 20,000, baqi 15,000"
+  if (money.has(field) && restBehind.test(line))
+    return line.replace(restBehind, '$1\n').split('\n').flatMap(partsOf)
   if (field === 'mobile' && line.includes('@'))
     return line.replace('@', '\nPrice: ').split('\n').flatMap(partsOf)
   for (const { index } of line.slice(first + 1).matchAll(/[:=]/g)) {
@@ -108,12 +114,14 @@ function partsOf(line: string): string[] {
     const words = before.match(/[^\s,;|:=]+/g) ?? []
     const label = [3, 2, 1].map((count) => words.slice(-count)).find((last) => fieldOf(last.join(' ')))
     const at = label ? before.lastIndexOf(label[0]!) : 0
-    if (at > 0) return [before.slice(0, at).replace(/[\s,;|]+$/, ''), ...partsOf(line.slice(at))]
+    if (at > 0) return [before.slice(0, at).replace(/[\s,،;|]+$/, ''), ...partsOf(line.slice(at))]
   }
   return [line]
 }
 
 const separator = /[:=–-]/
+const restBehind =
+  /(\p{Nd}.*?)[\s,،;+]+(?=(ba[qk]i|remaining|udh?aa?r|باقی|ادھار)\s*(rs\.?\s*)?\p{Nd}[\p{Nd},]{3})/iu
 
 function lineOf(line: string): Line {
   const at = line.search(separator)
@@ -124,8 +132,9 @@ function lineOf(line: string): Line {
     .slice(at + 1)
     .trim()
     .replace(/^[:–-]\s*(?=[\p{L}\p{N}])/u, '')
-  if (!value && /^(sale|purchase)$/i.test(label))
-    return { line: label, label, field: undefined, value: label }
+  // "Sale: iPhone 13" is a heading, and no price.
+  if (/^(sale|purchase)$/i.test(label) && readMoney(value).amount === undefined)
+    return { line: value ? line : label, label, field: undefined, value: value || label }
   if (field) return { line, label, field, value }
   // "Paid 50,000 cash", "Price Rs 85,000": beside a sum of money the colon is often left out.
   const start = Math.max(0, foldDigits(line).search(/\d/))
@@ -156,9 +165,9 @@ function lengthBeforeNext(lines: Line[]): number {
         readMoney(line).amount === undefined
           ? !lines.slice(at).some((later) => later.field === 'amount')
           : !isNamed
-      const isMeant = isTrade(detectEntryKind(line))
-        ? () => true
-        : (later: Line) => later.field === 'person' && !isOwn
+      const kind = detectEntryKind(line)
+      const isMeant =
+        isTrade(kind) || kind === 'lending' ? () => true : (later: Line) => later.field === 'person' && !isOwn
       const isAnother =
         hasHeading && seen.size > 0 && lines.slice(at).some((later) => later.field && isMeant(later))
       if (isHeading(line) && isAnother) return at
@@ -166,7 +175,8 @@ function lengthBeforeNext(lines: Line[]): number {
       continue
     }
     if (field === 'sent') continue
-    const key = normaliseKey(label)
+    // Whoever sold it is another than its buyer, and no second customer.
+    const key = `${field} ${field === 'person' && /^(seller|bech|from|bought)/i.test(label)}`
     const before = seen.get(key)
     if (before === undefined) seen.set(key, value)
     else again.push(at)

@@ -33,8 +33,10 @@ import {
   saysNo,
   saysNotAll,
   saysNothing,
+  saysNothingLeft,
   saysNotYet,
   saysPaidUp,
+  saysPayment,
   saysPrice,
   saysRest,
   saysSeveral,
@@ -42,6 +44,7 @@ import {
   saysTwoMethods,
   saysUdhaar,
   withoutMark,
+  withoutNothingLeft,
 } from './readers.ts'
 
 export interface ParsedEntry extends EntryValues {
@@ -89,15 +92,18 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   for (const [at, said] of lines.entries()) {
     const { line, value } = said
     const above = lines[at - 1]
-    // A number below "Guarantor: Kashif" may be either's.
-    const isBelowAnother = !!above && !above.field && mayName(above.line) && namesAnyBut(said, above)
+    // A number below "Guarantor: Kashif" or "By: Hamza" may be either's.
+    const namesAnother = above && (above.field ? isOfAnother(entry, above) : mayName(above.line))
+    const isBelowAnother = !!namesAnother && namesAnyBut(said, above)
     entry.imeis = [...new Set([...entry.imeis, ...findImeis(line)])]
     const field = fieldMeant(said, chosen ?? entry.kind)
     if (!field) {
       const method = methodOfLine(line)
       hints.method ??= method
       hints.pta ??= detectPtaStatus(line)
-      reads.push([line, { method }])
+      // "Full payment" beside a smaller one.
+      const isAll = saysPaidUp(line) && (saysAll(line) || saysNothingLeft(line))
+      reads.push([line, { method, udhaar: isAll ? 0 : undefined }])
       if (said !== heading) {
         const read = readLooseLine(entry, line, namesAnyBut(said))
         if (read.phone && isBelowAnother && !entry.unknown.includes(line)) entry.unknown.push(line)
@@ -112,16 +118,21 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
         saysAmount(line) || leavesOpen(line) || findDayToCome(withoutMark(line)) !== undefined
       continue
     }
-    const read = readField(entry, hints, field, value)
+    const read = readField(entry, hints, field, said)
     const isRead = read !== undefined && keepFirst(entry, read)
     const isDayLost = (money.has(field) || field === 'due') && !read?.due && findOtherDay(value)
     const isMore = isDayLost || saysMore(field, value)
-    const isOfEither = field === 'phone' ? isBelowAnother : field === 'person' && isNumberOfEither(value)
+    const isOfEither =
+      field === 'phone'
+        ? isBelowAnother
+        : field === 'person' && (isNumberOfEither(value) || !!detectMethod(value))
     // Beside his name may stand another number than behind "Phone".
     if (isRead) reads.push([line, field === 'person' ? { ...read, phone: hints.phone } : read])
+    // "50,000 online" above "Method: cash"
+    if (money.has(field) && !settled.has(field)) reads.push([line, { method: detectMethod(value) }])
     if (!isRead || isMore || isOfEither) entry.unknown.push(line)
     isMoneyUnclear ||= money.has(field)
-      ? !isRead || (!settled.has(field) && saysNotAll(value))
+      ? !isRead || (!settled.has(field) && saysOpen(withoutNothingLeft(value)))
       : (field === 'due' && !isRead) ||
         (isMore && field !== 'phone' && field !== 'imeis') ||
         mentionsUdhaar(field, value)
@@ -146,8 +157,15 @@ const ofShop: Partial<Record<EntryKind, RegExp>> = {
 function fieldMeant({ field, label }: Line, kind: EntryKind | null): Field | undefined {
   // "Diye" is what a customer gave, but in a len-den what the shop did.
   if (kind === 'lending' && field === 'paid' && /^diye/i.test(label)) return 'diya'
+  // "Sale price" is what a phone is to bring, until it is sold.
+  if (kind === 'sale' && field === 'asking') return 'price'
   return field === 'person' && kind && ofShop[kind]?.test(label) ? 'by' : field
 }
+
+/** A second man, or one of the shop. */
+const isOfAnother = ({ person }: ParsedEntry, { field, value }: Line) =>
+  field === 'by' || (field === 'person' && !value.includes(person ?? ''))
+const saysOpen = (value: string) => saysNotAll(value) || saysNo(value)
 
 /** A sentence, or a label that nobody knows. */
 function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Partial<ParsedEntry> {
@@ -157,7 +175,9 @@ function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Part
   const number = findMobileNumber(foldDigits(line))
   const phone = isHis ? number : undefined
   const isRead =
-    ((phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore) || methodOfLine(line)
+    ((phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore) ||
+    methodOfLine(line) ||
+    (isTrade(entry.kind) && saysPaidUp(line))
   // "50 cash" may be 50,000 of the price.
   const isSum = saysAmount(line) || readMoney(line).amount !== undefined
   if (!isRead || phone !== number || isSum || saysMoreImeis(line) || findOtherDay(line))
@@ -177,7 +197,7 @@ function keepFirst(entry: ParsedEntry, read: Partial<ParsedEntry>): boolean {
 /** "Ali (dost Kashif 0321 7654321)", "Ali & Kashif 0321 7654321" */
 function isNumberOfEither(value: string): boolean {
   const { name = '', phone, notWhole } = newPartyOf(value)
-  return !!(phone ?? notWhole) && /\p{L}.*([(&+,،]|\bc\/o\b|\b(aur|and)\b|اور).*\p{L}/iu.test(name)
+  return !!(phone ?? notWhole) && /\p{L}.*([(&+,،/]|\b(c\/o|via|aur|and)\b|اور|بذریعہ).*\p{L}/iu.test(name)
 }
 
 /** Nothing: the value can't be read. */
@@ -185,17 +205,23 @@ function readField(
   before: ParsedEntry,
   hints: Partial<ParsedEntry>,
   field: Field,
-  value: string,
+  { label, value }: Pick<Line, 'label' | 'value'>,
 ): Partial<ParsedEntry> | undefined {
   const { amount, isUnclear } = readMoney(value)
   const price = readPrice(value)
   const word = detectPaymentWord(value)
   const method = detectMethod(value)
+  const said = withoutNothingLeft(value)
   const found = <Value>(read: Value | null | undefined) =>
     read === undefined || read === null || read === '' ? undefined : { [field]: read }
   // A place of the blank form that was struck out.
-  if (saysNothing(value) && !(field === 'pta' && /\p{L}/u.test(value)))
-    return field === 'paid' || (field === 'udhaar' && /[^\s.–—_/-]/.test(value)) ? { [field]: 0 } : {}
+  if (saysNothing(value) && !(field === 'pta' && /\p{L}/u.test(value))) {
+    const isWritten = /[^\s.–—_/-]/.test(value)
+    // "Cash: no" leaves it open whether he paid otherwise.
+    if (isWritten && detectMethod(label)) return
+    if (field === 'liya' && isWritten) return { paid: 0 }
+    return field === 'paid' || (field === 'udhaar' && isWritten) ? { [field]: 0 } : {}
+  }
   switch (field) {
     case 'kind':
       return found(detectEntryKind(value))
@@ -211,16 +237,24 @@ function readField(
     case 'phone':
       return found(findNumberOfPerson(value))
     case 'cnic':
-      return found(value.replace(/[^\d-]/g, ''))
+      return found(foldDigits(value).replace(/[^\d-]/g, ''))
     case 'paid':
       if (/\d/.test(foldDigits(value)))
-        return price !== undefined && !saysRest(value) && !saysNotYet(value)
-          ? { paid: price, method, due: findDayToCome(value) }
+        return price !== undefined && !saysRest(said) && !saysNotYet(said)
+          ? {
+              paid: price,
+              method: method ?? detectMethod(label),
+              due: findDayToCome(value),
+              // "40,000 full and final": nothing is left, whatever the price was.
+              udhaar: saysAll(value) || saysNothingLeft(value) ? 0 : undefined,
+            }
           : undefined
       if (isUnclear || saysNo(value)) return
       if (word === 'udhaar') return { paid: 0 }
       if (saysNotAll(value)) return
-      return saysAll(value) || saysDone(value) ? { paid: allOfIt, method } : method && { method }
+      return saysAll(value) || saysDone(value)
+        ? { paid: allOfIt, method: method ?? detectMethod(label) }
+        : method && { method }
     case 'udhaar':
       // "Balance: all clear", "Baqi: 5,000 wasool", "Baqi: 5,000 online" are the other way round.
       if (saysPaidUp(`baqi ${value}`)) return { udhaar: 0 }
@@ -235,11 +269,13 @@ function readField(
         : undefined
     case 'amount':
       hints.method ??= method
-      return found(isShort(amount) || saysNotYet(value) ? undefined : amount)
+      return found(isShort(amount) || isSlip(value) || saysNotYet(value) ? undefined : amount)
     case 'diya':
     case 'liya':
       // Money that went both ways is two entries.
-      if (before.lendDir || amount === undefined || isShort(amount) || saysNotYet(value)) return
+      if (before.lendDir || amount === undefined || isShort(amount) || isSlip(value) || saysNotYet(value))
+        return
+      if (saysRest(value)) return
       hints.method ??= method
       return amount ? { amount, lendDir: field === 'diya' ? 'out' : 'in', due: findDayToCome(value) } : {}
     case 'method':
@@ -259,7 +295,7 @@ function readField(
       // "Due: 35,000" is what is left.
       return (
         found(readDay(value, { from: localDate() })) ??
-        (price ? { udhaar: price, due: findDayToCome(value) } : undefined)
+        (price ? readField(before, hints, 'udhaar', { label, value }) : undefined)
       )
     case 'date': {
       // That of the message, unless it is still to come.
@@ -268,7 +304,12 @@ function readField(
       return readDay(value, { until: today }) === today ? {} : undefined
     }
     case 'sent':
-      return readDay(value, { until: localDate() }) === localDate() ? {} : undefined
+      // Some phones write the month first.
+      return [value, value.replace(/^(\d+)(\D)(\d+)/, '$3$2$1')].some(
+        (day) => readDay(day, { until: localDate() }) === localDate(),
+      )
+        ? {}
+        : undefined
     case 'person': {
       // With his number beside it, which a line of its own may have told already.
       const { name, phone, notWhole, cnic } = newPartyOf(value)
@@ -305,16 +346,27 @@ function readPrice(value: string): number | undefined {
   const { amount } = readMoney(value)
   return isShort(amount, 500) || /,\d\d(?![\d,])/.test(foldDigits(value)) ? undefined : amount
 }
+/** "150,00" is no 150. */
+const isSlip = (value: string) => /,00(?![\d,])/.test(foldDigits(value))
 
 /** Whether something of the value was not read, or can't be meant so. */
 function saysMore(field: Field, value: string): boolean {
   if (money.has(field)) {
     const isOfRest = saysMethodOfRest(value) || (field === 'amount' && saysRest(value))
-    return readMoney(value).isUnclear || saysTwoMethods(value) || isOfRest
+    if (saysNothing(value)) return false
+    return readMoney(withoutNothingLeft(value)).isUnclear || saysTwoMethods(value) || isOfRest
   }
   // "(bhai ka)": it is another's.
   if (field === 'phone') return saysMoreNumbers(value) || /\p{L}/u.test(value)
   if (field === 'imeis') return saysMoreImeis(value)
+  // Many a customer is called Baqi.
+  if (
+    field === 'person' &&
+    saysUdhaar(value.replace(/^[^(,،]*/, (name) => name.replace(/ba[qk]i\b(?!\s+(hai|kal|\d))|باقی/i, '')))
+  )
+    return true
+  if (isName.has(field) && clausesOf(value).some((said) => saysPayment(said) && !isOfTax.test(said)))
+    return true
   if (field === 'mobile') return saysPrice(value) || saysSeveral(value)
   return !hasItsNumbers.has(field) && saysAmount(value)
 }
@@ -345,9 +397,11 @@ function fillGaps(
   entry.pta ??= detectPtaStatus(entry.mobile ?? '') ?? hints.pta
   entry.kind = chosen ?? entry.kind ?? kindOfAll(entry, lines)
   const { kind } = entry
+  // "Amount: 85,000" under a sale without a price is what the phone came to.
+  if (isTrade(kind) && !entry.lendDir && !(entry.price ?? entry.cost))
+    Object.assign(entry, { price: entry.amount, amount: undefined })
   if (kind === 'purchase' && entry.cost === undefined)
     Object.assign(entry, { cost: entry.price, price: undefined })
-  // "Sale price" is what a phone is to bring, until it is sold.
   if (kind === 'sale') entry.price ??= entry.asking
   if (kind === 'lending')
     entry.lendDir ??= lendDirOf(lines.flatMap((line) => (saysNothing(line.value) ? [] : wordsOf(line))))
@@ -403,6 +457,8 @@ function holds(entry: ParsedEntry, said: Partial<ParsedEntry>): boolean {
   const paid = entry.paid ?? base
   // "Received" under a payment paid, "Gave" under one received.
   if (said.lendDir && kind === (said.lendDir === 'in' ? 'paid' : 'received')) return false
+  // "Udhaar: 0" beside a smaller payment.
+  if (said.udhaar === 0 && isTrade(kind) && restOf(base, paid)) return false
   // Nothing is left that could be due.
   if (said.due && kind !== 'lending' && (!isTrade(kind) || paid === base)) return false
   const sums: Partial<ParsedEntry> = isTrade(kind)
@@ -410,7 +466,7 @@ function holds(entry: ParsedEntry, said: Partial<ParsedEntry>): boolean {
         [kind === 'purchase' ? 'cost' : 'asking']: base,
         price: base,
         paid,
-        amount: paid,
+        amount: entry.amount === undefined ? base : paid,
         udhaar: restOf(base, paid),
       }
     : { price: amount, paid: amount, amount }
@@ -425,12 +481,15 @@ const settled = new Set<Field>(['paid', 'udhaar', 'method'])
 const isName = new Set<Field | undefined>(['person', 'by', 'mobile'])
 /** A long number in these is none of money. */
 const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note'])
-/** Many a customer is called Baqi. A note may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */
+/** Many a customer is called Baqi. */
 const mentionsUdhaar = (field: Field, value: string) => {
-  if (field === 'note') return saysPrice(value) || clausesOf(value).some(leavesOpen)
+  if (field === 'note') return isNoteOfMoney(value)
   return field === 'person' || field === 'by' ? detectPaymentWord(value) === 'udhaar' : saysUdhaar(value)
 }
+/** It may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */
+export const isNoteOfMoney = (note: string) => saysPrice(note) || clausesOf(note).some(leavesOpen)
 const clausesOf = (note: string) => note.split(/[,;،۔]|\.\s/)
 /** It speaks of money, and not to say that all of it was paid. */
 const leavesOpen = (said: string) =>
-  saysMoney(said) && !methodOfLine(said) && !saysPaidUp(said) && !/\b(pta|tax)\b/i.test(said)
+  saysMoney(said) && !methodOfLine(said) && !saysPaidUp(said) && !isOfTax.test(said)
+const isOfTax = /\b(pta|tax)\b/i

@@ -8,11 +8,37 @@ import type { EntryKind } from './message.ts'
 
 /* What single words and numbers of a message mean, in English, Roman Urdu and Urdu. */
 
+const inRoman = Object.entries({
+  cash: 'کیش',
+  bank: 'hbl|ubl|mcb|meezan|بینک',
+  payment: 'پیمنٹ',
+  transfer: 'ٹرانسفر',
+  pending: 'پینڈنگ',
+  advance: 'ایڈوانس',
+  balance: 'بیلنس',
+  baqi: 'باقی',
+  // Beside a sum it is no tomorrow.
+  total: String.raw`کل(?=\s*(\p{Nd}|قیمت|رقم))`,
+  naya: 'نی[او]|نئی',
+  purana: 'پران[ایے]',
+  used: 'استعمال شدہ|یوزڈ',
+  sealed: 'سیل پیک',
+  box: 'ڈبہ|باکس|بوکس',
+  pack: 'پیک',
+  patch: 'پیچ',
+  jv: 'جے وی',
+  tax: 'ٹیکس',
+  pcs: 'عدد|پیس',
+}).map(([word, urdu]) => [new RegExp(`(^|\\P{L})(${urdu})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
+/** In small letters, and the Urdu of words that are English in it, too, as people type them in Roman. */
+const plain = (text: string) =>
+  inRoman.reduce((said, [urdu, word]) => said.replace(urdu, word), text.toLowerCase())
+
 /** The first test that fits decides, so their order matters: "non PTA" holds "PTA". */
 const firstOf =
   <Word extends string>(tests: Record<Word, RegExp>) =>
   (text: string) =>
-    (Object.keys(tests) as Word[]).find((word) => tests[word].test(text.toLowerCase()))
+    (Object.keys(tests) as Word[]).find((word) => tests[word].test(plain(text)))
 
 const kindWords = {
   lending: /len\s*-?\s*den|lending|qarz|قرض|لین\s*دین/,
@@ -64,7 +90,7 @@ export function kindOfLine(line: string): EntryKind | null {
     received: () => isOurs(line, kindWords.received, from) && !fits(to)(line) && !fits(kindWords.paid)(line),
     paid: () => isOurs(line, kindWords.paid, to) && !fits(/\bfrom\b/)(line),
   }
-  const isUndone = kind !== 'lending' && fits(/return|refund|wap[ai]s|exchange|cancel|واپس/)(line)
+  const isUndone = kind !== 'lending' && fits(/return|refund|wap[ai]?s|exchange|cancel|واپس/)(line)
   return kind && !isUndone && isSure[kind]() ? kind : null
 }
 
@@ -93,7 +119,7 @@ export const isHeading = (line: string) => !!findKind(line) && saysOnlyMoney(lin
 /** Of a sentence: "Payment received", "Payment ho gayi", "Full payment", "no udhaar". "Payment 15 ko" and "done?" leave it open. */
 export const saysPaidUp = (line: string) =>
   isHeading(line) ||
-  saysNothingLeft(line) ||
+  (saysNothingLeft(line) && !/[\p{L}\p{N}?؟]/u.test(withoutNothingLeft(line))) ||
   (saysOnlyMoney(line) &&
     !/[\p{Nd}?؟]/u.test(line) &&
     (saysAll(line) || saysDone(line) || fits(/\b(ga(y[aei]|i)|[dl]i(y[ae])?)\b|گئ[ےی]|[دل]ی/)(line)))
@@ -143,7 +169,7 @@ const notForGood = [
   // "Face ID band" and "warranty expired" are said of the phone.
   String.raw`pta[\s:-]*((${ofPta}|tha|se|ab|lekin|magar|but)\s+)*(b[au]nd\b|expire)`,
   String.raw`patch|block|unofficial|\?|\b(un|dis)[\s-]*approv|approv(?!ed?\b)|\bw\/?o\b|temporary|\btax(?!\s*(paid|done|clear))`,
-  String.raw`\btime\b|\d\s*(days?|din|months?|mahin)|\bka?rw?a(n[aei])?\b|\b\w+[eou]n? ?g[aei]\b|نہیں|غیر|بلاک|\sگ[ایے]`,
+  String.raw`\btime\b|\d\s*(days?|din|months?|mahin)|\bka?rw?a(n[aei])?\b|\b\w+[eou]n? ?g[aei]\b|نہیں|غیر|بلاک|\sگ[ایے](?!\p{L})`,
 ].join('|')
 const findPtaStatus = firstOf({
   // "Not" is said of the word behind it, "nahi" of the one before: "PTA approved not repaired" is approved.
@@ -160,17 +186,18 @@ const findPtaStatus = firstOf({
   // In "PTA approved nahi khula" and "PTA not repaired" it may be said of either.
   pta_approved: new RegExp(
     String.raw`^(?!.*(${notForGood}|pta[\s:-]*((${ofPta}\s*)+(${nahi})|not)\b)).*pta`,
-    's',
+    'su',
   ),
 })
 export const detectPtaStatus = (text: string) => findPtaStatus(withoutDenied(text))
 
-const fits = (test: RegExp) => (text: string) => test.test(text.toLowerCase())
+const fits = (test: RegExp) => (text: string) => test.test(plain(text))
 export const saysState = fits(new RegExp(String.raw`(${states})\b`))
 
 /** In whole rupees, and whether something beside it could not be understood: "45 hzr" is no 45, and "50,000 Meezan" may be one. */
 export function readMoney(text: string): { amount?: number; isUnclear: boolean } {
-  const money = withoutOtherNumbers(text)
+  // "Sare 42 hazar" is half a thousand more, and not all of 42,000.
+  const money = withoutOtherNumbers(text).replace(/\bsa+re(?=\s*\d)/gi, 'sarhe')
   const { amount, rest = money } = findAmount(money) ?? {}
   const isUnclear = saysMoreThanMoney(rest)
   return amount === undefined || (isUnclear && amount < 1_000)
@@ -178,21 +205,24 @@ export function readMoney(text: string): { amount?: number; isUnclear: boolean }
     : { amount: Math.round(amount), isUnclear }
 }
 
-const left = `(udh?aa?r|ba[qk]i|balance|ادھار|باقی)`
-const saysNothingLeft = fits(
-  new RegExp(
-    String.raw`^[^\p{L}]*((no|zero|koi|کوئی) ${left}( (${nahi}|نہیں))?|${left}\W*(clear|nil|zero|khatam|complete|صاف|ختم|(${nahi}|نہیں)( (hai|ہے))?))[^\p{L}\p{N}?؟]*$`,
-    'u',
-  ),
+const left = `(udh?aa?r|ba[qk]i|balance|ادھار)`
+const nothingLeft = new RegExp(
+  String.raw`(^|\P{L})((no|zero|koi|کوئی) ${left}( (${nahi}|نہیں))?|${left}[\s:]*(clear|nil|zero|khatam|complete|صاف|ختم|(${nahi}|نہیں)( (hai|ہے))?))(?=\s*([^\p{L}\p{N}\s]|$))`,
+  'gu',
 )
+/** "Cash, no udhaar" is all paid. */
+export const withoutNothingLeft = (text: string) => plain(text).replace(nothingLeft, '$1')
+export const saysNothingLeft = (text: string) => withoutNothingLeft(text) !== plain(text)
 
 /** What stands where nothing is to be written: "nil", "-", "kuch nahi". */
 export const saysNothing = fits(
   /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?na?hi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
 )
-export const saysAll = fits(/\b(full|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/)
+export const saysAll = fits(
+  /[✅✔]|\b(fully?|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/,
+)
 export const saysDone = fits(
-  /\b(done|clear|complete|mukamm?al|received|mil[ei]?|paid|de di(y[ae])?)\b|مکمل|وصول ہو گئ|(^|\P{L})(مل([ےی]|\s*گئ[ےی])|دے\s*دی[ےا]?)(?!\p{L}|\s*گ[ایے])/u,
+  /\b(done|ok|clear|complete|mukamm?al|received|mil[aei]?|paid|de di(y[ae])?|(ho|aa) ga(y[aei]|i))\b|مکمل|وصول ہو گئ|(^|\P{L})(مل([ےی]|\s*گئ[ےی])|دے\s*دی[ےا]?)(?!\p{L}|\s*گ[ایے])/u,
 )
 export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${cross}`))
 
@@ -203,29 +233,36 @@ export const saysUdhaar = fits(
 /** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
 export const saysRest = (text: string) =>
   fits(
-    /(ba[qk]i|rest|remaining|udh?aa?r|باقی|ادھار)\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*(ba[qk]i|rest|remaining|udh?aa?r|reh|rah|باقی|ادھار)/,
+    new RegExp(
+      String.raw`${ofRest}\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*((total|abhi|sirf) )?(${ofRest}|reh|rah)`,
+    ),
   )(withoutOtherNumbers(text))
+const ofRest = String.raw`(ba[qk]i|baqaya|rest|remaining|balance|udh?aa?r|credit(?!\s*card)|khat[ae]|[qk]iston|installments|pending|ادھار|بقایا|کھات)`
 const notPaid = 'delivery|bounced?|fail(ed)?|cancel(led)?|reject(ed)?'
 /** Not "hafte ki qist", nor "1 hafta warranty". */
 const notToday = String.raw`kal|pars[ou]+n?|agl[aei]y?|next|haft[ae]y?(?!\s*(k[ai]|wa|check))|baad|later|tomorrow|pending`
 const notTodayInUrdu = String.raw`کل|پرسوں|اگل[ایے]|ہفت[ےہ](?!\s*(ک[یا]|وا|چیک))|بعد`
 const isStillToCome = new RegExp(
-  String.raw`\b(${not}|${notPaid}|${notToday}|\w+[eu]n? ?g[aei])\b|نہیں|${notTodayInUrdu}|\sگ[ایے]|${cross}`,
+  String.raw`\b(${not}|${notPaid}|${notToday}|\w+[eu]n? ?g[aei])\b|نہیں|${notTodayInUrdu}|\sگ[ایے](?!\p{L})|${cross}`,
+  'u',
 )
 /** Before what is left, or is to come back: "20,000 cash, baqi kal", "5,000 wapsi 15 jan". */
 const beforeRest = (text: string) =>
-  text.toLowerCase().split(/ba[qk]i|rest|remaining|balance|udh?aa?r|wapsi|باقی|بقایا|ادھار|واپسی/)[0]!
+  plain(text).split(/ba[qk]i|rest|remaining|balance|udh?aa?r|wapsi|باقی|بقایا|ادھار|واپسی/)[0]!
 /** "5000 + baqi online": it may be paid as well. */
 export const saysMethodOfRest = (text: string) =>
-  findMethod(text.slice(beforeRest(text).length)) !== undefined
+  findMethod(plain(text).slice(beforeRest(text).length)) !== undefined
 /** "30,000 kal dega" has not been paid, but of "20,000 cash, baqi kal" the 20,000 have. */
 export const saysNotYet = (text: string) =>
   isStillToCome.test(beforeRest(text)) || findDayToCome(beforeRest(text)) !== undefined
 /** Money is spoken of: a line that does, and is not wholly understood, leaves it open what was paid. */
 export const saysMoney = (text: string) =>
+  (/\p{L}/u.test(text) && !saysMoreThanMoney(text)) ||
   saysUdhaar(text) ||
+  saysPayment(text) ||
   detectPaymentWord(text.replace(/data\s*transfer/gi, '')) !== undefined ||
-  fits(/\b(pa[iy]s|payment|paid|unpaid|raqam|hisaa?b)|پیس|ادائیگی|رقم|حساب/)(text)
+  fits(/\b(paid|unpaid|raqam|hisaa?b)|رقم|حساب/)(text)
+export const saysPayment = fits(/\b(pa[iy]s[ae]|payment|exchange)|پیس[ےہ]|ادائیگی/)
 /** The same beside a price or a way of paying, where "kal" and "half" are said of the money. */
 export const saysNotAll = (text: string) =>
   saysUdhaar(text) ||
@@ -234,19 +271,18 @@ export const saysNotAll = (text: string) =>
 
 /** Words that stand beside a sum. One that stands in neither list nor in a reader is not known, and its line named as not read. */
 const besideMoney = new Set(
-  `only sirf bas kuch koi کچھ کوئی final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain kar de pe par rest and aur or
+  `only sirf bas final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain kar de pe par rest and aur or
   advance easy paisa paise baqi wala wapsi payment on at by via date tareekh tak till tid trx txn id ref no number entry len den
-  لین دین میں نے سے ہے ہیں اور کل صرف بذریعہ کیش آن لائن ایزی پیسہ پیسا پیسے رقم`.split(/\s+/),
+  لین دین میں نے سے ہے ہیں اور کل صرف بذریعہ آن لائن ایزی پیسہ پیسا پیسے رقم`.split(/\s+/),
 )
 /** Of these, that the money has moved. */
 const ofMovedMoney = new Set(
-  `total ho gaya gaye gayi gai diya diye di liya liye li aaye mile kiya kiye paid received دیا دیے لیا لیے ہو مل دے دی گئے گئی`.split(
+  `total ho gaya gaye gayi gai diya diye di liya liye li aaye aa mile mila kiya kiye paid received دیا دیے لیا لیے ہو مل دے دی گئے گئی گیا`.split(
     /\s+/,
   ),
 )
 const wordsOf = (text: string) =>
-  text
-    .toLowerCase()
+  plain(text)
     .split(/[^\p{L}%$]+/u)
     .filter(Boolean)
 const isSaidOfMoney = (word: string) =>
@@ -264,7 +300,13 @@ export const saysAmount = (text: string) =>
 
 /** "A15 x 5": the price may be for all of them. */
 export const saysSeveral = fits(
-  /\d(gb)?\s*x\s*\d+\s*$|^\d+\s*(x|pcs?|pieces?|sets?|adad)\s|\d\s*(pcs|pieces)\b/,
+  new RegExp(
+    [
+      String.raw`\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|^\d\s+[a-z]+\d|\(\d\d?\)\s*$|\bqty\b`,
+      String.raw`(\d|\b(do|teen|cha+r|pa+nch))\s*(pcs|pieces?|sets?|adad)\b`,
+      String.raw`(\baur|\band|اور|[,،&+])\s*([a-z]\d|[a-z]+ (note )?[a-z]?\d+\b(?!\s*(%|gb)))`,
+    ].join('|'),
+  ),
 )
 
 /** In a model's name, which has numbers of its own. */
