@@ -10,6 +10,7 @@ import {
   useDocumentLanguage,
   withDocumentLanguage,
 } from './index.ts'
+import { readPage } from './page.ts'
 
 const asked = vi.fn<(path: string, body?: unknown) => void>()
 const saved = vi.fn<(name: string) => void>()
@@ -154,6 +155,20 @@ test('a PDF whose page never comes can be asked for again', async () => {
   await act(() => vi.advanceTimersByTimeAsync(1_000))
   expect(button().disabled).toBe(false)
   screen.getByText(/The server does not answer/)
+})
+
+test('a page whose fonts never come is made in those of the device', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.stubGlobal('fetch', async (path: string | URL, { signal }: RequestInit = {}) =>
+    String(path).includes('fonts')
+      ? new Promise((_, reject) => signal?.addEventListener('abort', reject))
+      : new Response('<link rel="stylesheet" href="/api/v1/documents/fonts.css">Paid 500'),
+  )
+  const made = vi.fn()
+  readPage('/api/v1/payments/7/receipt').then((page) => made(page.body.textContent))
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(made).toHaveBeenCalledWith('Paid 500')
 })
 
 test('a kind of file that the browser never lets out is downloaded after one more tap', async () => {

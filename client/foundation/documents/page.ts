@@ -97,7 +97,8 @@ function readFont(address: string): Promise<string> {
 }
 
 async function fetchFont(address: string | URL) {
-  const answer = await fetch(address)
+  const { signal, end } = watchStandstill()
+  const answer = await fetch(address, { signal }).finally(end)
   if (!answer.ok) throw new Error(`No font at ${address}`)
   return answer
 }
