@@ -1,6 +1,6 @@
 import { foldDigits } from '../../../contract/search.ts'
 import { isTrade } from './message.ts'
-import { detectEntryKind, isHeading, normaliseKey, readMoney } from './readers.ts'
+import { detectEntryKind, isHeading, normaliseKey, readMoney, saysAmount } from './readers.ts'
 
 /* A message as its lines, each with the field that its label names. */
 
@@ -15,31 +15,32 @@ export interface Line {
 /** What people write before the colon, as `normaliseKey` leaves it. */
 const keys = {
   kind: 'type kind entry qisam',
-  mobile: 'mobile model set device handset mobilemodel phonemodel phonename موبائل ماڈل',
+  mobile: 'mobile model set device handset mobilemodel phonemodel phonename mob موبائل ماڈل',
   imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
   person:
-    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to customername sellername soldto boughtfrom paidto givento receivedfrom گاہک نام ڈیلر کسٹمر گاہککانام client cust costumer clientname dealername partyname suppliername personname',
+    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to customername sellername soldto boughtfrom paidto givento receivedfrom گاہک نام ڈیلر کسٹمر گاہککانام client cust costumer clientname dealername partyname suppliername personname سپلائر بیچنےوالا',
   phone:
     'phone ph phoneno number no mobileno mobilenumber phonenumber cell contact fon whatsapp نمبر فون موبائلنمبر فوننمبر customernumber customerno customerphone phonenum',
   cnic: 'cnic idcard id shanakhti nic شناختی',
   price:
-    'price rate qeemat qimat keemat sale bill total totalprice قیمت کلقیمت ٹوٹل finalprice totalsale saletotal totalbill billamount',
-  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی دیے ایڈوانس نقد کیش پیمنٹ online easypaisa jazzcash bank banktransfer onlinepaid paidonline cashpaid paidcash',
+    'price rate qeemat qimat keemat sale bill total totalprice قیمت کلقیمت ٹوٹل finalprice totalsale saletotal totalbill billamount qemat',
+  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی دیے ایڈوانس نقد کیش پیمنٹ online easypaisa jazzcash bank banktransfer onlinepaid paidonline cashpaid paidcash cheque ada amountpaid اداشدہ',
   udhaar:
-    'udhaar udhar baqi baki remaining balance credit ادھار باقی بقایا baaki baqaya pending remainingamount remainingbalance balanceamount',
-  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase purchaserate buyingprice خرید',
-  asking: 'asking askingprice saleprice sellprice bechna farokht',
+    'udhaar udhar baqi baki remaining balance credit ادھار باقی بقایا baaki baqaya pending remainingamount remainingbalance balanceamount rehta baqiraqam pendingamount balancedue بقایارقم',
+  cost: 'cost costprice purchaseprice khareed kharid buyprice purchase purchaserate buyingprice قیمتخرید خرید',
+  asking: 'asking askingprice saleprice sellprice bechna farokht demand',
   condition: 'condition halat haalat حالت',
   pta: 'pta ptastatus',
   battery: 'battery bh batteryhealth bat بیٹری',
   storage: 'storage memory rom gb space',
   ram: 'ram',
-  amount: 'amount raqam rakam rupay rupees rs totalamount ammount paise رقم',
+  amount:
+    'amount raqam rakam rupay rupees rs totalamount ammount paise paisay amt raqm totalraqam wasoolraqam رقم',
   diya: 'diya gave given dia دیا',
-  liya: 'liya liye took taken lia received paymentreceived amountreceived receivedamount cashreceived recieved wasool wusool لیا لیے',
+  liya: 'liya liye took taken lia received paymentreceived amountreceived receivedamount cashreceived recieved wasool wusool rcvd mila mile وصولشدہ لیا لیے',
   method:
     'method via mode tareeqa tariqa zariya paymentmethod paymentmode modeofpayment paidby paidvia طریقہ ذریعہ',
-  due: 'wapsi returndate due duedate واپسی',
+  due: 'wapsi returndate due duedate واپسی wapsidate wapsitareekh واپسیکیتاریخ',
   date: 'date tareekh تاریخ saledate purchasedate',
   by: 'by staff salesman bheja entryby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
@@ -72,21 +73,26 @@ const betweenNumbers = /(\p{Nd}) *[*_~`]+ *(?=\p{Nd})/gu
 /** The lines of a text that say something: a label without a value doesn't. */
 export function linesOf(text: string): Line[] {
   let sentOn = ''
-  return text
-    .replace(betweenNumbers, '$1 x ')
-    .replace(/پی\s*ٹی\s*اے/g, 'PTA')
-    .split('\n')
-    .map((line) => line.replace(/[\r*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').trim())
-    .flatMap((line): Line[] => {
-      const [{ length } = '', first, last] = sender.exec(foldDigits(line)) ?? []
-      const day = first ?? last ?? sentOn
-      const sent: Line = { line: line.slice(0, length).trim(), label: '', field: 'sent', value: day }
-      const rest = partsOf(line.slice(length).replace(/^\d\d?[.)]\s+(?=\p{L})/u, '')).map(lineOf)
-      const isNewDay = day !== sentOn
-      sentOn = day
-      return isNewDay ? [sent, ...rest] : rest
-    })
-    .filter(({ line, field, value }) => line && (value || !field))
+  return (
+    text
+      .replace(betweenNumbers, '$1 x ')
+      .replace(/پی\s*ٹی\s*اے/g, 'PTA')
+      // Some keyboards write the Arabic letters.
+      .replace(/ي/g, 'ی')
+      .replace(/ك/g, 'ک')
+      .split('\n')
+      .map((line) => line.replace(/[\r*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '').trim())
+      .flatMap((line): Line[] => {
+        const [{ length } = '', first, last] = sender.exec(foldDigits(line)) ?? []
+        const day = first ?? last ?? sentOn
+        const sent: Line = { line: line.slice(0, length).trim(), label: '', field: 'sent', value: day }
+        const rest = partsOf(line.slice(length).replace(/^(\d\d?[.)]|[-–•])\s+(?=\p{L})/u, '')).map(lineOf)
+        const isNewDay = day !== sentOn
+        sentOn = day
+        return isNewDay ? [sent, ...rest] : rest
+      })
+      .filter(({ line, field, value }) => line && (value || !field))
+  )
 }
 
 /** What WhatsApp puts before each of several messages that are copied at once. */
@@ -105,8 +111,7 @@ function partsOf(line: string): string[] {
   const field = fieldOf(line.slice(0, Math.max(0, first)))
   if (field === 'note') return [line]
   // "Paid: 20,000, baqi 15,000"
-  if (money.has(field) && restBehind.test(line))
-    return line.replace(restBehind, '$1\n').split('\n').flatMap(partsOf)
+  if (restBehind.test(line)) return line.replace(restBehind, '$1\n').split('\n').flatMap(partsOf)
   if (field === 'mobile' && line.includes('@'))
     return line.replace('@', '\nPrice: ').split('\n').flatMap(partsOf)
   for (const { index } of line.slice(first + 1).matchAll(/[:=]/g)) {
@@ -121,7 +126,7 @@ function partsOf(line: string): string[] {
 
 const separator = /[:=–-]/
 const restBehind =
-  /(\p{Nd}.*?)[\s,،;+]+(?=(ba[qk]i|remaining|udh?aa?r|باقی|ادھار)\s*(rs\.?\s*)?\p{Nd}[\p{Nd},]{3})/iu
+  /(\p{Nd}.*?)[\s,،;+]+(?=(ba[qk]i|balance|remaining|udh?aa?r|باقی|ادھار)\s*((rs\.?|pkr)\s*)?\p{Nd}+([\p{Nd},]{3}|\s*(k\b|haz)))/iu
 
 function lineOf(line: string): Line {
   const at = line.search(separator)
@@ -136,6 +141,10 @@ function lineOf(line: string): Line {
   if (/^(sale|purchase)$/i.test(label) && readMoney(value).amount === undefined)
     return { line: value ? line : label, label, field: undefined, value: value || label }
   if (field) return { line, label, field, value }
+  // "3,000 baqi", "20,000 cash": the label stands behind.
+  const [, amount = '', behind = ''] = /^([\p{Nd}.,]+)\s+(\p{L}+)$/u.exec(line) ?? []
+  if (money.has(fieldOf(behind)) && saysAmount(amount))
+    return { line, label: behind, field: fieldOf(behind), value: amount }
   // "Paid 50,000 cash", "Price Rs 85,000": beside a sum of money the colon is often left out.
   const start = Math.max(0, foldDigits(line).search(/\d/))
   const [before, sum] = [line.slice(0, start), line.slice(start)]
@@ -163,7 +172,9 @@ function lengthBeforeNext(lines: Line[]): number {
       // "Payment received" may also end a sale, and so may "Paise mile: 20,000" before its customer. Another has its own sum.
       const isOwn =
         readMoney(line).amount === undefined
-          ? !lines.slice(at).some((later) => later.field === 'amount')
+          ? !lines
+              .slice(at)
+              .some((later) => later.field && ['amount', 'diya', 'liya', 'paid'].includes(later.field))
           : !isNamed
       const kind = detectEntryKind(line)
       const isMeant =

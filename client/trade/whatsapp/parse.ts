@@ -63,27 +63,13 @@ export interface ParsedEntry extends EntryValues {
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
   const lines = linesOf(text)
   const ofAnother = lines.splice(lengthOfFirst(lines))
-  // A heading before any sentence: above it may stand the name of a "Sale Point".
-  const isPriced = lines.some(({ field }) => field === 'price' || field === 'cost')
-  // A payment may have a total, but no rate.
-  const isOfGoods = lines.some(
-    ({ field, label }) => field === 'cost' || (field === 'price' && !/total|bill/i.test(label)),
-  )
-  const namesPhone = lines.some(
-    ({ field, value }) => field === 'imeis' || (field === 'mobile' && !isNumber(value)),
-  )
-  const sentences = lines.filter(({ field, line }, at) => {
-    const kind = field ? null : kindOfLine(line)
-    // "Paise mil gaye" among a phone and its price is said of these, and no payment of its own.
-    const isBelow = lines.slice(0, at).some((above) => above.field && above.field !== 'sent')
-    const isOfBill = isOfGoods || (isBelow ? isPriced || namesPhone : isPriced && namesPhone)
-    return kind && !(isOfBill && (kind === 'received' || kind === 'paid'))
-  })
-  const heading = sentences.find(({ line }) => isHeading(line)) ?? sentences[0]
-  const entry: ParsedEntry = { kind: heading ? kindOfLine(heading.line) : null, imeis: [], unknown: [] }
+  const heading = findHeading(lines)
+  const entry: ParsedEntry = { kind: heading?.kind ?? null, imeis: [], unknown: [] }
   /** What a line only mentions beside its own matter: one about it tells it better. */
   const hints: Partial<ParsedEntry> = {}
   const reads: [line: string, Partial<ParsedEntry>][] = []
+  /** The lines that say only that money has come. */
+  const confirmed: string[] = []
   const names = lines.filter((one) => (one.field ? one.field === 'person' : mayName(one.line)))
   const namesAnyBut = (...own: Line[]) => names.some((one) => !own.includes(one))
   // Money below a bill may be what was paid of it, and no other entry.
@@ -101,10 +87,11 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
       const method = methodOfLine(line)
       hints.method ??= method
       hints.pta ??= detectPtaStatus(line)
-      // "Full payment" beside a smaller one.
+      // "Full payment" beside a smaller one, "Paise mil gaye" beside none.
       const isAll = saysPaidUp(line) && (saysAll(line) || saysNothingLeft(line))
       reads.push([line, { method, udhaar: isAll ? 0 : undefined }])
-      if (said !== heading) {
+      if (said !== heading?.line && (method || saysPaidUp(line))) confirmed.push(line)
+      if (said !== heading?.line) {
         const read = readLooseLine(entry, line, namesAnyBut(said))
         if (read.phone && isBelowAnother && !entry.unknown.includes(line)) entry.unknown.push(line)
         hints.phone ??= read.phone
@@ -118,30 +105,64 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
         saysAmount(line) || leavesOpen(line) || findDayToCome(withoutMark(line)) !== undefined
       continue
     }
+    if (ofPhone.has(field)) hints.pta ??= ptaOf(value)
     const read = readField(entry, hints, field, said)
     const isRead = read !== undefined && keepFirst(entry, read)
     const isDayLost = (money.has(field) || field === 'due') && !read?.due && findOtherDay(value)
     const isMore = isDayLost || saysMore(field, value)
-    const isOfEither =
-      field === 'phone'
-        ? isBelowAnother
-        : field === 'person' && (isNumberOfEither(value) || !!detectMethod(value))
+    const isOfEither = field === 'phone' ? isBelowAnother : field === 'person' && isNumberOfEither(value)
     // Beside his name may stand another number than behind "Phone".
     if (isRead) reads.push([line, field === 'person' ? { ...read, phone: hints.phone } : read])
     // "50,000 online" above "Method: cash"
     if (money.has(field) && !settled.has(field)) reads.push([line, { method: detectMethod(value) }])
-    if (!isRead || isMore || isOfEither) entry.unknown.push(line)
+    // "Ali, easypaisa" is a name, too.
+    const isMethodLost =
+      (field === 'person' || field === 'mobile' || field === 'imeis') && detectMethod(value)
+    if (!isRead || isMore || isOfEither || isMethodLost) entry.unknown.push(line)
     isMoneyUnclear ||= money.has(field)
-      ? !isRead || (!settled.has(field) && saysOpen(withoutNothingLeft(value)))
+      ? !isRead ||
+        (!settled.has(field) && [saysNotAll, saysNo].some((says) => says(withoutNothingLeft(value))))
       : (field === 'due' && !isRead) ||
-        (isMore && field !== 'phone' && field !== 'imeis') ||
+        (isMore && field !== 'phone' && (field !== 'imeis' || !saysMoreImeis(value))) ||
         mentionsUdhaar(field, value)
   }
   fillGaps(entry, hints, lines, chosen, isMoneyUnclear)
   for (const [line, read] of reads)
     if (!entry.unknown.includes(line) && !holds(entry, read)) entry.unknown.push(line)
+  if (isTrade(entry.kind) && entry.paid === 0)
+    entry.unknown.push(...confirmed.filter((line) => !entry.unknown.includes(line)))
   entry.unknown.push(...ofAnother.map(({ line }) => line))
   return Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined)) as ParsedEntry
+}
+
+/** The line that says what the entry is. */
+function findHeading(lines: Line[]): { line: Line; kind: EntryKind | null } | undefined {
+  const isPriced = lines.some(({ field }) => field === 'price' || field === 'cost')
+  // A payment may have a total, but no rate.
+  const isOfGoods = lines.some(
+    ({ field, label }) => field === 'cost' || (field === 'price' && !/total|bill/i.test(label)),
+  )
+  const namesPhone = lines.some(
+    ({ field, value }) => field === 'imeis' || (field === 'mobile' && !isNumber(value)),
+  )
+  const firstValue = lines.findIndex(({ field }) => field && field !== 'sent')
+  const isBelow = (at: number) => firstValue >= 0 && at > firstValue
+  const sentences = lines.flatMap((line, at) => {
+    const kind = line.field ? null : kindOfLine(line.line)
+    if (!kind) return []
+    // "Paise mil gaye" among a phone and its price is said of these, and "Purchase payment" without them is no purchase.
+    const isOfBill = isOfGoods || [isBelow(at), isPriced, namesPhone].filter(Boolean).length > 1
+    const isMeant = isTrade(kind)
+      ? isPriced || namesPhone || !saysPaymentOf(line.line)
+      : !isOfBill || kind === 'lending'
+    return isMeant ? [{ line, kind, at, isHeading: isHeading(line.line) }] : []
+  })
+  // A heading before any sentence: above it may stand the name of a "Sale Point".
+  const headings = sentences.filter((one) => one.isHeading)
+  const [heading] = headings.length ? headings : sentences
+  // Under a blank form, or "Aaj ki sale", the next one may be meant: the desk asks.
+  const isOneOfTwo = headings.some(({ at, kind }) => !isBelow(at) && kind !== heading!.kind)
+  return heading && { line: heading.line, kind: isOneOfTwo ? null : heading.kind }
 }
 
 const allOfIt = Number.POSITIVE_INFINITY
@@ -154,18 +175,24 @@ const ofShop: Partial<Record<EntryKind, RegExp>> = {
   paid: /^(received ?)?from$/i,
 }
 
-function fieldMeant({ field, label }: Line, kind: EntryKind | null): Field | undefined {
+function fieldMeant({ field, label, value }: Line, kind: EntryKind | null): Field | undefined {
   // "Diye" is what a customer gave, but in a len-den what the shop did.
   if (kind === 'lending' && field === 'paid' && /^diye/i.test(label)) return 'diya'
   // "Sale price" is what a phone is to bring, until it is sold.
   if (kind === 'sale' && field === 'asking') return 'price'
+  if (kind === 'sale' && field === 'liya') return 'paid'
+  // "Mobile" also asks for his number.
+  if (
+    field === 'mobile' &&
+    (findMobileNumber(foldDigits(value)) || (isNumber(value) && findNumberOfPerson(value)))
+  )
+    return 'phone'
   return field === 'person' && kind && ofShop[kind]?.test(label) ? 'by' : field
 }
 
 /** A second man, or one of the shop. */
 const isOfAnother = ({ person }: ParsedEntry, { field, value }: Line) =>
   field === 'by' || (field === 'person' && !value.includes(person ?? ''))
-const saysOpen = (value: string) => saysNotAll(value) || saysNo(value)
 
 /** A sentence, or a label that nobody knows. */
 function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Partial<ParsedEntry> {
@@ -177,7 +204,9 @@ function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Part
   const isRead =
     ((phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore) ||
     methodOfLine(line) ||
-    (isTrade(entry.kind) && saysPaidUp(line))
+    (entry.kind &&
+      saysPaidUp(line) &&
+      (isTrade(entry.kind) || (detectEntryKind(line) ?? entry.kind) === entry.kind))
   // "50 cash" may be 50,000 of the price.
   const isSum = saysAmount(line) || readMoney(line).amount !== undefined
   if (!isRead || phone !== number || isSum || saysMoreImeis(line) || findOtherDay(line))
@@ -219,25 +248,20 @@ function readField(
     const isWritten = /[^\s.–—_/-]/.test(value)
     // "Cash: no" leaves it open whether he paid otherwise.
     if (isWritten && detectMethod(label)) return
-    if (field === 'liya' && isWritten) return { paid: 0 }
     return field === 'paid' || (field === 'udhaar' && isWritten) ? { [field]: 0 } : {}
   }
   switch (field) {
     case 'kind':
       return found(detectEntryKind(value))
-    case 'mobile': {
-      // "Mobile" also asks for his number.
-      const phone = isNumber(value) && findNumberOfPerson(value)
-      if (phone) return { phone }
+    case 'mobile':
       Object.assign(hints, readRamStorage(value))
       return { mobile: value }
-    }
     case 'imeis':
       return findImeis(value).length ? {} : undefined
     case 'phone':
       return found(findNumberOfPerson(value))
     case 'cnic':
-      return found(foldDigits(value).replace(/[^\d-]/g, ''))
+      return found(saysMoreNumbers(value) ? '' : foldDigits(value).replace(/[^\d-]/g, ''))
     case 'paid':
       if (/\d/.test(foldDigits(value)))
         return price !== undefined && !saysRest(said) && !saysNotYet(said)
@@ -294,8 +318,7 @@ function readField(
     case 'due':
       // "Due: 35,000" is what is left.
       return (
-        found(readDay(value, { from: localDate() })) ??
-        (price ? readField(before, hints, 'udhaar', { label, value }) : undefined)
+        found(dayToCome(value)) ?? (price ? readField(before, hints, 'udhaar', { label, value }) : undefined)
       )
     case 'date': {
       // That of the message, unless it is still to come.
@@ -349,24 +372,30 @@ function readPrice(value: string): number | undefined {
 /** "150,00" is no 150. */
 const isSlip = (value: string) => /,00(?![\d,])/.test(foldDigits(value))
 
+/** "5/1/26" in December was meant for the next year. As the desk writes a day, it was chosen. */
+function dayToCome(value: string) {
+  const [day, today] = [readDay(value, { from: localDate() }), localDate()]
+  return day && (day >= today || day === value) ? day : undefined
+}
+
 /** Whether something of the value was not read, or can't be meant so. */
 function saysMore(field: Field, value: string): boolean {
   if (money.has(field)) {
     const isOfRest = saysMethodOfRest(value) || (field === 'amount' && saysRest(value))
     if (saysNothing(value)) return false
+    if (/[?؟]/.test(value)) return true
     return readMoney(withoutNothingLeft(value)).isUnclear || saysTwoMethods(value) || isOfRest
   }
   // "(bhai ka)": it is another's.
   if (field === 'phone') return saysMoreNumbers(value) || /\p{L}/u.test(value)
-  if (field === 'imeis') return saysMoreImeis(value)
+  if (field === 'imeis') return saysMoreImeis(value) || saysAmount(value) || saysMoney(value)
   // Many a customer is called Baqi.
   if (
     field === 'person' &&
     saysUdhaar(value.replace(/^[^(,،]*/, (name) => name.replace(/ba[qk]i\b(?!\s+(hai|kal|\d))|باقی/i, '')))
   )
     return true
-  if (isName.has(field) && clausesOf(value).some((said) => saysPayment(said) && !isOfTax.test(said)))
-    return true
+  if (isName.has(field) && clausesOf(value).some(isOfMoney)) return true
   if (field === 'mobile') return saysPrice(value) || saysSeveral(value)
   return !hasItsNumbers.has(field) && saysAmount(value)
 }
@@ -394,7 +423,7 @@ function fillGaps(
   for (const name of ['phone', 'cnic', 'method', 'ram', 'storage'] as const)
     Object.assign(entry, { [name]: entry[name] ?? hints[name] })
   entry.condition ??= detectCondition(entry.mobile ?? '')
-  entry.pta ??= detectPtaStatus(entry.mobile ?? '') ?? hints.pta
+  entry.pta ??= hints.pta
   entry.kind = chosen ?? entry.kind ?? kindOfAll(entry, lines)
   const { kind } = entry
   // "Amount: 85,000" under a sale without a price is what the phone came to.
@@ -434,7 +463,9 @@ const wordsOf = ({ line, field, label, value }: Line) =>
  * purchase is asked.
  */
 function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, lines: Line[]): EntryKind | null {
-  const texts = lines.filter(({ field }) => field && field !== 'asking').flatMap(wordsOf)
+  const texts = lines
+    .filter(({ field }) => field && !['asking', 'note', 'date'].includes(field))
+    .flatMap(wordsOf)
   const kinds = new Set(texts.flatMap((text) => kindOfLine(text) ?? []))
   if (kinds.has('lending')) return 'lending'
   const isOfGoods = imeis.length || price || cost || mobile
@@ -479,6 +510,15 @@ function holds(entry: ParsedEntry, said: Partial<ParsedEntry>): boolean {
 /** What these say of udhaar has been read. */
 const settled = new Set<Field>(['paid', 'udhaar', 'method'])
 const isName = new Set<Field | undefined>(['person', 'by', 'mobile'])
+/** "Sale ki payment received" */
+const saysPaymentOf = (line: string) =>
+  saysPayment(line) || ['received', 'paid'].includes(kindOfLine(line.replace(/sale|purchase/i, '')) ?? '')
+const ofPhone = new Set<Field>(['mobile', 'condition', 'storage', 'imeis'])
+/** Beside a phone "non" and "approved" are said of its PTA. */
+const ptaOf = (said: string) =>
+  detectPtaStatus(
+    /pta|\bjv\b|cp/i.test(said) ? said : said.replace(/\b(non(?!\s*-?\s*active)|approv)/i, 'pta $1'),
+  )
 /** A long number in these is none of money. */
 const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note'])
 /** Many a customer is called Baqi. */
@@ -488,7 +528,9 @@ const mentionsUdhaar = (field: Field, value: string) => {
 }
 /** It may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */
 export const isNoteOfMoney = (note: string) => saysPrice(note) || clausesOf(note).some(leavesOpen)
-const clausesOf = (note: string) => note.split(/[,;،۔]|\.\s/)
+const clausesOf = (note: string) => note.split(/[,;،۔(]|\.\s/)
+const isOfMoney = (said: string, at: number) =>
+  at > 0 ? leavesOpen(said) : saysPayment(said) && !isOfTax.test(said)
 /** It speaks of money, and not to say that all of it was paid. */
 const leavesOpen = (said: string) =>
   saysMoney(said) && !methodOfLine(said) && !saysPaidUp(said) && !isOfTax.test(said)

@@ -9,6 +9,7 @@ import type { EntryKind } from './message.ts'
 /* What single words and numbers of a message mean, in English, Roman Urdu and Urdu. */
 
 const inRoman = Object.entries({
+  jazzcash: 'جاز کیش',
   cash: 'کیش',
   bank: 'hbl|ubl|mcb|meezan|بینک',
   payment: 'پیمنٹ',
@@ -28,7 +29,7 @@ const inRoman = Object.entries({
   patch: 'پیچ',
   jv: 'جے وی',
   tax: 'ٹیکس',
-  pcs: 'عدد|پیس',
+  pcs: 'عدد|پیس|سیٹ',
 }).map(([word, urdu]) => [new RegExp(`(^|\\P{L})(${urdu})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
 /** In small letters, and the Urdu of words that are English in it, too, as people type them in Roman. */
 const plain = (text: string) =>
@@ -111,7 +112,8 @@ export function lendDirOf(texts: string[]): 'in' | 'out' | undefined {
   return isIn ? 'in' : 'out'
 }
 
-const saysOnlyMoney = (line: string) => !saysMoreThanMoney(line) && !saysNo(line) && !saysNotAll(line)
+const saysOnlyMoney = (line: string) =>
+  !/[?؟]/.test(line) && !saysMoreThanMoney(line) && !saysNo(line) && !saysNotAll(line)
 
 /** "*PAYMENT RECEIVED*", "Sale 28/12": it says what the entry is, and nothing more. */
 export const isHeading = (line: string) => !!findKind(line) && saysOnlyMoney(line)
@@ -127,7 +129,8 @@ export const saysPaidUp = (line: string) =>
 const methods = {
   // "Check kar ke diya" and "7 days check warranty" are said of the phone.
   cheque: /cheque|(check|چیک)(?!(ing)?\s*(k[ai]|war|ک[ری]|وار))/,
-  online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک|جاز|ایزی\s*پیس/,
+  online:
+    /online|bank|jazz|j[aeu]?z+ ?cash|mobi ?cash|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک|جاز|ایزی\s*پیس/,
   cash: /cash|naqa?d|نقد/,
 }
 const findMethod = firstOf(methods)
@@ -135,13 +138,13 @@ export const detectPaymentWord = firstOf({ udhaar: /udh?aa?r|credit(?!\s*card)|�
 
 /** "Cash + online": the money moved in two ways. */
 export const saysTwoMethods = (text: string) =>
-  findMethod(text) !== 'cash' && fits(methods.cash)(text.replace(/jazz\s*cash/gi, ''))
+  findMethod(text) !== 'cash' && fits(methods.cash)(plain(text).replace(/(j[aeu]?z+|mobi)\s*cash/g, ''))
 export const detectMethod = (text: string) => (saysTwoMethods(text) ? undefined : findMethod(text))
 /** Of a sentence: "Easypaisa", "Sale, online". A "data transfer" is none of money, and of "Easypaisa 50,000" more may follow. */
 export const methodOfLine = (line: string) =>
   saysOnlyMoney(line) && !saysAmount(line) ? detectMethod(line) : undefined
 
-const states = String.raw`new|naya|purana|used?|sealed|patch(ed)?|box\s*pack|open\s*box|unbox(ed)?`
+const states = String.raw`new|naya|purana|used?|sealed|patch(ed)?|(box|seal|pin|dabba)\s*pack|open\s*box|unbox(ed)?`
 const denied = new RegExp(
   String.raw`\b(un|non?|not|never|without|bina)[\s-]*(${states}|jv)\b|\b(${states}|jv)\s*(\b(${nahi})\b|${cross})`,
   'gi',
@@ -155,7 +158,7 @@ const findCondition = firstOf({
   open_box: /open\s*box|box\s*(pack\s*)?open|unbox/,
   // As good as new is not new, and what is used may still have its box.
   box_pack: new RegExp(
-    String.raw`^(?!.*(\b(like|as|almost|nearly|refurb\w*|jais[aei]|used?|purana|second|open(ed)?|activated)\b|\b(${part})\s+(new|naya)|\b(new|naya)\s+(${part}))).*(box\s*pack|sealed|new\b|naya)`,
+    String.raw`^(?!.*(\b(like|as|almost|nearly|refurb\w*|jais[aei]|used?|purana|second|open(ed)?|activated)\b|\b(${part})\s+(new|naya)|\b(new|naya)\s+(${part}))).*((box|seal|pin|dabba)\s*pack|sealed|new\b|naya)`,
   ),
   // A patched PTA says nothing of the phone's parts.
   patched: /^(?!.*(pta[\s-]*patch|patch(ed)?[\s-]*pta)).*patch/,
@@ -228,7 +231,7 @@ export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${c
 
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
-  /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
+  /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga|[dl]en[aei] hai?n?)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
 )
 /** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
 export const saysRest = (text: string) =>
@@ -257,12 +260,12 @@ export const saysNotYet = (text: string) =>
   isStillToCome.test(beforeRest(text)) || findDayToCome(beforeRest(text)) !== undefined
 /** Money is spoken of: a line that does, and is not wholly understood, leaves it open what was paid. */
 export const saysMoney = (text: string) =>
-  (/\p{L}/u.test(text) && !saysMoreThanMoney(text)) ||
+  (!saysMoreThanMoney(text) && (saysNo(text) || saysNotAll(text))) ||
   saysUdhaar(text) ||
   saysPayment(text) ||
   detectPaymentWord(text.replace(/data\s*transfer/gi, '')) !== undefined ||
   fits(/\b(paid|unpaid|raqam|hisaa?b)|رقم|حساب/)(text)
-export const saysPayment = fits(/\b(pa[iy]s[ae]|payment|exchange)|پیس[ےہ]|ادائیگی/)
+export const saysPayment = fits(/\b(pa[iy]s[ae]|payment|exchange|unpaid|not paid|half)|پیس[ےہ]|ادائیگی/)
 /** The same beside a price or a way of paying, where "kal" and "half" are said of the money. */
 export const saysNotAll = (text: string) =>
   saysUdhaar(text) ||
@@ -272,7 +275,7 @@ export const saysNotAll = (text: string) =>
 /** Words that stand beside a sum. One that stands in neither list nor in a reader is not known, and its line named as not read. */
 const besideMoney = new Set(
   `only sirf bas final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain kar de pe par rest and aur or
-  advance easy paisa paise baqi wala wapsi payment on at by via date tareekh tak till tid trx txn id ref no number entry len den
+  advance easy paisa paise paisay hisab hisaab baqi wala wapsi payment on at by via date tareekh tak till tid trx txn id ref no number entry len den
   لین دین میں نے سے ہے ہیں اور کل صرف بذریعہ آن لائن ایزی پیسہ پیسا پیسے رقم`.split(/\s+/),
 )
 /** Of these, that the money has moved. */
@@ -302,10 +305,12 @@ export const saysAmount = (text: string) =>
 export const saysSeveral = fits(
   new RegExp(
     [
-      String.raw`\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|^\d\s+[a-z]+\d|\(\d\d?\)\s*$|\bqty\b`,
-      String.raw`(\d|\b(do|teen|cha+r|pa+nch))\s*(pcs|pieces?|sets?|adad)\b`,
-      String.raw`(\baur|\band|اور|[,،&+])\s*([a-z]\d|[a-z]+ (note )?[a-z]?\d+\b(?!\s*(%|gb)))`,
+      String.raw`\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|^[2-9]\s+[a-z]+\d|\(([2-9]|\d\d)\)\s*$|\bqty\b`,
+      String.raw`([2-9]|\d\d|\b(do|teen|cha+r|pa+nch)|دو|تین|چار|پانچ)\s*(pcs|pieces?|sets?|adad)\b`,
+      // "A15 aur Redmi 13C", but not "iPhone 13, battery 87%".
+      String.raw`(\b(aur|and) |اور |[,،&+]\s*)(?!battery|bh|health|ram|rom|used|charger)\p{L}+ ?(\p{L}+ ?)?\d+[a-z]?(?![\p{L}\d])(?!\s*[%/])`,
     ].join('|'),
+    'u',
   ),
 )
 
@@ -353,7 +358,7 @@ const otherNumber = new RegExp(
     ...days,
     String.raw`\d\d?(?::\d\d)+(?: ?[ap]m)?`,
     String.raw`\d{9,}`,
-    String.raw`(?:\b(?:no|number|id|tid|trx|txn|ref)|#)[ .:#-]*\d{4,8}`,
+    String.raw`(?:\b(?:no|number|id|tid|trx|txn|ref|invoice)|#)[ .:#-]*\d{4,8}`,
     String.raw`0\d{2,4}[ -]?\d{5,}`,
     String.raw`\+\d[\d -]*\d`,
   ].join('|')})(?!\d|[.,٫٬،/-]\d|\p{L})`,
