@@ -120,13 +120,17 @@ export const PartyUnitChoice = z.object({
 })
 export type PartyUnitChoice = z.output<typeof PartyUnitChoice>
 
+const duePart = secret(money, (due) => due.document_type === 'purchase')
+
 /** What money for the chosen phones pays. It names a phone where others of its bill are open too. */
 export const PartyUnitDue = record({
   document_type: z.enum(['invoice', 'purchase']),
   document_id: z.string(),
   document_no: z.string(),
   device_id: z.string().optional(),
-  remaining: secret(money, (due) => due.document_type === 'purchase'),
+  remaining: duePart,
+  /** Of what remains: money that the khata holds already. */
+  held: duePart,
 })
 export type PartyUnitDue = z.output<typeof PartyUnitDue>
 

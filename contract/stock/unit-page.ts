@@ -39,6 +39,8 @@ export const UnitDealSide = record({
   upfront: dealFigure,
   paid: dealFigure,
   remaining: dealFigure,
+  /** Of what remains: money that the khata holds already. */
+  held: dealFigure,
   payments: secret(z.array(UnitPayment), ofPurchase),
 })
 export type UnitDealSide = z.output<typeof UnitDealSide>

@@ -28,9 +28,12 @@ const batch = 40
 /** The open amounts of one phone or person. The money form lies over it while one of them is settled. */
 export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
   const [shown, setShown] = useState(batch)
-  // Read anew: the form shows his balance as it is now.
+  // Read anew: the form shows his balance as it is now, and how much of the bill it covers.
   const settling = useMutation({
-    mutationFn: (item: BalanceItem) => apiGet(`/api/v1/parties/${item.party_id}`),
+    mutationFn: async (item: BalanceItem) => ({
+      party: await apiGet(`/api/v1/parties/${item.party_id}`),
+      aim: await aimAt(item),
+    }),
   })
 
   return (
@@ -59,12 +62,7 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
         {settling.isError && <Alert text="common.error" />}
       </div>
       {settling.isSuccess && (
-        <SettleSheet
-          item={settling.variables}
-          party={settling.data}
-          onClose={settling.reset}
-          onDone={onClose}
-        />
+        <SettleSheet item={settling.variables} {...settling.data} onClose={settling.reset} onDone={onClose} />
       )}
     </BottomSheet>
   )
@@ -73,11 +71,12 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
 interface SettleProps {
   item: BalanceItem
   party: Party
+  aim: Awaited<ReturnType<typeof aimAt>>
   onClose: () => void
   onDone: () => void
 }
 
-function SettleSheet({ item, party, onClose, onDone }: SettleProps) {
+function SettleSheet({ item, party, aim, onClose, onDone }: SettleProps) {
   const { pick } = useUiLanguage()
   return (
     <BottomSheet open onClose={onClose} title={sides[item.direction].settle}>
@@ -94,7 +93,7 @@ function SettleSheet({ item, party, onClose, onDone }: SettleProps) {
           party={party}
           direction={item.direction === 'get' ? 'in' : 'out'}
           amount={item.amount}
-          {...aimAt(item)}
+          {...aim}
           onDone={onDone}
         />
       </div>
@@ -103,14 +102,15 @@ function SettleSheet({ item, party, onClose, onDone }: SettleProps) {
 }
 
 /** How the money is to be booked, so that it lowers this amount and no other. */
-function aimAt({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
+async function aimAt({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
   if (other_kind === 'lending') return { lending: true }
   // Left to itself, money pays old balances before any bill.
   if (other_kind === 'old_balance') return {}
   const document_type = direction === 'get' ? 'invoice' : 'purchase'
   if (source !== document_type || !source_id) return { noAllocation: true }
+  const { held } = await apiGet(`/api/v1/${direction === 'get' ? 'sales' : 'purchases'}/${source_id}`)
   const bill: BillTarget = { document_type, document_id: source_id, document_no: no ?? '', remaining: amount }
-  return { allocations: [bill] }
+  return { allocations: [{ ...bill, held }] }
 }
 
 const pages: Partial<Record<BalanceSource, string>> = {

@@ -1,6 +1,7 @@
 import { screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { BalanceGroup, BalanceItem } from '../../../contract/reports/parties.ts'
+import { Sale } from '../../../contract/trade/sales.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
@@ -23,6 +24,7 @@ async function openItem(changes: Partial<BalanceItem>, party: () => unknown = ()
   const requests = serve({
     'GET /balances': { totals: { get: 12_000, give: 0 }, groups },
     'GET /parties/:id': party as () => typeof ali,
+    'GET /sales/:id': aRecord(Sale, { held: 2_000 }),
   })
   await openScreen(<BalancesPage />)
   await press(/Unallocated by IMEI/)
@@ -32,9 +34,9 @@ async function openItem(changes: Partial<BalanceItem>, party: () => unknown = ()
 
 test.each<[string, Partial<BalanceItem>, object]>([
   [
-    'a sale bill',
+    'a sale bill, of which the shop holds 2,000,',
     { source: 'invoice' },
-    { allocations: [{ document_type: 'invoice', document_id: bill, amount: 12_000 }] },
+    { amount: 10_000, allocations: [{ document_type: 'invoice', document_id: bill, amount: 10_000 }] },
   ],
   ['the credit of a return', { source: 'invoice', direction: 'give' }, { direction: 'out', allocations: [] }],
   ['a repair', { source: 'repair' }, { allocations: [] }],

@@ -82,7 +82,11 @@ export function PaymentForm({
   const bills = mergeTargets(allocations)
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const isIn = direction === 'in'
-  const held = less(owed, Math.max(0, isIn ? party.balance : -party.balance))
+  // As the pages of the bills tell it, and never less than what goes beyond his balance, which was read just now.
+  const held = Math.max(
+    sumRupees(allocations.map((bill) => bill.held ?? 0)),
+    less(owed, Math.max(0, isIn ? party.balance : -party.balance)),
+  )
   // Nobody hands over what is held already: where that is the whole bill, one tap must not book it once more.
   const [amount, setAmount] = useState(() => String((owed ? less(owed, held) : firstAmount) || ''))
   const [isFilled] = useState(amount !== '')

@@ -8,6 +8,8 @@ export interface BillTarget extends Omit<Allocation, 'amount'> {
   document_no: string
   /** What is still owed on it. */
   remaining: number
+  /** How much of that the khata holds already. */
+  held?: number | null | undefined
 }
 
 /** A bill may be named once for each of its phones: where they aren't told apart, they are one target. */

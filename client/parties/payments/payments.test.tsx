@@ -146,11 +146,18 @@ describe('a payment', () => {
     ).toEqual(expected)
   })
 
-  test('for a bill says how much of it the shop holds already, and begins with the rest', async () => {
-    await show({ allocations: [bill('a', 15_000)] })
-    screen.getByText(/hold Rs. 2,000 of his money.*Only Rs. 13,000/)
-    expect(field('Amount').value).toBe('13000')
-  })
+  test.each([
+    ['a bill', [bill('a', 15_000)], '2,000', '13,000'],
+    ['one bill of several', [bill('a', 9_000, { held: 2_000 })], '2,000', '7,000'],
+    ['two bills', [bill('a', 9_000, { held: 2_000 }), bill('b', 500, { held: 500 })], '2,500', '7,000'],
+  ])(
+    'for %s says how much of it the shop holds already, and begins with the rest',
+    async (_, bills, held, left) => {
+      await show({ allocations: bills })
+      screen.getByText(new RegExp(`hold Rs. ${held} of his money.*Only Rs. ${left}`))
+      expect(field('Amount').value).toBe(left.replace(',', ''))
+    },
+  )
 
   test.each([
     ['in', 0],

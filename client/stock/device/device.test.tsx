@@ -293,7 +293,7 @@ const aSide = (more: Partial<UnitDealSide>) =>
 
 test('money for this phone names the phone, under the party’s real balance', async () => {
   const sent = await openPage({
-    money: { sale: aSide({}) },
+    money: { sale: aSide({ held: 1_000 }) },
     answers: { 'GET /parties/:id': aParty({ id: 'ali', balance: 23_456 }) },
   })
   // As this device saw him last. Another till has sold to him since.
@@ -303,7 +303,7 @@ test('money for this phone names the phone, under the party’s real balance', a
   expect(sheet.textContent).toContain('23,456')
   await tap(sheet.querySelector('form button[type=submit], form button:not([type])')!)
   expect(sent()).toMatchObject([
-    { direction: 'in', allocations: [{ document_id: 's', device_id: 'u', amount: 9_000 }] },
+    { direction: 'in', allocations: [{ document_id: 's', device_id: 'u', amount: 8_000 }] },
   ])
 })
 

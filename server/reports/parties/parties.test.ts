@@ -3,6 +3,7 @@ import { sumOf } from '../../../contract/money.ts'
 import type {
   OpenBalances,
   PartyJourney,
+  PartyUnitDue,
   PartyUnitRow,
   PartyUnits,
 } from '../../../contract/reports/parties.ts'
@@ -222,7 +223,7 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   expect((await rows(salesman)).map((row) => row.agreed)).toEqual([50_000, 50_000, undefined])
   const due = (user: TestUser, role = 'bought_from') =>
     saved(user.get(`/parties/${ali.id}/units/due?role=${role}`))
-  expect([await due(owner), await due(salesman)]).toMatchObject([[{ remaining: 25_000 }], []])
+  expect([await due(owner), await due(salesman)]).toMatchObject([[{ remaining: 25_000, held: 13_000 }], []])
   // Nothing on the phone that came back.
   expect(await due(salesman, 'sold_to')).toMatchObject([{ document_id: sale.id, remaining: 10_000 }])
 
@@ -262,6 +263,7 @@ test('money for some phones of a party pays the oldest bill first, and names a p
     document_id: id,
     document_no: expect.any(String),
     remaining: 90_000,
+    held: 0,
   })
   expect(await due()).toEqual([whole(first.id), whole(second.id)])
   const [, line] = second.lines
@@ -282,6 +284,57 @@ test('money for some phones of a party pays the oldest bill first, and names a p
   expect(rows.map(({ doc_id }) => doc_id)).toEqual([first.id, first.id, second.id, second.id])
   const rest = await saved<PartyUnitRow[]>(owner.get(`/parties/${ali.id}/units/rows?before=${rows[1]!.id}`))
   expect(rest).toEqual(rows.slice(2))
+})
+
+test('of his money that the shop holds each phone says as much as its bill', async () => {
+  const { owner } = await startShop()
+  const ali = await addParty(owner)
+  const sellPhones = async (...phones: Named[]) =>
+    sell(owner, { party_id: ali.id, devices: phones.map((phone) => unitAt(phone, 50_000)), paid: 0 })
+  const bills = [
+    await sellPhones(await enterPhone(owner)),
+    await sellPhones(await enterPhone(owner)),
+    await sellPhones(await enterPhone(owner), await enterPhone(owner)),
+  ]
+  const oweHim = (unit_cost: number) =>
+    buy(owner, { party_id: ali.id, misc: [{ description: 'Old phones', qty: 1, unit_cost }], paid: 0 })
+  const due = async (query = '') =>
+    (await saved<PartyUnitDue[]>(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))).map(
+      ({ held }) => held,
+    )
+  /** Of each bill, and of each phone. */
+  const held = async () => {
+    const ofBills = await Promise.all(
+      bills.map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.held),
+    )
+    expect(await due()).toEqual(ofBills)
+    const ofPhones = await Promise.all(
+      bills.flatMap(({ lines }) =>
+        lines.map(async ({ id, device_id }) => {
+          const { sale } = (await owner.get(`/devices/${device_id}/money`)).body
+          expect(await due(`&line_id=${id}`)).toEqual([sale.held])
+          return sale.held
+        }),
+      ),
+    )
+    return [ofBills, ofPhones]
+  }
+
+  expect(await held()).toEqual([
+    [0, 0, 0],
+    [0, 0, 0, 0],
+  ])
+  await oweHim(8_000)
+  expect(await held()).toEqual([
+    [8_000, 0, 0],
+    [8_000, 0, 0, 0],
+  ])
+  // Of the last bill 25,000 is left: no more is asked for one of its phones.
+  await oweHim(167_000)
+  expect(await held()).toEqual([
+    [50_000, 50_000, 75_000],
+    [50_000, 50_000, 25_000, 25_000],
+  ])
 })
 
 test('the journey tells how things stood on a day: a later return has not happened yet', async () => {

@@ -6,6 +6,7 @@ import { listLong, noSql, rawSql, type Sql, sql, type Transaction } from '../../
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { withNames } from '../../stock/unit-sql.ts'
+import { listOnKhata } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** The phones that were bought from a party or sold to him: how many of each model, and one by one as the list is scrolled. */
@@ -158,7 +159,14 @@ async function listDue(
       paisa: (dues.get(key)?.paisa ?? 0) + paisa,
     })
   }
-  return [...dues.values()].map(({ paisa, ...due }) => ({ ...due, remaining: toRupees(paisa) }))
+  const khata = await listOnKhata(tx, asker.shop, id)
+  return [...dues.values()].map(({ paisa, ...due }) => {
+    // The phones of a bill are together asked for no more than the bill.
+    const left = khata.get(due.document_id) ?? 0
+    const asked = Math.min(paisa, left)
+    khata.set(due.document_id, left - asked)
+    return { ...due, remaining: toRupees(paisa), held: toRupees(paisa - asked) }
+  })
 }
 
 async function listRows(

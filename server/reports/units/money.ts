@@ -6,6 +6,7 @@ import { shopStaff, subject } from '../../core/http/requests.ts'
 import { listHistory } from '../../stock/devices.ts'
 import { readUnit, type Unit } from '../../stock/units.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
+import { listOnKhata } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** What one unit was bought and sold for, what is still owed on it, and all that happened to it. */
@@ -39,8 +40,8 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
       receivable: orNull(sale?.remaining_paisa),
       margin: orNull(sold && sold.price_paisa - sold.cost_paisa),
     },
-    purchase: purchase ? toSide(purchase) : null,
-    sale: shown ? toSide(shown, line?.asking_paisa) : null,
+    purchase: purchase ? { ...toSide(purchase), held: await readHeld(tx, shop, purchase) } : null,
+    sale: shown ? { ...toSide(shown, line?.asking_paisa), held: await readHeld(tx, shop, shown) } : null,
     timeline: weave(unit.id, await listHistory(tx, shop, unit.id), [...purchases, ...sales]),
   }
 }
@@ -54,7 +55,14 @@ async function listDealsOf(tx: Transaction, shop: string, side: BillKind, unit: 
 
 const orNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRupees(paisa))
 
-const toSide = ({ bill, ...deal }: UnitDeal, asking_paisa?: Paisa | null): UnitDealSide => ({
+/** Nobody is asked for more on a phone than on its whole bill. */
+async function readHeld(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
+  if (!remaining_paisa) return 0
+  const khata = await listOnKhata(tx, shop, bill.party_id!)
+  return toRupees(Math.max(0, remaining_paisa - (khata.get(bill.id) ?? 0)))
+}
+
+const toSide = ({ bill, ...deal }: UnitDeal, asking_paisa?: Paisa | null): Omit<UnitDealSide, 'held'> => ({
   party_id: bill.party_id,
   party_name: bill.party_name,
   party_phone: bill.party_phone,

@@ -50,16 +50,16 @@ export const promisedPaisa = (today: Day) => {
     else 0 end::bigint`
 }
 /**
- * What a khata holds of a bill's due, of `debt` and `party`: nobody is asked for more. As in the ageing of khatas, money that has paid no
- * bill yet counts against what is due, the oldest first, and only then against what is promised: what is owed is len-den, and owed first
- * on the newest.
+ * What a khata holds of the due of each bill, on the side of `debt` and of `party`: nobody is asked for more. As in the ageing of khatas,
+ * money that has paid no bill yet counts against what is due, the oldest first, and only then against what is promised: what is owed is
+ * len-den, and owed first on the newest.
  */
-export const onKhata = () => sql`(
-  select coalesce(sum(greatest(0, least(paisa, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
+const khataByBill = () => sql`(
+  select document_id, sum(greatest(0, least(paisa, case debt.direction when 'in' then balance_paisa else -balance_paisa end - (
     select coalesce(sum(open_paisa), 0) from payment loan
     where loan.shop_id = debt.shop_id and loan.party_id = debt.party_id and loan.direction <> debt.direction and loan.is_lending
       and loan.voided_at is null and loan.allocated_paisa < loan.amount_paisa
-  ) - others))), 0)::bigint
+  ) - others)))::bigint as khata_paisa
   from (
     select document_id, paisa, coalesce(sum(paisa) over (
       order by is_promised desc, day desc, created_at desc, document_id rows between unbounded preceding and 1 preceding
@@ -68,8 +68,23 @@ export const onKhata = () => sql`(
     cross join lateral (select ${promisedPaisa(shopDay(new Date()))} as promised) later
     cross join lateral (values (promised, true), (due_paisa - promised, false)) part (paisa, is_promised)
     where due_paisa > 0 and document_type <> 'opening_balance'
-  ) part where document_id = debt.document_id
+  ) part group by document_id
 )`
+/** Of `debt` alone. */
+export const onKhata = () =>
+  sql`coalesce((select khata_paisa from ${khataByBill()} bill where bill.document_id = debt.document_id), 0)`
+/** For all bills of a party at once: each by itself would look through all others. */
+export async function listOnKhata(tx: Transaction, shop: string, party: string) {
+  const bills = await listLong<{ id: string; paisa: Paisa }>(
+    tx,
+    sql`
+    select document_id as id, khata_paisa as paisa from party
+    cross join lateral (values (shop_id, id, 'in'), (shop_id, id, 'out')) debt (shop_id, party_id, direction)
+    cross join lateral ${khataByBill()} bill
+    where party.shop_id = ${shop} and party.id = ${party}`,
+  )
+  return new Map(bills.map(({ id, paisa }) => [id, paisa]))
+}
 /** The rest of a bill's due, of `debt`: money of his that the shop holds, and that no paper, message or screen asks for again. */
 export const heldPaisa = () => sql`coalesce((
   select ${duePaisa} - ${onKhata()} from party where party.shop_id = debt.shop_id and party.id = debt.party_id

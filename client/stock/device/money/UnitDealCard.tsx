@@ -215,7 +215,7 @@ function SettleSheet({ side, deviceId, onClose }: Omit<Props, 'onPrint'> & { onC
         <PaymentForm
           party={party}
           direction={direction}
-          allocations={[{ ...bill, device_id: deviceId, remaining: side.remaining ?? 0 }]}
+          allocations={[{ ...bill, device_id: deviceId, remaining: side.remaining ?? 0, held: side.held }]}
           onDone={onClose}
         />
       ) : (
