@@ -1,6 +1,14 @@
 import { foldDigits } from '../../../contract/search.ts'
 import { isTrade } from './message.ts'
-import { detectEntryKind, isHeading, normaliseKey, readMoney, saysAmount } from './readers.ts'
+import {
+  detectEntryKind,
+  isHeading,
+  methodOfLine,
+  normaliseKey,
+  readMoney,
+  saysAmount,
+  saysPaidUp,
+} from './readers.ts'
 
 /* A message as its lines, each with the field that its label names. */
 
@@ -18,15 +26,15 @@ const keys = {
   mobile: 'mobile model set device handset mobilemodel phonemodel phonename mob موبائل ماڈل',
   imeis: 'imei imei1 imei2 imeino imeinumber imeis آئیایمایآئی',
   person:
-    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to customername sellername soldto boughtfrom paidto givento receivedfrom گاہک نام ڈیلر کسٹمر گاہککانام client cust costumer clientname dealername partyname suppliername personname سپلائر بیچنےوالا',
+    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to customername sellername soldto boughtfrom paidto givento receivedfrom گاہک نام ڈیلر کسٹمر گاہککانام client cust costumer clientname dealername partyname suppliername personname سپلائر بیچنےوالا خریدار saleto purchasefrom',
   phone:
     'phone ph phoneno number no mobileno mobilenumber phonenumber cell contact fon whatsapp نمبر فون موبائلنمبر فوننمبر customernumber customerno customerphone phonenum',
   cnic: 'cnic idcard id shanakhti nic شناختی',
   price:
-    'price rate qeemat qimat keemat sale bill total totalprice قیمت کلقیمت ٹوٹل finalprice totalsale saletotal totalbill billamount qemat',
-  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی دیے ایڈوانس نقد کیش پیمنٹ online easypaisa jazzcash bank banktransfer onlinepaid paidonline cashpaid paidcash cheque ada amountpaid اداشدہ',
+    'price rate qeemat qimat keemat sale bill total totalprice قیمت کلقیمت ٹوٹل finalprice totalsale saletotal totalbill billamount qemat قیمتفروخت',
+  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی دیے ایڈوانس نقد کیش پیمنٹ online easypaisa jazzcash bank banktransfer onlinepaid paidonline cashpaid paidcash cheque ada amountpaid اداشدہ paymentstatus status adv رقمادا',
   udhaar:
-    'udhaar udhar baqi baki remaining balance credit ادھار باقی بقایا baaki baqaya pending remainingamount remainingbalance balanceamount rehta baqiraqam pendingamount balancedue بقایارقم',
+    'udhaar udhar baqi baki remaining balance credit ادھار باقی بقایا baaki baqaya pending remainingamount remainingbalance balanceamount rehta baqiraqam pendingamount balancedue بقایارقم rehte bal باقیرقم',
   cost: 'cost costprice purchaseprice khareed kharid buyprice purchase purchaserate buyingprice قیمتخرید خرید',
   asking: 'asking askingprice saleprice sellprice bechna farokht demand',
   condition: 'condition halat haalat حالت',
@@ -37,9 +45,9 @@ const keys = {
   amount:
     'amount raqam rakam rupay rupees rs totalamount ammount paise paisay amt raqm totalraqam wasoolraqam رقم',
   diya: 'diya gave given dia دیا',
-  liya: 'liya liye took taken lia received paymentreceived amountreceived receivedamount cashreceived recieved wasool wusool rcvd mila mile وصولشدہ لیا لیے',
+  liya: 'liya liye took taken lia received paymentreceived amountreceived receivedamount cashreceived recieved wasool wusool rcvd mila mile وصولشدہ recd لیا لیے',
   method:
-    'method via mode tareeqa tariqa zariya paymentmethod paymentmode modeofpayment paidby paidvia طریقہ ذریعہ',
+    'method via mode tareeqa tariqa zariya paymentmethod paymentmode modeofpayment paidby paidvia paymenttype cashonline طریقہ ذریعہ',
   due: 'wapsi returndate due duedate واپسی wapsidate wapsitareekh واپسیکیتاریخ',
   date: 'date tareekh تاریخ saledate purchasedate',
   by: 'by staff salesman bheja entryby سیلزمین',
@@ -145,6 +153,15 @@ function lineOf(line: string): Line {
   const [, amount = '', behind = ''] = /^([\p{Nd}.,]+)\s+(\p{L}+)$/u.exec(line) ?? []
   if (money.has(fieldOf(behind)) && saysAmount(amount))
     return { line, label: behind, field: fieldOf(behind), value: amount }
+  // "30,000 mil gaye", "30 hazar cash diya"
+  const said = line.replace(/^[\p{Nd}.,]+\s*(k\b|haz+a+r\b|ہزار)?/iu, '')
+  if (
+    said !== line &&
+    saysAmount(line) &&
+    (methodOfLine(said) || saysPaidUp(said)) &&
+    !isTrade(detectEntryKind(said))
+  )
+    return { line, label: '', field: 'paid', value: line }
   // "Paid 50,000 cash", "Price Rs 85,000": beside a sum of money the colon is often left out.
   const start = Math.max(0, foldDigits(line).search(/\d/))
   const [before, sum] = [line.slice(0, start), line.slice(start)]

@@ -64,6 +64,8 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   const lines = linesOf(text)
   const ofAnother = lines.splice(lengthOfFirst(lines))
   const heading = findHeading(lines)
+  // What stands above it may be the shop's own letterhead, and counts after the rest.
+  if (heading) lines.push(...lines.splice(0, lines.indexOf(heading.line)))
   const entry: ParsedEntry = { kind: heading?.kind ?? null, imeis: [], unknown: [] }
   /** What a line only mentions beside its own matter: one about it tells it better. */
   const hints: Partial<ParsedEntry> = {}
@@ -204,6 +206,7 @@ function readLooseLine(entry: ParsedEntry, line: string, isNamed: boolean): Part
   const isRead =
     ((phone || (findImeis(line).length > 0 && !/[:=]/.test(line))) && !saysMore) ||
     methodOfLine(line) ||
+    /^(non|not)?[\s-]*pta([\s-]*approved)?$/i.test(line) ||
     (entry.kind &&
       saysPaidUp(line) &&
       (isTrade(entry.kind) || (detectEntryKind(line) ?? entry.kind) === entry.kind))
@@ -299,7 +302,7 @@ function readField(
       // Money that went both ways is two entries.
       if (before.lendDir || amount === undefined || isShort(amount) || isSlip(value) || saysNotYet(value))
         return
-      if (saysRest(value)) return
+      if (saysRest(value) && before.kind !== 'lending') return
       hints.method ??= method
       return amount ? { amount, lendDir: field === 'diya' ? 'out' : 'in', due: findDayToCome(value) } : {}
     case 'method':
@@ -311,7 +314,8 @@ function readField(
     case 'pta': {
       // "Approved", "non", "pending". What else there is, as "sim time", is no yes.
       const read = detectPtaStatus(`pta ${value}`)
-      return found(detectPtaStatus(value) ?? (read === 'non_pta' || /approv/i.test(value) ? read : undefined))
+      const isYes = /approv/i.test(value) || saysAll(value) || saysDone(value)
+      return found(detectPtaStatus(value) ?? (read === 'non_pta' || isYes ? read : undefined))
     }
     case 'storage':
       return { storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value) }
@@ -380,9 +384,9 @@ function dayToCome(value: string) {
 
 /** Whether something of the value was not read, or can't be meant so. */
 function saysMore(field: Field, value: string): boolean {
+  if (saysNothing(value)) return false
   if (money.has(field)) {
     const isOfRest = saysMethodOfRest(value) || (field === 'amount' && saysRest(value))
-    if (saysNothing(value)) return false
     if (/[?؟]/.test(value)) return true
     return readMoney(withoutNothingLeft(value)).isUnclear || saysTwoMethods(value) || isOfRest
   }
@@ -517,10 +521,10 @@ const ofPhone = new Set<Field>(['mobile', 'condition', 'storage', 'imeis'])
 /** Beside a phone "non" and "approved" are said of its PTA. */
 const ptaOf = (said: string) =>
   detectPtaStatus(
-    /pta|\bjv\b|cp/i.test(said) ? said : said.replace(/\b(non(?!\s*-?\s*active)|approv)/i, 'pta $1'),
+    /pta|\bjv\b|cp/i.test(said) ? said : said.replace(/\b(non(?=\s*(\d|[,;)]|approv|$))|approv)/i, 'pta $1'),
   )
 /** A long number in these is none of money. */
-const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note'])
+const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note', 'battery'])
 /** Many a customer is called Baqi. */
 const mentionsUdhaar = (field: Field, value: string) => {
   if (field === 'note') return isNoteOfMoney(value)

@@ -30,6 +30,9 @@ const inRoman = Object.entries({
   jv: 'جے وی',
   tax: 'ٹیکس',
   pcs: 'عدد|پیس|سیٹ',
+  // "Check kar ke diya", "7 days check warranty" and "no exchange" are said of the phone.
+  tested:
+    'check(ed|ing)|(full|sab|days?|din|week) check|(check|چیک) (ok|ho|k[ai]\\p{L}*|kr|war\\p{L}*|gu?ar\\p{L}*|ک[ری]\\p{L}*|وار\\p{L}*)|(no|days?|din|week) exchange',
 }).map(([word, urdu]) => [new RegExp(`(^|\\P{L})(${urdu})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
 /** In small letters, and the Urdu of words that are English in it, too, as people type them in Roman. */
 const plain = (text: string) =>
@@ -127,8 +130,7 @@ export const saysPaidUp = (line: string) =>
     (saysAll(line) || saysDone(line) || fits(/\b(ga(y[aei]|i)|[dl]i(y[ae])?)\b|گئ[ےی]|[دل]ی/)(line)))
 
 const methods = {
-  // "Check kar ke diya" and "7 days check warranty" are said of the phone.
-  cheque: /cheque|(check|چیک)(?!(ing)?\s*(k[ai]|war|ک[ری]|وار))/,
+  cheque: /cheque|check|چیک/,
   online:
     /online|bank|jazz|j[aeu]?z+ ?cash|mobi ?cash|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک|جاز|ایزی\s*پیس/,
   cash: /cash|naqa?d|نقد/,
@@ -152,7 +154,8 @@ const denied = new RegExp(
 /** "Not used", "unsealed" and "patch nahi" don't say what the phone is. */
 const withoutDenied = (text: string) => text.replace(denied, ';')
 /** One of these that is new was put into a phone that isn't. */
-const part = 'battery|panel|body|glass|lcd|screen|display|housing|casing|back'
+const part =
+  'battery|panel|body|glass|lcd|screen|display|housing|casing|back|charger|cable|cover|adapter|box(?!\\s*pack)'
 
 const findCondition = firstOf({
   open_box: /open\s*box|box\s*(pack\s*)?open|unbox/,
@@ -210,7 +213,7 @@ export function readMoney(text: string): { amount?: number; isUnclear: boolean }
 
 const left = `(udh?aa?r|ba[qk]i|balance|ادھار)`
 const nothingLeft = new RegExp(
-  String.raw`(^|\P{L})((no|zero|koi|کوئی) ${left}( (${nahi}|نہیں))?|${left}[\s:]*(clear|nil|zero|khatam|complete|صاف|ختم|(${nahi}|نہیں)( (hai|ہے))?))(?=\s*([^\p{L}\p{N}\s]|$))`,
+  String.raw`(^|[^\p{L}\p{N}])((no|zero|0|nil|koi|kuch|کوئی|کچھ) ${left}( (${nahi}|نہیں))?|${left}[\s:]*((koi|kuch) )?(clear|nil|zero|khatam|complete|صاف|ختم|(${nahi}|نہیں)( (hai|ہے))?))(?=\s*([^\p{L}\p{N}\s]|$))`,
   'gu',
 )
 /** "Cash, no udhaar" is all paid. */
@@ -221,23 +224,21 @@ export const saysNothingLeft = (text: string) => withoutNothingLeft(text) !== pl
 export const saysNothing = fits(
   /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?na?hi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
 )
-export const saysAll = fits(
-  /[✅✔]|\b(fully?|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/,
-)
+export const saysAll = fits(/\b(fully?|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/)
 export const saysDone = fits(
-  /\b(done|ok|clear|complete|mukamm?al|received|mil[aei]?|paid|de di(y[ae])?|(ho|aa) ga(y[aei]|i))\b|مکمل|وصول ہو گئ|(^|\P{L})(مل([ےی]|\s*گئ[ےی])|دے\s*دی[ےا]?)(?!\p{L}|\s*گ[ایے])/u,
+  /[✅✔]|\b(done|ok|clear|complete|mukamm?al|received|mil[aei]?|paid|de di(y[ae])?|(ho|aa) ga(y[aei]|i))\b|مکمل|وصول ہو گئ|(^|\P{L})(مل([ےی]|\s*گئ[ےی])|دے\s*دی[ےا]?)(?!\p{L}|\s*گ[ایے])/u,
 )
 export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${cross}`))
 
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
-  /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga|[dl]en[aei] hai?n?)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
+  /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]y?|khaty|cod|ja(ye|e) ?g[aei]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga|[dl]en[aei] hai?n?)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
 )
 /** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
 export const saysRest = (text: string) =>
   fits(
     new RegExp(
-      String.raw`${ofRest}\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*((total|abhi|sirf) )?(${ofRest}|reh|rah)`,
+      String.raw`${ofRest}\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*((total|abhi|sirf) )?(${ofRest}|reh|rah)(?!\s*(kal|baad|agle|udh))`,
     ),
   )(withoutOtherNumbers(text))
 const ofRest = String.raw`(ba[qk]i|baqaya|rest|remaining|balance|udh?aa?r|credit(?!\s*card)|khat[ae]|[qk]iston|installments|pending|ادھار|بقایا|کھات)`
@@ -280,7 +281,7 @@ const besideMoney = new Set(
 )
 /** Of these, that the money has moved. */
 const ofMovedMoney = new Set(
-  `total ho gaya gaye gayi gai diya diye di liya liye li aaye aa mile mila kiya kiye paid received دیا دیے لیا لیے ہو مل دے دی گئے گئی گیا`.split(
+  `total ho gaya gaye gayi gai diya diye di liya liye li aaye aa mile mila bhej bheja bheje kiya kiye paid received دیا دیے لیا لیے ہو مل دے دی گئے گئی گیا`.split(
     /\s+/,
   ),
 )
