@@ -24,7 +24,7 @@ export function ReadFields({ entry, units }: Props) {
   // A bill has no place for a note, a purchase opens with one phone, and a sale of several at their asking prices.
   const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
   const unplaced = [
-    (isTrade(kind) || isNoteOfMoney(entry.note ?? '')) && entry.note,
+    (isTrade(kind) || isNoteOfMoney(entry.note?.replace(/qist|قسط/gi, '') ?? '')) && entry.note,
     isOfSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
     ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
   ]

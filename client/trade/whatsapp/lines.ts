@@ -34,7 +34,7 @@ const keys = {
     'price rate qeemat qimat keemat sale bill total totalprice قیمت کلقیمت ٹوٹل finalprice totalsale saletotal totalbill billamount qemat قیمتفروخت',
   paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی دیے ایڈوانس نقد کیش پیمنٹ online easypaisa jazzcash bank banktransfer onlinepaid paidonline cashpaid paidcash cheque ada amountpaid اداشدہ paymentstatus status adv رقمادا',
   udhaar:
-    'udhaar udhar baqi baki remaining balance credit ادھار باقی بقایا baaki baqaya pending remainingamount remainingbalance balanceamount rehta baqiraqam pendingamount balancedue بقایارقم rehte bal باقیرقم',
+    'udhaar udhar baqi baki remaining balance credit ادھار باقی بقایا baaki baqaya remainingamount remainingbalance balanceamount rehta baqiraqam pendingamount balancedue بقایارقم rehte bal باقیرقم',
   cost: 'cost costprice purchaseprice khareed kharid buyprice purchase purchaserate buyingprice قیمتخرید خرید',
   asking: 'asking askingprice saleprice sellprice bechna farokht demand',
   condition: 'condition halat haalat حالت',
@@ -119,7 +119,9 @@ function partsOf(line: string): string[] {
   const field = fieldOf(line.slice(0, Math.max(0, first)))
   if (field === 'note') return [line]
   // "Paid: 20,000, baqi 15,000"
-  if (restBehind.test(line)) return line.replace(restBehind, '$1\n').split('\n').flatMap(partsOf)
+  const [, head, rest] = restBehind.exec(line) ?? []
+  if (head && rest && money.has(lineOf(head).field) && !/purana|pichl|\bold\b|پران|پچھل/i.test(line))
+    return [head, rest]
   if (field === 'mobile' && line.includes('@'))
     return line.replace('@', '\nPrice: ').split('\n').flatMap(partsOf)
   for (const { index } of line.slice(first + 1).matchAll(/[:=]/g)) {
@@ -134,7 +136,7 @@ function partsOf(line: string): string[] {
 
 const separator = /[:=–-]/
 const restBehind =
-  /(\p{Nd}.*?)[\s,،;+]+(?=(ba[qk]i|balance|remaining|udh?aa?r|باقی|ادھار)\s*((rs\.?|pkr)\s*)?\p{Nd}+([\p{Nd},]{3}|\s*(k\b|haz)))/iu
+  /^(.*?\p{Nd}.*?)[\s,،;+]((ba[qk]i|balance|remaining|udh?aa?r|باقی|ادھار)\s?:?\s?((rs\.?|pkr)\s?)?\p{Nd}+([\p{Nd},]{3}|\s?(k\b|haz|thou|la[kc]|ہزار|لاکھ)).*)$/iu
 
 function lineOf(line: string): Line {
   const at = line.search(separator)
@@ -150,7 +152,7 @@ function lineOf(line: string): Line {
     return { line: value ? line : label, label, field: undefined, value: value || label }
   if (field) return { line, label, field, value }
   // "3,000 baqi", "20,000 cash": the label stands behind.
-  const [, amount = '', behind = ''] = /^([\p{Nd}.,]+)\s+(\p{L}+)$/u.exec(line) ?? []
+  const [, amount = '', behind = ''] = /^([\p{Nd}.,]+\s?(?:k|haz+a+r|rs|\/-)?)\s(\p{L}+)$/iu.exec(line) ?? []
   if (money.has(fieldOf(behind)) && saysAmount(amount))
     return { line, label: behind, field: fieldOf(behind), value: amount }
   // "30,000 mil gaye", "30 hazar cash diya"
@@ -204,7 +206,9 @@ function lengthBeforeNext(lines: Line[]): number {
     }
     if (field === 'sent') continue
     // Whoever sold it is another than its buyer, and no second customer.
-    const key = `${field} ${field === 'person' && /^(seller|bech|from|bought)/i.test(label)}`
+    const isSeller = field === 'person' && /^(seller|bech|from|bought)/i.test(label)
+    // Cash and online, and the two IMEIs of a phone, are no labels that come again.
+    const key = field === 'paid' || field === 'imeis' ? normaliseKey(label) : `${field} ${isSeller}`
     const before = seen.get(key)
     if (before === undefined) seen.set(key, value)
     else again.push(at)

@@ -25,6 +25,7 @@ import {
   saysAll,
   saysAmount,
   saysDone,
+  saysMethod,
   saysMethodOfRest,
   saysMoney,
   saysMoreImeis,
@@ -118,8 +119,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     // "50,000 online" above "Method: cash"
     if (money.has(field) && !settled.has(field)) reads.push([line, { method: detectMethod(value) }])
     // "Ali, easypaisa" is a name, too.
-    const isMethodLost =
-      (field === 'person' || field === 'mobile' || field === 'imeis') && detectMethod(value)
+    const isMethodLost = ['person', 'mobile', 'imeis'].includes(field) && saysMethod(value)
     if (!isRead || isMore || isOfEither || isMethodLost) entry.unknown.push(line)
     isMoneyUnclear ||= money.has(field)
       ? !isRead ||
@@ -181,7 +181,7 @@ function fieldMeant({ field, label, value }: Line, kind: EntryKind | null): Fiel
   // "Diye" is what a customer gave, but in a len-den what the shop did.
   if (kind === 'lending' && field === 'paid' && /^diye/i.test(label)) return 'diya'
   // "Sale price" is what a phone is to bring, until it is sold.
-  if (kind === 'sale' && field === 'asking') return 'price'
+  if (kind === 'sale' && field === 'asking' && /^s/i.test(label)) return 'price'
   if (kind === 'sale' && field === 'liya') return 'paid'
   // "Mobile" also asks for his number.
   if (
@@ -250,7 +250,7 @@ function readField(
   if (saysNothing(value) && !(field === 'pta' && /\p{L}/u.test(value))) {
     const isWritten = /[^\s.–—_/-]/.test(value)
     // "Cash: no" leaves it open whether he paid otherwise.
-    if (isWritten && detectMethod(label)) return
+    if (detectMethod(label)) return isWritten ? undefined : {}
     return field === 'paid' || (field === 'udhaar' && isWritten) ? { [field]: 0 } : {}
   }
   switch (field) {
@@ -266,6 +266,8 @@ function readField(
     case 'cnic':
       return found(saysMoreNumbers(value) ? '' : foldDigits(value).replace(/[^\d-]/g, ''))
     case 'paid':
+      // "Cheque: 123456" and "Bank: 4567" may be a number, and no sum.
+      if (detectMethod(label) && /^(\d{4}|\d{6,})$/.test(foldDigits(value))) return
       if (/\d/.test(foldDigits(value)))
         return price !== undefined && !saysRest(said) && !saysNotYet(said)
           ? {
@@ -393,12 +395,6 @@ function saysMore(field: Field, value: string): boolean {
   // "(bhai ka)": it is another's.
   if (field === 'phone') return saysMoreNumbers(value) || /\p{L}/u.test(value)
   if (field === 'imeis') return saysMoreImeis(value) || saysAmount(value) || saysMoney(value)
-  // Many a customer is called Baqi.
-  if (
-    field === 'person' &&
-    saysUdhaar(value.replace(/^[^(,،]*/, (name) => name.replace(/ba[qk]i\b(?!\s+(hai|kal|\d))|باقی/i, '')))
-  )
-    return true
   if (isName.has(field) && clausesOf(value).some(isOfMoney)) return true
   if (field === 'mobile') return saysPrice(value) || saysSeveral(value)
   return !hasItsNumbers.has(field) && saysAmount(value)
@@ -496,6 +492,9 @@ function holds(entry: ParsedEntry, said: Partial<ParsedEntry>): boolean {
   if (said.udhaar === 0 && isTrade(kind) && restOf(base, paid)) return false
   // Nothing is left that could be due.
   if (said.due && kind !== 'lending' && (!isTrade(kind) || paid === base)) return false
+  // Without a price nobody knows what is left, and what was asked is no price yet.
+  if (isTrade(kind) && said.paid && base === undefined) return false
+  if (kind === 'sale' && said.asking && paid !== base) return false
   const sums: Partial<ParsedEntry> = isTrade(kind)
     ? {
         [kind === 'purchase' ? 'cost' : 'asking']: base,
@@ -528,13 +527,17 @@ const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note', '
 /** Many a customer is called Baqi. */
 const mentionsUdhaar = (field: Field, value: string) => {
   if (field === 'note') return isNoteOfMoney(value)
+  // "PTA: tax baqi"
+  if (field === 'pta') return false
   return field === 'person' || field === 'by' ? detectPaymentWord(value) === 'udhaar' : saysUdhaar(value)
 }
 /** It may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */
 export const isNoteOfMoney = (note: string) => saysPrice(note) || clausesOf(note).some(leavesOpen)
 const clausesOf = (note: string) => note.split(/[,;،۔(]|\.\s/)
+/** Shops are called "Mobile Exchange" and "Khata", and many a customer Baqi: only behind a name such words are said of money. */
 const isOfMoney = (said: string, at: number) =>
-  at > 0 ? leavesOpen(said) : saysPayment(said) && !isOfTax.test(said)
+  at > 0 ? leavesOpen(said) : (saysPayment(said) || tellsLater(said)) && !isOfTax.test(said)
+const tellsLater = (said: string) => /\b(qiston|de ?ga|ba[qk]i (hai|kal))\b|دے گا/i.test(said)
 /** It speaks of money, and not to say that all of it was paid. */
 const leavesOpen = (said: string) =>
   saysMoney(said) && !methodOfLine(said) && !saysPaidUp(said) && !isOfTax.test(said)

@@ -8,7 +8,8 @@ import type { EntryKind } from './message.ts'
 
 /* What single words and numbers of a message mean, in English, Roman Urdu and Urdu. */
 
-const inRoman = Object.entries({
+/** Words that stand for another: English ones in Urdu letters, the names of banks, and checks of a phone, which are no cheques. */
+const others = Object.entries({
   jazzcash: 'جاز کیش',
   cash: 'کیش',
   bank: 'hbl|ubl|mcb|meezan|بینک',
@@ -29,14 +30,20 @@ const inRoman = Object.entries({
   patch: 'پیچ',
   jv: 'جے وی',
   tax: 'ٹیکس',
-  pcs: 'عدد|پیس|سیٹ',
-  // "Check kar ke diya", "7 days check warranty" and "no exchange" are said of the phone.
-  tested:
-    'check(ed|ing)|(full|sab|days?|din|week) check|(check|چیک) (ok|ho|k[ai]\\p{L}*|kr|war\\p{L}*|gu?ar\\p{L}*|ک[ری]\\p{L}*|وار\\p{L}*)|(no|days?|din|week) exchange',
-}).map(([word, urdu]) => [new RegExp(`(^|\\P{L})(${urdu})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
-/** In small letters, and the Urdu of words that are English in it, too, as people type them in Roman. */
-const plain = (text: string) =>
-  inRoman.reduce((said, [urdu, word]) => said.replace(urdu, word), text.toLowerCase())
+  pcs: 'عدد|پیس',
+  tested: [
+    'check(ed|ing)|(full|sab|days?|din|week|phone) check|(no|days?|din|week) exchange',
+    String.raw`check (ok|ho|kr|(k[ai]|war|gu?ar)\p{L}*)|چیک (ک[ری]|وار|ہو)\p{L}*`,
+  ].join('|'),
+}).map(([word, written]) => [new RegExp(`(^|\\P{L})(${written})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
+const hasOthers = /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|check|exchange/
+/** In small letters, and one word for those that mean the same. */
+function plain(text: string): string {
+  const small = text.toLowerCase()
+  return hasOthers.test(small)
+    ? others.reduce((said, [written, word]) => said.replace(written, word), small)
+    : small
+}
 
 /** The first test that fits decides, so their order matters: "non PTA" holds "PTA". */
 const firstOf =
@@ -211,7 +218,7 @@ export function readMoney(text: string): { amount?: number; isUnclear: boolean }
     : { amount: Math.round(amount), isUnclear }
 }
 
-const left = `(udh?aa?r|ba[qk]i|balance|ادھار)`
+const left = `(udh?aa?r|ba[qk]i|balance|hisaa?b|ادھار)`
 const nothingLeft = new RegExp(
   String.raw`(^|[^\p{L}\p{N}])((no|zero|0|nil|koi|kuch|کوئی|کچھ) ${left}( (${nahi}|نہیں))?|${left}[\s:]*((koi|kuch) )?(clear|nil|zero|khatam|complete|صاف|ختم|(${nahi}|نہیں)( (hai|ہے))?))(?=\s*([^\p{L}\p{N}\s]|$))`,
   'gu',
@@ -222,7 +229,7 @@ export const saysNothingLeft = (text: string) => withoutNothingLeft(text) !== pl
 
 /** What stands where nothing is to be written: "nil", "-", "kuch nahi". */
 export const saysNothing = fits(
-  /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?na?hi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
+  /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?na?hi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?( hai| ہے)?[\s.–—_/-]*$/,
 )
 export const saysAll = fits(/\b(fully?|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/)
 export const saysDone = fits(
@@ -235,13 +242,13 @@ export const saysUdhaar = fits(
   /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]y?|khaty|cod|ja(ye|e) ?g[aei]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga|[dl]en[aei] hai?n?)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
 )
 /** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
-export const saysRest = (text: string) =>
-  fits(
-    new RegExp(
-      String.raw`${ofRest}\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*((total|abhi|sirf) )?(${ofRest}|reh|rah)(?!\s*(kal|baad|agle|udh))`,
-    ),
-  )(withoutOtherNumbers(text))
+export const saysRest = (text: string) => tellsRest(withoutOtherNumbers(text))
 const ofRest = String.raw`(ba[qk]i|baqaya|rest|remaining|balance|udh?aa?r|credit(?!\s*card)|khat[ae]|[qk]iston|installments|pending|ادھار|بقایا|کھات)`
+const tellsRest = fits(
+  new RegExp(
+    String.raw`${ofRest}\s*:?\s*\d|\d\s*(k|haz+a+r|lakh|ہزار|لاکھ|rs|\/-)?\s*((total|abhi|sirf) )?(${ofRest}|reh|rah)(?!\s*(kal|baad|agle|udh))`,
+  ),
+)
 const notPaid = 'delivery|bounced?|fail(ed)?|cancel(led)?|reject(ed)?'
 /** Not "hafte ki qist", nor "1 hafta warranty". */
 const notToday = String.raw`kal|pars[ou]+n?|agl[aei]y?|next|haft[ae]y?(?!\s*(k[ai]|wa|check))|baad|later|tomorrow|pending`
@@ -264,24 +271,28 @@ export const saysMoney = (text: string) =>
   (!saysMoreThanMoney(text) && (saysNo(text) || saysNotAll(text))) ||
   saysUdhaar(text) ||
   saysPayment(text) ||
-  detectPaymentWord(text.replace(/data\s*transfer/gi, '')) !== undefined ||
-  fits(/\b(paid|unpaid|raqam|hisaa?b)|رقم|حساب/)(text)
-export const saysPayment = fits(/\b(pa[iy]s[ae]|payment|exchange|unpaid|not paid|half)|پیس[ےہ]|ادائیگی/)
+  saysMethod(text) ||
+  fits(/\b(paid|raqam|hisaa?b|exchange)|رقم|حساب/)(text)
+export const saysPayment = fits(/\b(pa[iy]s[ae]|payment|unpaid|not paid|half)|پیس[ےہ]|ادائیگی/)
+/** "Bank Road", "Jazz ki sim", "cash memo" and "data transfer" are none of paying. */
+export const saysMethod = (text: string) =>
+  detectMethod(plain(text).replace(/\b(bank|jazz|cash memo|data\s*transfer)\b/g, '')) !== undefined
 /** The same beside a price or a way of paying, where "kal" and "half" are said of the money. */
 export const saysNotAll = (text: string) =>
-  saysUdhaar(text) ||
-  findDayToCome(text) !== undefined ||
-  fits(new RegExp(String.raw`\b(${notPaid}|${notToday}|half|aa?dh[ai])\b|${notTodayInUrdu}|آدھ`))(text)
+  saysUdhaar(text) || findDayToCome(withoutMark(text)) !== undefined || tellsNotAll(text)
+const tellsNotAll = fits(
+  new RegExp(String.raw`\b(${notPaid}|${notToday}|half|aa?dh[ai])\b|${notTodayInUrdu}|آدھ`),
+)
 
 /** Words that stand beside a sum. One that stands in neither list nor in a reader is not known, and its line named as not read. */
 const besideMoney = new Set(
   `only sirf bas final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain kar de pe par rest and aur or
-  advance easy paisa paise paisay hisab hisaab baqi wala wapsi payment on at by via date tareekh tak till tid trx txn id ref no number entry len den
+  easy paisa paise paisay wala wapsi payment on at by via date tareekh tak till tid trx txn id ref number entry len den
   لین دین میں نے سے ہے ہیں اور کل صرف بذریعہ آن لائن ایزی پیسہ پیسا پیسے رقم`.split(/\s+/),
 )
-/** Of these, that the money has moved. */
+/** The same, where they tell that it has moved. */
 const ofMovedMoney = new Set(
-  `total ho gaya gaye gayi gai diya diye di liya liye li aaye aa mile mila bhej bheja bheje kiya kiye paid received دیا دیے لیا لیے ہو مل دے دی گئے گئی گیا`.split(
+  `total ho gaya gaye gayi gai diya diye di liya liye li aa bhej bheja bheje kiya kiye دیا دیے لیا لیے ہو مل دے دی گئے گئی گیا`.split(
     /\s+/,
   ),
 )
@@ -302,16 +313,16 @@ export const saysMoved = (text: string) =>
 export const saysAmount = (text: string) =>
   fits(/\d[\d,]{3}|\d\s*(k\b|haz|lakh|lac|cr|kar|ہزار|لاکھ|کروڑ)/)(withoutOtherNumbers(text))
 
-/** "A15 x 5": the price may be for all of them. */
+const makers =
+  '(iphone|samsung|galaxy|redmi|xiaomi|poco|vivo|oppo|realme|infinix|tecno|itel|nokia|honor|oneplus|آئی فون|سام ?سنگ|ریڈمی|ویوو|اوپو)'
+/** "A15 x 5", "A15 aur Redmi 13C": the price may be for all of them. But "iPhone 13, battery 87%" is one. */
 export const saysSeveral = fits(
   new RegExp(
     [
-      String.raw`\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|^[2-9]\s+[a-z]+\d|\(([2-9]|\d\d)\)\s*$|\bqty\b`,
-      String.raw`([2-9]|\d\d|\b(do|teen|cha+r|pa+nch)|دو|تین|چار|پانچ)\s*(pcs|pieces?|sets?|adad)\b`,
-      // "A15 aur Redmi 13C", but not "iPhone 13, battery 87%".
-      String.raw`(\b(aur|and) |اور |[,،&+]\s*)(?!battery|bh|health|ram|rom|used|charger)\p{L}+ ?(\p{L}+ ?)?\d+[a-z]?(?![\p{L}\d])(?!\s*[%/])`,
+      String.raw`\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|^[2-9]\s+[a-z]+\d|\(([2-9]|\d\d)\)\s*$|\bqty\W*([2-9]|\d\d)`,
+      String.raw`([2-9]|\d\d|\b(do|teen|cha+r|pa+nch)|دو|تین|چار|پانچ)\s*(pcs|pieces?|sets|adad)\b`,
+      String.raw`\d.*(\b(aur|and) |اور |[,،&+]\s*)([a-z]\d{1,3}[a-z]?\b|${makers})`,
     ].join('|'),
-    'u',
   ),
 )
 
