@@ -15,11 +15,14 @@ export const partsOfOpenJobs = sql`repair_part part join repair_job job on job.s
   and job.closed_on is null`
 export const ofItem = sql`part.shop_id = item.shop_id and part.item_id = item.id`
 
+/** Of `repair_job job`: its phone has what is on its bill. */
+export const hasItsParts = sql`(job.closed_on is null and job.ready_on is not null and job.unfixed_on is null)`
+
 /**
  * The parts of phones that are fixed and not given back yet, also where one has gone on to a lab since. They leave stock when such
  * a phone is given back, but lie on no shelf: nobody can sell them, and no count finds them.
  */
-export const fittedParts = sql`${partsOfOpenJobs} and job.ready_on is not null and job.unfixed_on is null`
+export const fittedParts = sql`${partsOfOpenJobs} and ${hasItsParts}`
 export const fittedPieces = sql`(select coalesce(sum(part.qty), 0)::int from ${fittedParts} where ${ofItem})`
 
 /** The same in a list of items: all of the shop's are counted once, not item by item. */
@@ -42,19 +45,10 @@ export const piecesKeptFor = (party: string | null) => sql`(
   select coalesce(sum(held.qty_left), 0) from item_reservation held where ${isKept} and held.party_id = ${party}
 )`
 
-/**
- * All that nobody but this customer may take: what is kept for others, and what is in repaired phones. A piece that was kept for
- * somebody and is in his phone by now counts once.
- */
+/** All that nobody but this customer may take: what is kept for others, and what is in repaired phones. */
 export const heldPieces = (but: string | null = null) => sql`(
-  select coalesce(sum(greatest(kept, fitted)), 0) from (
-    select sum(kept) as kept, sum(fitted) as fitted from (
-      select held.party_id, held.qty_left as kept, 0 as fitted from item_reservation held
-      where ${isKept} and held.party_id is distinct from ${but}::uuid
-      union all
-      select job.party_id, 0, part.qty from ${fittedParts} where ${ofItem}
-    ) piece group by party_id
-  ) of_party
+  select coalesce(sum(held.qty_left), 0) + ${fittedPieces} from item_reservation held
+  where ${isKept} and held.party_id is distinct from ${but}::uuid
 )`
 
 /** The customers for whom some are kept. */
@@ -94,9 +88,10 @@ export interface Taken {
   qty: number
 }
 
-/** It is undone: they are kept for him again, unless somebody has released the rest since. */
+/** It is undone: they are kept for him again, unless somebody has released the rest since. Answers those that are. */
 export const giveBackToReservations = (tx: Transaction, shop: string, taken: Taken[]) =>
-  tx.run(sql`
+  tx.list<Taken>(sql`
     update item_reservation set qty_left = qty_left + taken.qty, status = 'open'
     from jsonb_to_recordset(${JSON.stringify(taken)}::jsonb) as taken (id uuid, qty int)
-    where shop_id = ${shop} and item_reservation.id = taken.id and status <> 'released'`)
+    where shop_id = ${shop} and item_reservation.id = taken.id and status <> 'released'
+    returning taken.id, taken.qty`)

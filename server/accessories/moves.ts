@@ -179,7 +179,7 @@ const rewriteTransfers = (tx: Transaction, { shop, day }: Asker, cause: ItemCaus
 export const movesByLine = <Line>(lines: Line[], moved: MovedItem[]) =>
   new Map(lines.map((line, at) => [line, moved[at]!]))
 
-/** A sale or repair takes what was kept for its customer, and undoing it gives that back. */
+/** A sale takes what was kept for its customer, and undoing it gives that back. */
 async function settleReservations(
   tx: Transaction,
   { shop }: Asker,

@@ -18,7 +18,7 @@ export interface ItemCause {
   document: { type: EntryType | 'adjust_undo'; id: string; no?: string | null }
   /** Without one, the day of the request. */
   day?: Day
-  /** Pieces that are kept for the customer of a sale or a repair are his to take. */
+  /** Pieces that are kept for the customer of a sale are his to take. */
   party?: string | null
   note?: string | null
   /** The bill whose place this one takes: its pieces have been there since then. */
@@ -171,9 +171,9 @@ function listRevalued(past: Movement[], lives: Map<string, Life>, moved: Planned
   })
 }
 
-/** Whose pieces they will be: what is kept for him is his to take. */
+/** What is kept for a sale's customer is his to take. A repair took it when the part was fitted. */
 export const buyerOf = ({ reason, party }: Pick<ItemCause, 'reason' | 'party'>) =>
-  reason === 'sale' || reason === 'repair' ? (party ?? null) : null
+  reason === 'sale' ? (party ?? null) : null
 
 interface Rules {
   mayPassZero: boolean

@@ -1,7 +1,14 @@
-import type { Paisa } from '../../contract/money.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
 import { loseAgain, takeBackLosses } from '../accessories/adjustments.ts'
-import { fittedParts, fittedPieces } from '../accessories/item-sql.ts'
+import {
+  fittedParts,
+  fittedPieces,
+  giveBackToReservations,
+  hasItsParts,
+  type Taken,
+  takeFromReservations,
+} from '../accessories/item-sql.ts'
 import { readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -110,9 +117,10 @@ export const lostBill = async (tx: Transaction, shop: string, job: Job) =>
 export async function findFittedParts(
   tx: Transaction,
   asker: Asker,
-  { id, no, device_desc, created_at }: Job,
+  { id, no, device_desc, created_at, party_id }: Job,
 ) {
   const { shop } = asker
+  if (party_id) await takeKeptParts(tx, shop, id, party_id)
   const why = `${no}: ${device_desc}`
   const parts = await tx.list<Record<'fitted' | 'found' | 'short', number> & { item: string }>(sql`
     with fitted as (
@@ -133,6 +141,37 @@ export async function findFittedParts(
         on conflict (shop_id, job_id, item_id) do update set qty = excluded.qty`)
   }
 }
+
+/**
+ * What was kept for a phone's owner is kept for him no more while it is in the phone. How many others are in it is remembered, too
+ * (`kept_part`): what is kept for him later lies on the shelf.
+ */
+async function takeKeptParts(tx: Transaction, shop: string, id: string, owner: string) {
+  const parts = await tx.list<
+    Record<'fitted' | 'others', number> & { item: string; reservations: Taken[]; has_parts: boolean }
+  >(sql`
+    with fitted as (
+      select part.item_id, sum(part.qty)::int as qty from ${fittedParts}
+      where job.shop_id = ${shop} and job.id = ${id} and part.item_id is not null group by 1
+    ),
+    kept as (select item_id, others, reservations from kept_part where shop_id = ${shop} and job_id = ${id})
+    select item_id as item, coalesce(qty, 0) as fitted, coalesce(others, 0) as others, coalesce(reservations, '[]') as reservations,
+      (select ${hasItsParts} from repair_job job where shop_id = ${shop} and id = ${id}) as has_parts
+    from fitted full join kept using (item_id) order by item_id`)
+  for (const { item, fitted, others, reservations, has_parts } of parts) {
+    const back = piecesIn(await giveBackToReservations(tx, shop, reservations))
+    // What was released meanwhile is like any other piece.
+    const unkept = others + piecesIn(reservations) - back
+    const wanted = Math.max(Math.min(back, fitted), fitted - unkept)
+    const taken = wanted > 0 ? await takeFromReservations(tx, shop, item, owner, wanted) : []
+    await tx.run(sql`
+      insert into kept_part (shop_id, job_id, item_id, others, reservations)
+      values (${shop}, ${id}, ${item}, ${has_parts ? fitted - piecesIn(taken) : unkept}, ${JSON.stringify(taken)}::jsonb)
+      on conflict (shop_id, job_id, item_id) do update set others = excluded.others, reservations = excluded.reservations`)
+  }
+}
+
+const piecesIn = (taken: Taken[]) => sumOf(taken, ({ qty }) => qty)
 
 // It names no amount: the bill may be made or changed after the phone is ready.
 async function writeFetchMessage(

@@ -1,7 +1,10 @@
+import { readFile } from 'node:fs/promises'
 import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
+import { sumOf } from '../../contract/money.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
+import type { ReservationRow } from '../../contract/stock/reservations.ts'
 import { sql } from '../core/database/database.ts'
 import { dayText } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
@@ -456,7 +459,143 @@ describe('a part that is in a repaired phone', () => {
     expect([await item(), await kept()]).toMatchObject([{ qty: 8 }, [{ left: 1, status: 'open' }]])
     expect(await free()).toBe(7)
     await saved(job.post('reopen', { reason: 'Wrong bill' }))
-    expect([await free(), await kept()]).toMatchObject([7, [{ left: 3 }]])
+    expect([await free(), await kept()], 'his phone has the others').toMatchObject([7, [{ left: 1 }]])
+  })
+
+  /** Each step with what is free and what is kept for the owner after it, of ten. */
+  test.each<{ order: string; steps: [step: string, free: number, kept: number][] }>([
+    {
+      order: 'fitted, then more are kept',
+      steps: [
+        ['bill 2', 10, 0],
+        ['repaired', 8, 0],
+        ['keep 3', 5, 3],
+        ['bill 2', 5, 3],
+        ['in_progress', 5, 3],
+        ['repaired', 5, 3],
+        ['returned_unrepaired', 7, 3],
+        ['reopen', 5, 3],
+        ['deliver', 5, 3],
+        ['reopen', 5, 3],
+        ['bill 3', 5, 2],
+        ['deliver', 5, 2],
+      ],
+    },
+    {
+      order: 'kept, then fitted and taken out again',
+      steps: [
+        ['keep 3', 7, 3],
+        ['bill 2', 7, 3],
+        ['repaired', 7, 1],
+        ['bill 5', 5, 0],
+        ['bill 2', 7, 1],
+        ['bill 0', 7, 3],
+        ['bill 2', 7, 1],
+        ['returned_unrepaired', 7, 3],
+        ['reopen', 7, 1],
+        ['deliver', 7, 1],
+        ['keep 1', 6, 2],
+        ['reopen', 6, 2],
+        ['cancel', 6, 4],
+      ],
+    },
+    {
+      order: 'kept, then fitted, and the rest sold to him or released',
+      steps: [
+        ['keep 4', 6, 4],
+        ['bill 2', 6, 4],
+        ['repaired', 6, 2],
+        ['sell 1', 6, 1],
+        ['release', 7, 0],
+        ['keep 2', 5, 2],
+        ['bill 1', 6, 2],
+        ['bill 2', 6, 1],
+        ['cancel', 7, 2],
+      ],
+    },
+    {
+      order: 'kept while the phone waits, then put on its bill, and some in his other phone',
+      steps: [
+        ['repaired', 10, 0],
+        ['keep 3', 7, 3],
+        ['bill 1', 7, 2],
+        ['other phone 1', 7, 1],
+        ['deliver', 7, 1],
+        ['other phone 3', 6, 0],
+      ],
+    },
+  ])('and pieces kept for its owner count once each: $order', async ({ steps }) => {
+    const { id, owner, zain, cable, take, item } = await fitCables(0)
+    const [job, other] = [await take(), await take()]
+    await other.become('repaired')
+    const reservations = async () => {
+      const all = await saved<ReservationRow[]>(owner.get(`/accessories/${cable.id}/reservations`))
+      return all.filter(({ status }) => status === 'open')
+    }
+    const undo = (how: string) => saved(job.post(how, { reason: 'By mistake' }))
+    const deeds: Record<string, (pieces: number) => Promise<unknown>> = {
+      keep: (qty) => saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty })),
+      release: async () => {
+        for (const held of await reservations())
+          await saved(owner.post(`/accessories/reservations/${held.id}/release`))
+      },
+      sell: (pieces) => sell(owner, { party_id: zain.id, misc: [piecesOf(cable, pieces, 300)] }),
+      bill: (pieces) => job.bill(1_000, pieces),
+      'other phone': (pieces) => other.bill(1_000, pieces),
+      deliver: () => saved(job.post('deliver', { paid: 1_000 })),
+      reopen: () => undo('reopen'),
+      cancel: () => undo('cancel'),
+    }
+    const done = []
+    for (const [step] of steps) {
+      const [, deed, pieces] = /^(.*?) ?(\d*)$/.exec(step)!
+      await (deeds[deed!] ?? (() => job.become(deed!)))(Number(pieces))
+      const free = (await owner.get(`/accessories/${cable.id}/price`)).body.qty
+      const kept = sumOf(await reservations(), ({ left }) => left)
+      const { qty, fitted } = await item()
+      expect(free, `at the till and on the item's page after "${step}"`).toBe(qty - fitted - kept)
+      done.push([step, free, kept])
+    }
+    expect(done).toEqual(steps)
+    await checkBooks(id)
+  })
+
+  test('and was kept for its owner before the update counts as if it had been fitted after it', async () => {
+    const { id, owner, zain, cable, take } = await openDesk()
+    const ali = await addParty(owner, 'Ali')
+    const fix = async ({ id: party_id }: { id: string }, cables: number) => {
+      const job = await take({ party_id, device_desc: 'Oppo A57' })
+      await job.bill(0, cables)
+      await job.become('repaired')
+    }
+    const keep = ({ id: party_id }: { id: string }, qty: number) =>
+      saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id, qty }))
+    await keep(zain, 3)
+    await fix(zain, 2)
+    await fix(ali, 1)
+    await keep(zain, 1)
+    await fix(zain, 3)
+    await keep(zain, 1)
+    await keep(ali, 1)
+    const { database } = await testApp()
+    const read = () =>
+      database.snapshot(async (tx) => ({
+        kept: await tx.list<{ qty_left: number }>(
+          sql`select qty_left, status from item_reservation where shop_id = ${id} order by created_at`,
+        ),
+        parts: await tx.list(
+          sql`select job_id, others, reservations from kept_part where shop_id = ${id} order by job_id`,
+        ),
+      }))
+    const now = await read()
+    expect(now.kept.map(({ qty_left }) => qty_left)).toEqual([0, 0, 1, 1])
+    const update = await readFile(new URL('../migrations/214_kept_parts.sql', import.meta.url), 'utf8')
+    await database.transaction(async (tx) => {
+      await tx.run(sql`update item_reservation set qty_left = qty, status = 'open' where shop_id = ${id}`)
+      await tx.run(sql`drop table kept_part`)
+      await tx.script(update)
+    })
+    expect(await read()).toEqual(now)
   })
 
   test.each([
