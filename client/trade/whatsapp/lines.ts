@@ -84,6 +84,7 @@ export function linesOf(text: string): Line[] {
   return (
     text
       .replace(betweenNumbers, '$1 x ')
+      .replace(/(\d)(cash|online)/gi, '$1 $2')
       .replace(/پی\s*ٹی\s*اے/g, 'PTA')
       // Some keyboards write the Arabic letters.
       .replace(/ي/g, 'ی')
@@ -121,7 +122,7 @@ function partsOf(line: string): string[] {
   // "Paid: 20,000, baqi 15,000"
   const [, head, rest] = restBehind.exec(line) ?? []
   if (head && rest && money.has(lineOf(head).field) && !/purana|pichl|\bold\b|پران|پچھل/i.test(line))
-    return [head, rest]
+    return [...partsOf(head), rest]
   if (field === 'mobile' && line.includes('@'))
     return line.replace('@', '\nPrice: ').split('\n').flatMap(partsOf)
   for (const { index } of line.slice(first + 1).matchAll(/[:=]/g)) {
@@ -136,15 +137,16 @@ function partsOf(line: string): string[] {
 
 const separator = /[:=–-]/
 const restBehind =
-  /^(.*?\p{Nd}.*?)[\s,،;+]((ba[qk]i|balance|remaining|udh?aa?r|باقی|ادھار)\s?:?\s?((rs\.?|pkr)\s?)?\p{Nd}+([\p{Nd},]{3}|\s?(k\b|haz|thou|la[kc]|ہزار|لاکھ)).*)$/iu
+  /^(.*?\p{Nd}.*?)[\s,،;+]((ba[qk]i|balance|remaining|udh?aa?r|باقی|ادھار)\s?:?\s?((rs\.?|pkr)\s?)?\p{Nd}+([\p{Nd},]{2}(?!%)|\s?(k\b|haz|thou|la[kc]|ہزار|لاکھ)).*)$/iu
 
 function lineOf(line: string): Line {
   const at = line.search(separator)
   const label = line.slice(0, Math.max(0, at)).trimEnd()
   const field = fieldOf(label)
-  // "Name:- Ali" is written, too.
+  // "Name:- Ali" is written, too, and "Name:-" is left empty.
   const value = line
     .slice(at + 1)
+    .replace(/^[:–-]\s*$/, '')
     .trim()
     .replace(/^[:–-]\s*(?=[\p{L}\p{N}])/u, '')
   // "Sale: iPhone 13" is a heading, and no price.

@@ -285,6 +285,8 @@ test.each([
   ['Jazz ki sim free', 'all cash'],
   ['PTA: tax baqi', 'all cash'],
   ['Cash: -\nOnline: 50,000', 'all online'],
+  ['Paid:-\nUdhaar:-', 'all cash'],
+  ['Note: jumma ko de ga', nothing],
   ['Bank: 4567', nothing],
   ['Purana hisab 10,000 baqi 5,000', nothing],
   // A question is no answer.
@@ -400,6 +402,8 @@ test.each<[string, object, EntryKind?]>([
   ['*PURCHASE*\nMobile: iPhone 12\nPTA: ✅', { pta: 'pta_approved', unknown: [] }],
   ['Al Madina Mobiles\nPh: 0321-7654321\n*SALE*\nCustomer: Ali\nPhone: 0300-1234567', { phone: '03001234567', unknown: ['Al Madina Mobiles', 'Ph: 0321-7654321'] }],
   ['*PURCHASE*\nMobile: iPhone 12\nCondition: used, non pta', { pta: 'non_pta' }],
+  ['Al Madina Mobile\nShop 12, Hall Road\n0300 9998887\n*SALE*\nCustomer: Usman', { phone: undefined, unknown: ['Al Madina Mobile', 'Shop 12, Hall Road', '0300 9998887'] }],
+  ['*SALE*\nTotal: 28000, Paid: 20000, Baqi: 8000', { price: 28_000, paid: 20_000, unknown: [] }],
   ['*SALE*\nCustomer: Mobile Exchange\nPrice: 42,000', { paid: undefined, unknown: [] }],
   ['*SALE*\nDemand: 42,000\nPaid: 41,000', { price: 42_000, unknown: ['Demand: 42,000'] }],
   ['*SALE*\nCustomer: Ali\n42,000 cash', { price: undefined, unknown: ['42,000 cash'] }],

@@ -82,7 +82,9 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     const { line, value } = said
     const above = lines[at - 1]
     // A number below "Guarantor: Kashif" or "By: Hamza" may be either's.
-    const namesAnother = above && (above.field ? isOfAnother(entry, above) : mayName(above.line))
+    const loose = lines.slice(lines.slice(0, at).findLastIndex(({ field }) => field) + 1, at)
+    const namesAnother =
+      above && (above.field ? isOfAnother(entry, above) : loose.some((one) => mayName(one.line)))
     const isBelowAnother = !!namesAnother && namesAnyBut(said, above)
     entry.imeis = [...new Set([...entry.imeis, ...findImeis(line)])]
     const field = fieldMeant(said, chosen ?? entry.kind)
@@ -97,7 +99,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
       if (said !== heading?.line) {
         const read = readLooseLine(entry, line, namesAnyBut(said))
         if (read.phone && isBelowAnother && !entry.unknown.includes(line)) entry.unknown.push(line)
-        hints.phone ??= read.phone
+        if (!isBelowAnother) hints.phone ??= read.phone
         reads.push([line, read])
       } else if (
         !isHeading(line) ||
@@ -267,7 +269,7 @@ function readField(
       return found(saysMoreNumbers(value) ? '' : foldDigits(value).replace(/[^\d-]/g, ''))
     case 'paid':
       // "Cheque: 123456" and "Bank: 4567" may be a number, and no sum.
-      if (detectMethod(label) && /^(\d{4}|\d{6,})$/.test(foldDigits(value))) return
+      if (isNumberOfPayment(label, value)) return
       if (/\d/.test(foldDigits(value)))
         return price !== undefined && !saysRest(said) && !saysNotYet(said)
           ? {
@@ -375,6 +377,12 @@ function readPrice(value: string): number | undefined {
   const { amount } = readMoney(value)
   return isShort(amount, 500) || /,\d\d(?![\d,])/.test(foldDigits(value)) ? undefined : amount
 }
+/** Prices are round, and the numbers of cheques and accounts seldom. */
+const isNumberOfPayment = (label: string, value: string) =>
+  !['cash', undefined].includes(detectMethod(`${label} ${value}`)) &&
+  (detectMethod(label) ? /^(\d{4}|\d{6,})$/ : /^\D*\d{6,}$/).test(foldDigits(value)) &&
+  !/00$/.test(foldDigits(value))
+
 /** "150,00" is no 150. */
 const isSlip = (value: string) => /,00(?![\d,])/.test(foldDigits(value))
 

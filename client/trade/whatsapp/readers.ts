@@ -12,7 +12,7 @@ import type { EntryKind } from './message.ts'
 const others = Object.entries({
   jazzcash: 'جاز کیش',
   cash: 'کیش',
-  bank: 'hbl|ubl|mcb|meezan|بینک',
+  bank: 'hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|بینک',
   payment: 'پیمنٹ',
   transfer: 'ٹرانسفر',
   pending: 'پینڈنگ',
@@ -36,7 +36,7 @@ const others = Object.entries({
     String.raw`check (ok|ho|kr|(k[ai]|war|gu?ar)\p{L}*)|چیک (ک[ری]|وار|ہو)\p{L}*`,
   ].join('|'),
 }).map(([word, written]) => [new RegExp(`(^|\\P{L})(${written})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
-const hasOthers = /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|check|exchange/
+const hasOthers = /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|check|exchange/
 /** In small letters, and one word for those that mean the same. */
 function plain(text: string): string {
   const small = text.toLowerCase()
@@ -239,7 +239,7 @@ export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${c
 
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
-  /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]y?|khaty|cod|ja(ye|e) ?g[aei]|installments?|[qk]ist(on|ein)?|de(ga|gi|nge)|day?ga|[dl]en[aei] hai?n?)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
+  /udh?aa?r|credit(?!\s*card)|ادھار|قسط|کھات|\b(ba[qk]i|baqaya|remaining|balance|advance|on account|khat[ae]y?|khaty|cod|ja(ye|e) ?g[aei]|installments?|[qk]ist(on|ein)?|(de|day?|dein) ?(ga|gi|n?ge)|[dl]en[aei] hai?n?)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|\b(baad|kal|later)\b.*\b(pa[iy]s[ae]|payment)\b|باقی|بقایا|دے گا/,
 )
 /** "5000 baqi", "baqi 5000": the sum is what is left. "20,000 udhaar" may be it, too, but not "20,000 cash, baqi udhaar". */
 export const saysRest = (text: string) => tellsRest(withoutOtherNumbers(text))
@@ -379,11 +379,13 @@ const otherNumber = new RegExp(
 const withoutOtherNumbers = (text: string) =>
   withoutImeis(foldDigits(text)).replace(new RegExp(mobileNumber, 'g'), ';').replace(otherNumber, '$1;')
 
-/** It may be a name: words, or a number that somebody has. */
+/** It may be a name: words, an address, or a number that somebody has. */
 export const mayName = (line: string) =>
   !isHeading(line) &&
   /\p{L}/u.test(line) &&
-  (!/\d/.test(withoutOtherNumbers(line)) || findMobileNumber(foldDigits(line)) !== undefined)
+  (!/\d/.test(withoutOtherNumbers(line)) ||
+    findMobileNumber(foldDigits(line)) !== undefined ||
+    /\b(shop|road|market|plaza|bazaa?r|floor|street)\b/i.test(line))
 
 /** Two phone numbers are whose? */
 export const saysMoreNumbers = (text: string) => withoutImeis(foldDigits(text)).replace(/\D/g, '').length > 14
