@@ -32,7 +32,7 @@ const keys = {
   cnic: 'cnic idcard id shanakhti nic شناختی',
   price:
     'price rate qeemat qimat keemat sale bill total totalprice قیمت کلقیمت ٹوٹل finalprice totalsale saletotal totalbill billamount qemat قیمتفروخت',
-  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی دیے ایڈوانس نقد کیش پیمنٹ online easypaisa jazzcash bank banktransfer onlinepaid paidonline cashpaid paidcash cheque ada amountpaid اداشدہ paymentstatus status adv رقمادا',
+  paid: 'paid paidnow diye advance jama cash adaigi payment paymentpaid paidamount وصول وصولی ادا ادائیگی دیے ایڈوانس نقد کیش پیمنٹ online easypaisa jazzcash bank banktransfer onlinepaid paidonline cashpaid paidcash cheque ada amountpaid اداشدہ paymentstatus raast adv رقمادا',
   udhaar:
     'udhaar udhar baqi baki remaining balance credit ادھار باقی بقایا baaki baqaya remainingamount remainingbalance balanceamount rehta baqiraqam pendingamount balancedue بقایارقم rehte bal باقیرقم',
   cost: 'cost costprice purchaseprice khareed kharid buyprice purchase purchaserate buyingprice قیمتخرید خرید',
@@ -113,6 +113,12 @@ const sender = new RegExp(
   String.raw`^\[?(?:${sentDay}[,،]?\s+${sentTime}|${sentTime}[,،]\s*${sentDay})(?:\]| -)\s*[^:]+:\s*`,
   'i',
 )
+
+/** Whether it is a chat of several people: one answers the other. */
+export const isOfSeveral = (text: string) =>
+  new Set(
+    text.split('\n').flatMap((line) => sender.exec(foldDigits(line))?.[0].replace(/^.*?(\]| -)/, '') ?? []),
+  ).size > 1
 
 /** "Customer: Ali, Price: 85,000" and "Mobile: iPhone 13 @ 85,000" are two lines. */
 function partsOf(line: string): string[] {

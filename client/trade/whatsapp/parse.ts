@@ -4,7 +4,7 @@ import { readDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { newPartyOf } from '../../parties/PartyForm.tsx'
-import { type Field, type Line, lengthOfFirst, linesOf, money } from './lines.ts'
+import { type Field, isOfSeveral, type Line, lengthOfFirst, linesOf, money } from './lines.ts'
 import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
 import {
   detectCondition,
@@ -64,7 +64,7 @@ export interface ParsedEntry extends EntryValues {
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
   const lines = linesOf(text)
   const ofAnother = lines.splice(lengthOfFirst(lines))
-  const heading = findHeading(lines)
+  const heading = findHeading(lines, isOfSeveral(text))
   // What stands above it may be the shop's own letterhead, and counts after the rest.
   if (heading) lines.push(...lines.splice(0, lines.indexOf(heading.line)))
   const entry: ParsedEntry = { kind: heading?.kind ?? null, imeis: [], unknown: [] }
@@ -133,14 +133,21 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   fillGaps(entry, hints, lines, chosen, isMoneyUnclear)
   for (const [line, read] of reads)
     if (!entry.unknown.includes(line) && !holds(entry, read)) entry.unknown.push(line)
-  if (isTrade(entry.kind) && entry.paid === 0)
-    entry.unknown.push(...confirmed.filter((line) => !entry.unknown.includes(line)))
+  // A phone that is lent is no money.
+  const lent = lines.filter((one) => ['mobile', 'imeis'].includes(fieldMeant(one, entry.kind) ?? ''))
+  const lost =
+    entry.kind === 'lending'
+      ? lent.map(({ line }) => line)
+      : isTrade(entry.kind) && entry.paid === 0
+        ? confirmed
+        : []
+  entry.unknown.push(...lost.filter((line) => !entry.unknown.includes(line)))
   entry.unknown.push(...ofAnother.map(({ line }) => line))
   return Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined)) as ParsedEntry
 }
 
 /** The line that says what the entry is. */
-function findHeading(lines: Line[]): { line: Line; kind: EntryKind | null } | undefined {
+function findHeading(lines: Line[], isChat: boolean): { line: Line; kind: EntryKind | null } | undefined {
   const isPriced = lines.some(({ field }) => field === 'price' || field === 'cost')
   // A payment may have a total, but no rate.
   const isOfGoods = lines.some(
@@ -155,7 +162,9 @@ function findHeading(lines: Line[]): { line: Line; kind: EntryKind | null } | un
     const kind = line.field ? null : kindOfLine(line.line)
     if (!kind) return []
     // "Paise mil gaye" among a phone and its price is said of these, and "Purchase payment" without them is no purchase.
-    const isOfBill = isOfGoods || [isBelow(at), isPriced, namesPhone].filter(Boolean).length > 1
+    // "Mil gaye" may be a dealer's answer to what the shop has sent.
+    const isAnswer = isChat && isBelow(at)
+    const isOfBill = isOfGoods || isAnswer || [isBelow(at), isPriced, namesPhone].filter(Boolean).length > 1
     const isMeant = isTrade(kind)
       ? isPriced || namesPhone || !saysPaymentOf(line.line)
       : !isOfBill || kind === 'lending'
@@ -380,7 +389,9 @@ function readPrice(value: string): number | undefined {
 /** Prices are round, and the numbers of cheques and accounts seldom. */
 const isNumberOfPayment = (label: string, value: string) =>
   !['cash', undefined].includes(detectMethod(`${label} ${value}`)) &&
-  (detectMethod(label) ? /^(\d{4}|\d{6,})$/ : /^\D*\d{6,}$/).test(foldDigits(value)) &&
+  (detectMethod(label) ? (/bank/i.test(label) ? /^(\d{4}|\d{6,})$/ : /^\d{6,}$/) : /^\D*\d{6,}$/).test(
+    foldDigits(value),
+  ) &&
   !/00$/.test(foldDigits(value))
 
 /** "150,00" is no 150. */
