@@ -1,3 +1,4 @@
+import { vi } from 'vitest'
 import type { ExpenseCategory } from '../../../contract/ledger/expenses.ts'
 import { rawSql, sql } from '../../core/database/database.ts'
 import { saved } from '../goods.ts'
@@ -61,6 +62,8 @@ export const moneyDeeds: Deeds = {
       const job = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
       const { id } = await saved<{ id: string }>(till.owner.post('/repairs', job))
       await saved(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
+      // He gets it a moment later: at the same one it could as well have come before the credit paid his bills.
+      vi.setSystemTime(Date.now() + 1000)
       return till.byAnybody('POST /payments', {
         party_id,
         direction: 'out',
