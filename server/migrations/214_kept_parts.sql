@@ -39,7 +39,11 @@ less as (
   where held.shop_id = taken.shop_id and held.id = taken.id
 )
 insert into kept_part (shop_id, job_id, item_id, others, reservations)
-select shop_id, job_id, item_id, fitted.qty - coalesce(sum(taken.qty), 0),
-  coalesce(jsonb_agg(jsonb_build_object('id', id, 'qty', taken.qty)) filter (where id is not null), '[]')
-from fitted left join taken using (shop_id, job_id, item_id)
-group by shop_id, job_id, item_id, fitted.qty;
+select shop_id, job_id, item_id, sum(case when id is null then qty else -qty end),
+  coalesce(jsonb_agg(jsonb_build_object('id', id, 'qty', qty)) filter (where id is not null), '[]')
+from (
+  select shop_id, job_id, item_id, null::uuid as id, qty from fitted
+  union all
+  select shop_id, job_id, item_id, id, qty from taken
+) piece
+group by shop_id, job_id, item_id;
