@@ -28,7 +28,7 @@ held as (
   from item_reservation where status = 'open'
 ),
 taken as (
-  select fitted.shop_id, job_id, fitted.item_id, held.id,
+  select fitted.shop_id, job_id, fitted.item_id, held.id, held.upto as place,
     least(fitted.upto, held.upto) - greatest(fitted.upto - fitted.qty, held.upto - qty_left) as qty
   from fitted join held on (held.shop_id, held.party_id, held.item_id) = (fitted.shop_id, fitted.party_id, fitted.item_id)
     and created_at < fixed_at and held.upto > fitted.upto - fitted.qty and fitted.upto > held.upto - qty_left
@@ -40,10 +40,10 @@ less as (
 )
 insert into kept_part (shop_id, job_id, item_id, others, reservations)
 select shop_id, job_id, item_id, sum(case when id is null then qty else -qty end),
-  coalesce(jsonb_agg(jsonb_build_object('id', id, 'qty', qty)) filter (where id is not null), '[]')
+  coalesce(jsonb_agg(jsonb_build_object('id', id, 'qty', qty) order by place) filter (where id is not null), '[]')
 from (
-  select shop_id, job_id, item_id, null::uuid as id, qty from fitted
+  select shop_id, job_id, item_id, null::uuid as id, qty, null as place from fitted
   union all
-  select shop_id, job_id, item_id, id, qty from taken
+  select shop_id, job_id, item_id, id, qty, place from taken
 ) piece
 group by shop_id, job_id, item_id;
