@@ -1,7 +1,9 @@
+import { useMutation } from '@tanstack/react-query'
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { PaymentResult } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
+import { refreshed } from '../../foundation/connection/queries.ts'
 import { printDocument } from '../../foundation/documents/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -26,6 +28,8 @@ interface Props {
 /** What became of the money: the bills it paid, what stayed as an advance, and the new balance. */
 export function PaymentSaved({ party, payment, lending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
+  // Who finds the old balance behind the receipt enters the payment once more.
+  const leave = useMutation({ networkMode: 'always', mutationFn: async () => refreshed() })
   const print = () => {
     setPrintError(undefined)
     printDocument(`/api/v1/payments/${payment.id}/receipt?format=thermal`).catch(setPrintError)
@@ -76,7 +80,13 @@ export function PaymentSaved({ party, payment, lending, onDone }: Props) {
         icon={<Printer size={20} />}
         onClick={print}
       />
-      <Button type="button" full text="common.done" onClick={() => onDone(payment)} />
+      <Button
+        type="button"
+        full
+        text="common.done"
+        loading={leave.isPending}
+        onClick={() => leave.mutate(undefined, { onSettled: () => onDone(payment) })}
+      />
     </DonePanel>
   )
 }

@@ -1,8 +1,9 @@
-import { screen } from '@testing-library/react'
+import { fireEvent, screen, waitFor } from '@testing-library/react'
 import { type ComponentProps, useState } from 'react'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { Allocation, PaymentResult } from '../../../contract/ledger/payments.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
@@ -114,6 +115,10 @@ beforeEach(() => {
 
 const show = (props: Partial<ComponentProps<typeof PaymentForm>> = {}) =>
   openScreen(<PaymentForm party={ali} direction="in" onDone={() => {}} {...props} />)
+function OnPage({ onDone }: Pick<ComponentProps<typeof PaymentForm>, 'onDone'>) {
+  useShopQuery('/api/v1/parties')
+  return <PaymentForm party={ali} direction="in" onDone={onDone} />
+}
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
 const write = (name: string, value: string) => type(field(name), value)
 const press = (name: string | RegExp) => tap(screen.getByRole('button', { name }))
@@ -205,6 +210,20 @@ describe('a payment', () => {
     expect(screen.getByText('Advance kept').closest('div')!.textContent).toContain('1,000')
     await press('Done')
     expect(onDone).toHaveBeenCalledWith(saved)
+  })
+
+  test('goes back to the page when that knows of it', async () => {
+    const onDone = vi.fn()
+    await openScreen(<OnPage onDone={onDone} />)
+    let answer = () => {}
+    answers['GET /parties'] = () => new Promise((resolve) => (answer = () => resolve([ali])))
+    write('Amount', '5000')
+    fireEvent.click(screen.getByRole('button', { name: /^Receive/ }))
+    fireEvent.click(await screen.findByRole('button', { name: 'Done' }))
+    await screen.findByRole('button', { name: '…' })
+    expect(onDone).not.toHaveBeenCalled()
+    answer()
+    await waitFor(() => expect(onDone).toHaveBeenCalledWith(saved))
   })
 
   test('waits on the device without a connection', async () => {
