@@ -217,14 +217,16 @@ export const apiPatch = <Path extends string>(
  */
 export function fetchWithSession(
   path: string,
-  { idempotencyKey, failure, send, ...init }: RequestInit & Sending & { shopId?: string } = {},
+  { idempotencyKey, failure, standstill, send, ...init }: RequestInit & Sending & { shopId?: string } = {},
 ): Promise<Response> {
   const { method = 'GET', shopId = useSession.getState().activeShopId, ...request } = init
   const answer = withFreshToken(() => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
-    return sendOnce(path, { ...request, method, headers }, (response) => response, {
+    const signal = standstill && { signal: standstill }
+    return sendOnce(path, { ...request, ...signal, method, headers }, (response) => response, {
       idempotencyKey,
       failure,
+      standstill,
       send,
     })
   })

@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { signIn } from '../../testing/server.ts'
+import { isOnline } from '../connection/online.ts'
 import { switchLanguage } from '../text/translator.ts'
 import {
   downloadFile,
@@ -155,6 +156,8 @@ test('a PDF whose page never comes can be asked for again', async () => {
   await act(() => vi.advanceTimersByTimeAsync(1_000))
   expect(button().disabled).toBe(false)
   screen.getByText(/The server does not answer/)
+  // Others may well be answered.
+  expect(isOnline()).toBe(true)
 })
 
 test('a page whose fonts never come is made in those of the device', async () => {

@@ -28,8 +28,8 @@ export interface DocumentFile {
 }
 
 /** A page or file of the server. A refusal fails, with the server's own sentence. */
-export const fetchDocument = (path: FilePath, init?: Pick<RequestInit, 'signal'>): Promise<Response> =>
-  fetchWithSession(path, init)
+export const fetchDocument = (path: FilePath, standstill?: AbortSignal): Promise<Response> =>
+  fetchWithSession(path, { standstill })
 
 /** A file that the server makes, under the name that the server gives it. */
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {

@@ -10,7 +10,7 @@ const longestStandstill = 60_000
 /** A printable page of the server, with its fonts inside: nothing of it has to be fetched later. */
 export async function readPage(path: FilePath): Promise<Document> {
   const { signal, textOf, end } = watchStandstill(longestStandstill)
-  const text = await fetchDocument(path, { signal }).then(textOf).finally(end)
+  const text = await fetchDocument(path, signal).then(textOf).finally(end)
   const page = new DOMParser().parseFromString(text, 'text/html')
   await inlineWebFonts(page)
   return page
