@@ -163,15 +163,11 @@ function lineOf(line: string): Line {
   const [, amount = '', behind = ''] = /^([\p{Nd}.,]+\s?(?:k|haz+a+r|rs|\/-)?)\s(\p{L}+)$/iu.exec(line) ?? []
   if (money.has(fieldOf(behind)) && saysAmount(amount))
     return { line, label: behind, field: fieldOf(behind), value: amount }
-  // "30,000 mil gaye", "30 hazar cash diya"
+  // "30,000 mil gaye", "30 hazar cash diya". But "41,000 me diya" and "41,000 ok" are what the phone went for.
   const said = line.replace(/^[\p{Nd}.,]+\s*(k\b|haz+a+r\b|ہزار)?/iu, '')
-  if (
-    said !== line &&
-    saysAmount(line) &&
-    (methodOfLine(said) || saysPaidUp(said)) &&
-    !isTrade(detectEntryKind(said))
-  )
-    return { line, label: '', field: 'paid', value: line }
+  const isOfPrice = /^\W*(me(in)?|m|k[ai]|pe|par|wala)\b|\b(ok|done|clear)\b/i.test(said)
+  const isPaid = !isOfPrice && !isTrade(detectEntryKind(said)) && (methodOfLine(said) || saysPaidUp(said))
+  if (said !== line && saysAmount(line) && isPaid) return { line, label: '', field: 'paid', value: line }
   // "Paid 50,000 cash", "Price Rs 85,000": beside a sum of money the colon is often left out.
   const start = Math.max(0, foldDigits(line).search(/\d/))
   const [before, sum] = [line.slice(0, start), line.slice(start)]

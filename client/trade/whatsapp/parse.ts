@@ -73,6 +73,8 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
   const reads: [line: string, Partial<ParsedEntry>][] = []
   /** The lines that say only that money has come. */
   const confirmed: string[] = []
+  /** Those that leave it open whether it has. */
+  const open: string[] = []
   const names = lines.filter((one) => (one.field ? one.field === 'person' : mayName(one.line)))
   const namesAnyBut = (...own: Line[]) => names.some((one) => !own.includes(one))
   // Money below a bill may be what was paid of it, and no other entry.
@@ -123,24 +125,23 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     // "Ali, easypaisa" is a name, too.
     const isMethodLost = ['person', 'mobile', 'imeis'].includes(field) && saysMethod(value)
     if (!isRead || isMore || isOfEither || isMethodLost) entry.unknown.push(line)
-    isMoneyUnclear ||= money.has(field)
+    const isOpen = money.has(field)
       ? !isRead ||
         (!settled.has(field) && [saysNotAll, saysNo].some((says) => says(withoutNothingLeft(value))))
       : (field === 'due' && !isRead) ||
         (isMore && field !== 'phone' && (field !== 'imeis' || !saysMoreImeis(value))) ||
         mentionsUdhaar(field, value)
+    isMoneyUnclear ||= isOpen
+    // A note is shown by itself.
+    if (isOpen && field !== 'note') open.push(line)
   }
   fillGaps(entry, hints, lines, chosen, isMoneyUnclear)
   for (const [line, read] of reads)
     if (!entry.unknown.includes(line) && !holds(entry, read)) entry.unknown.push(line)
   // A phone that is lent is no money.
   const lent = lines.filter((one) => ['mobile', 'imeis'].includes(fieldMeant(one, entry.kind) ?? ''))
-  const lost =
-    entry.kind === 'lending'
-      ? lent.map(({ line }) => line)
-      : isTrade(entry.kind) && entry.paid === 0
-        ? confirmed
-        : []
+  const ofMoney = entry.paid === 0 ? [...open, ...confirmed] : open
+  const lost = entry.kind === 'lending' ? lent.map(({ line }) => line) : isTrade(entry.kind) ? ofMoney : []
   entry.unknown.push(...lost.filter((line) => !entry.unknown.includes(line)))
   entry.unknown.push(...ofAnother.map(({ line }) => line))
   return Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined)) as ParsedEntry
@@ -414,7 +415,7 @@ function saysMore(field: Field, value: string): boolean {
   // "(bhai ka)": it is another's.
   if (field === 'phone') return saysMoreNumbers(value) || /\p{L}/u.test(value)
   if (field === 'imeis') return saysMoreImeis(value) || saysAmount(value) || saysMoney(value)
-  if (isName.has(field) && clausesOf(value).some(isOfMoney)) return true
+  if ((field === 'person' || field === 'by') && clausesOf(value).some(isOfMoney)) return true
   if (field === 'mobile') return saysPrice(value) || saysSeveral(value)
   return !hasItsNumbers.has(field) && saysAmount(value)
 }
@@ -546,8 +547,10 @@ const hasItsNumbers = new Set<Field>(['asking', 'due', 'date', 'cnic', 'note', '
 /** Many a customer is called Baqi. */
 const mentionsUdhaar = (field: Field, value: string) => {
   if (field === 'note') return isNoteOfMoney(value)
-  // "PTA: tax baqi"
+  // "PTA: tax baqi", "6 month warranty baqi"
   if (field === 'pta') return false
+  if (ofPhone.has(field))
+    return detectPaymentWord(value) === 'udhaar' || (saysPayment(value) && !isOfTax.test(value))
   return field === 'person' || field === 'by' ? detectPaymentWord(value) === 'udhaar' : saysUdhaar(value)
 }
 /** It may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */

@@ -33,10 +33,12 @@ const others = Object.entries({
   pcs: 'عدد|پیس',
   tested: [
     'check(ed|ing)|(full|sab|days?|din|week|phone) check|(no|days?|din|week) exchange',
+    // "Baqi sab ok", "6 month warranty baqi", "charger baqi hai"
+    'ba[qk]i (sab|sara|all)( kuch)? (ok|okay|theek|thik|fine|clear)|(warranty|time|months?|sim|glass|cover|charger|box|pta) ba[qk]i( hai)?',
     String.raw`check (ok|ho|kr|(k[ai]|war|gu?ar)\p{L}*)|چیک (ک[ری]|وار|ہو)\p{L}*`,
   ].join('|'),
 }).map(([word, written]) => [new RegExp(`(^|\\P{L})(${written})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
-const hasOthers = /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|check|exchange/
+const hasOthers = /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|check|exchange|ba[qk]i/
 /** In small letters, and one word for those that mean the same. */
 function plain(text: string): string {
   const small = text.toLowerCase()
@@ -235,7 +237,8 @@ export const saysAll = fits(/\b(fully?|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?
 export const saysDone = fits(
   /[✅✔]|\b(done|ok|clear|complete|mukamm?al|received|mil[aei]?|paid|de di(y[ae])?|(ho|aa) ga(y[aei]|i))\b|مکمل|وصول ہو گئ|(^|\P{L})(مل([ےی]|\s*گئ[ےی])|دے\s*دی[ےا]?)(?!\p{L}|\s*گ[ایے])/u,
 )
-export const saysNo = fits(new RegExp(String.raw`\b(no|na|${not})\b|نہیں|${cross}`))
+/** "No 0300 …" is no denial. */
+export const saysNo = fits(new RegExp(String.raw`\b(no(?!\W*\d)|na|${not})\b|نہیں|${cross}`))
 
 /** Somewhere in the words: not all of it was paid. */
 export const saysUdhaar = fits(
@@ -287,7 +290,7 @@ const tellsNotAll = fits(
 /** Words that stand beside a sum. One that stands in neither list nor in a reader is not known, and its line named as not read. */
 const besideMoney = new Set(
   `only sirf bas final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain kar de pe par rest and aur or
-  easy paisa paise paisay wala wapsi payment on at by via date tareekh tak till tid trx txn id ref number entry len den
+  status spot counter hand ji slip screenshot account le easy paisa paise paisay wala wapsi payment on at by via date tareekh tak till tid trx txn id ref number entry len den
   لین دین میں نے سے ہے ہیں اور کل صرف بذریعہ آن لائن ایزی پیسہ پیسا پیسے رقم`.split(/\s+/),
 )
 /** The same, where they tell that it has moved. */
@@ -319,7 +322,7 @@ const makers =
 export const saysSeveral = fits(
   new RegExp(
     [
-      String.raw`\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|^[2-9]\s+[a-z]+\d|\(([2-9]|\d\d)\)\s*$|\bqty\W*([2-9]|\d\d)`,
+      String.raw`\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|^[2-9]\s+[a-z]+\d|\(([2-9]|\d\d)\)\s*$|\bqty\W*([2-9]|\d\d)|\bexchange`,
       String.raw`([2-9]|\d\d|\b(do|teen|cha+r|pa+nch)|دو|تین|چار|پانچ)\s*(pcs|pieces?|sets|adad)\b`,
       String.raw`\d.*(\b(aur|and) |اور |[,،&+]\s*)([a-z]\d{1,3}[a-z]?\b|${makers})`,
     ].join('|'),
