@@ -165,7 +165,7 @@ function lineOf(line: string): Line {
     return { line, label: behind, field: fieldOf(behind), value: amount }
   // "30,000 mil gaye", "30 hazar cash diya". But "41,000 me diya" and "41,000 ok" are what the phone went for.
   const said = line.replace(/^[\p{Nd}.,]+\s*(k\b|haz+a+r\b|ہزار)?/iu, '')
-  const isOfPrice = /^\W*(me(in)?|m|k[ai]|pe|par|wala)\b|\b(ok|done|clear)\b/i.test(said)
+  const isOfPrice = /^\W*(me(in)?|m|k[ai]|pe|par|wala)\b|^\W*(ok|done|clear)\W*$/i.test(said)
   const isPaid = !isOfPrice && !isTrade(detectEntryKind(said)) && (methodOfLine(said) || saysPaidUp(said))
   if (said !== line && saysAmount(line) && isPaid) return { line, label: '', field: 'paid', value: line }
   // "Paid 50,000 cash", "Price Rs 85,000": beside a sum of money the colon is often left out.

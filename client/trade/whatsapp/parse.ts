@@ -550,7 +550,7 @@ const mentionsUdhaar = (field: Field, value: string) => {
   // "PTA: tax baqi", "6 month warranty baqi"
   if (field === 'pta') return false
   if (ofPhone.has(field))
-    return detectPaymentWord(value) === 'udhaar' || (saysPayment(value) && !isOfTax.test(value))
+    return clausesOf(value).some((said) => (saysUdhaar(said) || saysPayment(said)) && !isOfTax.test(said))
   return field === 'person' || field === 'by' ? detectPaymentWord(value) === 'udhaar' : saysUdhaar(value)
 }
 /** It may tell of anything: "no warranty, full payment" was paid, and "PTA tax not paid" is said of the phone. */

@@ -12,7 +12,10 @@ import type { EntryKind } from './message.ts'
 const others = Object.entries({
   jazzcash: 'جاز کیش',
   cash: 'کیش',
-  bank: 'hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|بینک',
+  udhaar: 'on account',
+  liya: 'le li(y[ae]|a)',
+  // What only a transfer has.
+  bank: 'hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|account|slip|screenshot|tid|trx|txn|بینک',
   payment: 'پیمنٹ',
   transfer: 'ٹرانسفر',
   pending: 'پینڈنگ',
@@ -34,11 +37,12 @@ const others = Object.entries({
   tested: [
     'check(ed|ing)|(full|sab|days?|din|week|phone) check|(no|days?|din|week) exchange',
     // "Baqi sab ok", "6 month warranty baqi", "charger baqi hai"
-    'ba[qk]i (sab|sara|all)( kuch)? (ok|okay|theek|thik|fine|clear)|(warranty|time|months?|sim|glass|cover|charger|box|pta) ba[qk]i( hai)?',
+    'ba[qk]i( sab| sara| all)?( kuch)? (ok|okay|theek|thik|fine|genuine|original)|(warranty|time|months?|sim|glass|cover|charger|box|pta) ba[qk]i( hai)?',
     String.raw`check (ok|ho|kr|(k[ai]|war|gu?ar)\p{L}*)|چیک (ک[ری]|وار|ہو)\p{L}*`,
   ].join('|'),
 }).map(([word, written]) => [new RegExp(`(^|\\P{L})(${written})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
-const hasOthers = /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|check|exchange|ba[qk]i/
+const hasOthers =
+  /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|account|slip|screenshot|tid|trx|txn|le li|check|exchange|ba[qk]i/
 /** In small letters, and one word for those that mean the same. */
 function plain(text: string): string {
   const small = text.toLowerCase()
@@ -290,7 +294,7 @@ const tellsNotAll = fits(
 /** Words that stand beside a sum. One that stands in neither list nor in a reader is not known, and its line named as not read. */
 const besideMoney = new Set(
   `only sirf bas final fixed abhi ab aaj kal baad agle hafte mein me ne se ko ka ki ke hai hain kar de pe par rest and aur or
-  status spot counter hand ji slip screenshot account le easy paisa paise paisay wala wapsi payment on at by via date tareekh tak till tid trx txn id ref number entry len den
+  status spot counter hand ji easy paisa paise paisay wala wapsi payment on at by via date tareekh tak till tid trx txn id ref number entry len den
   لین دین میں نے سے ہے ہیں اور کل صرف بذریعہ آن لائن ایزی پیسہ پیسا پیسے رقم`.split(/\s+/),
 )
 /** The same, where they tell that it has moved. */
