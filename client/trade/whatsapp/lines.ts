@@ -142,8 +142,15 @@ function partsOf(line: string): string[] {
 }
 
 const separator = /[:=–-]/
-const restBehind =
-  /^(.*?\p{Nd}.*?)[\s,،;+]((ba[qk]i|balance|remaining|udh?aa?r|باقی|ادھار)\s?:?\s?((rs\.?|pkr)\s?)?\p{Nd}+([\p{Nd},]{2}(?!%)|\s?(k\b|haz|thou|la[kc]|ہزار|لاکھ)).*)$/iu
+const ofRest = '(ba[qk]i|balance|remaining|udh?aa?r|باقی|ادھار)'
+const restBehind = new RegExp(
+  [
+    String.raw`^(.*?\p{Nd}.*?)[\s,،;+]`,
+    String.raw`(${ofRest}\s?:?\s?((rs\.?|pkr)\s?)?\p{Nd}+([\p{Nd},]{2}(?!%)|\s?(k\b|haz|thou|la[kc]|ہزار|لاکھ)).*`,
+    String.raw`|\p{Nd}[\p{Nd},]{3,}\s${ofRest})$`,
+  ].join(''),
+  'iu',
+)
 
 function lineOf(line: string): Line {
   const at = line.search(separator)

@@ -64,7 +64,8 @@ export interface ParsedEntry extends EntryValues {
 export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
   const lines = linesOf(text)
   const ofAnother = lines.splice(lengthOfFirst(lines))
-  const heading = findHeading(lines, isOfSeveral(text))
+  const isChat = isOfSeveral(text)
+  const heading = findHeading(lines, isChat)
   // What stands above it may be the shop's own letterhead, and counts after the rest.
   if (heading) lines.push(...lines.splice(0, lines.indexOf(heading.line)))
   const entry: ParsedEntry = { kind: heading?.kind ?? null, imeis: [], unknown: [] }
@@ -135,7 +136,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     // A note is shown by itself.
     if (isOpen && field !== 'note') open.push(line)
   }
-  fillGaps(entry, hints, lines, chosen, isMoneyUnclear)
+  fillGaps(entry, hints, lines, chosen, isMoneyUnclear, isChat)
   for (const [line, read] of reads)
     if (!entry.unknown.includes(line) && !holds(entry, read)) entry.unknown.push(line)
   // A phone that is lent is no money.
@@ -241,7 +242,10 @@ function keepFirst(entry: ParsedEntry, read: Partial<ParsedEntry>): boolean {
 /** "Ali (dost Kashif 0321 7654321)", "Ali & Kashif 0321 7654321" */
 function isNumberOfEither(value: string): boolean {
   const { name = '', phone, notWhole } = newPartyOf(value)
-  return !!(phone ?? notWhole) && /\p{L}.*([(&+,،/]|\b(c\/o|via|aur|and)\b|اور|بذریعہ).*\p{L}/iu.test(name)
+  return (
+    !!(phone ?? notWhole) &&
+    /\p{L}.*([(&+,،/]|\b(c\/o|via|aur|and|dost|ref|friend)\b|اور|بذریعہ).*\p{L}/iu.test(name)
+  )
 }
 
 /** Nothing: the value can't be read. */
@@ -439,12 +443,13 @@ function fillGaps(
   lines: Line[],
   chosen: EntryKind | undefined,
   isMoneyUnclear: boolean,
+  isChat: boolean,
 ) {
   for (const name of ['phone', 'cnic', 'method', 'ram', 'storage'] as const)
     Object.assign(entry, { [name]: entry[name] ?? hints[name] })
   entry.condition ??= detectCondition(entry.mobile ?? '')
   entry.pta ??= hints.pta
-  entry.kind = chosen ?? entry.kind ?? kindOfAll(entry, lines)
+  entry.kind = chosen ?? entry.kind ?? kindOfAll(entry, lines, isChat)
   const { kind } = entry
   // "Amount: 85,000" under a sale without a price is what the phone came to.
   if (isTrade(kind) && !entry.lendDir && !(entry.price ?? entry.cost))
@@ -482,14 +487,18 @@ const wordsOf = ({ line, field, label, value }: Line) =>
  * What the labels and values tell. Among a phone and its price a payment is none of its own. Whoever names both a sale and a
  * purchase is asked.
  */
-function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, lines: Line[]): EntryKind | null {
+function kindOfAll(
+  { imeis, price, cost, mobile }: ParsedEntry,
+  lines: Line[],
+  isChat: boolean,
+): EntryKind | null {
   const texts = lines
     .filter(({ field }) => field && !['asking', 'note', 'date'].includes(field))
     .flatMap(wordsOf)
   const kinds = new Set(texts.flatMap((text) => kindOfLine(text) ?? []))
   if (kinds.has('lending')) return 'lending'
   const isOfGoods = imeis.length || price || cost || mobile
-  const [kind = null, another] = [...kinds].filter((kind) => isTrade(kind) || !isOfGoods)
+  const [kind = null, another] = [...kinds].filter((kind) => isTrade(kind) || !(isOfGoods || isChat))
   return another ? null : kind
 }
 

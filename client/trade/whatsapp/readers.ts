@@ -15,7 +15,7 @@ const others = Object.entries({
   udhaar: 'on account',
   liya: 'le li(y[ae]|a)',
   // What only a transfer has.
-  bank: 'hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|account|slip|screenshot|tid|trx|txn|بینک',
+  bank: 'hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|account(?! (clear|ok|na))|screenshot|tid|trx|txn|بینک',
   payment: 'پیمنٹ',
   transfer: 'ٹرانسفر',
   pending: 'پینڈنگ',
@@ -42,7 +42,7 @@ const others = Object.entries({
   ].join('|'),
 }).map(([word, written]) => [new RegExp(`(^|\\P{L})(${written})(?!\\p{L})`, 'gu'), `$1${word}`] as const)
 const hasOthers =
-  /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|account|slip|screenshot|tid|trx|txn|le li|check|exchange|ba[qk]i/
+  /[\u0600-\u06ff]|hbl|ubl|mcb|meezan|alfalah|allied|abl|bop|account|screenshot|tid|trx|txn|le li|check|exchange|ba[qk]i/
 /** In small letters, and one word for those that mean the same. */
 function plain(text: string): string {
   const small = text.toLowerCase()
@@ -326,8 +326,9 @@ const makers =
 export const saysSeveral = fits(
   new RegExp(
     [
-      String.raw`\d(gb)?\s*x\s*\d+\s*$|^\d+\s*x\s|^[2-9]\s+[a-z]+\d|\(([2-9]|\d\d)\)\s*$|\bqty\W*([2-9]|\d\d)|\bexchange`,
-      String.raw`([2-9]|\d\d|\b(do|teen|cha+r|pa+nch)|دو|تین|چار|پانچ)\s*(pcs|pieces?|sets|adad)\b`,
+      // Up to 49: there is an iPhone X 64.
+      String.raw`\d(gb)?\s*x\s*\d+\s*$|\bx\s*([2-9]|[1-4]\d)\s*$|^\d+\s*x\s|^([2-9]|\d\d)\s+([a-z]+\d|${makers})|\(([2-9]|\d\d)\)\s*$|\bqty\W*([2-9]|\d\d)|\bexchange`,
+      String.raw`([2-9]|\d\d|\b(do|teen|cha+r|pa+nch)|دو|تین|چار|پانچ)\s*(pcs?|pieces?|sets|adad)\b`,
       String.raw`\d.*(\b(aur|and) |اور |[,،&+]\s*)([a-z]\d{1,3}[a-z]?\b|${makers})`,
     ].join('|'),
   ),
