@@ -95,7 +95,9 @@ test('two who begin the same check leave each other’s photos alone, and the sa
   const nothingSeen = { check_token: null }
   const first = { cnic_no: complete.cnic_no, cnic_front_path: 'front.jpg', device_photos: ['a.jpg'] }
   for (const _ of ['saved', 'and sent again, as its answer was lost'])
-    await saved(salesman.put(check, { ...first, ...nothingSeen }))
+    await saved(salesman.put(check, { ...first, ...nothingSeen }, { 'idempotency-key': 'one' }))
+  const { body: history } = await salesman.get(check.replace('verification', 'history'))
+  expect(history.filter(({ type }: { type: string }) => type === 'verified')).toHaveLength(1)
 
   const second = { seller_photo_path: 'face.jpg' }
   expect((await salesman.put(check, { ...second, ...nothingSeen })).code).toBe('preview_stale')

@@ -37,7 +37,7 @@ export const idChecks = subject((on) => {
       is_past: await isPast(tx, asker, unit, round),
     }
   })
-  on.put('/devices/:id/verification', { who: shopStaff }, saveCheck)
+  on.put('/devices/:id/verification', { who: shopStaff, once: true }, saveCheck)
   on.post('/devices/:id/verification/override', { who: shopStaff, once: true }, overrideCheck)
 })
 
