@@ -183,6 +183,32 @@ test('a bill whose parts are refused makes no phone ready', async () => {
   expect([button('Save'), button(/^It is fixed/)].map(isOff)).toEqual([true, true])
 })
 
+test('“It is fixed” whose answer was lost is sent again by the same tap', async () => {
+  let status: RepairJob['status'] = 'received'
+  const requests = await openJob(
+    {},
+    {
+      'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', status }),
+      'PATCH /repairs/:id'() {
+        if (status === 'repaired') return undefined
+        status = 'repaired'
+        return refusal(502)
+      },
+    },
+  )
+  await tap(button(/^It is fixed/))
+  await tap(button(/^It is fixed/))
+  // The page behind knows by now that it is ready.
+  await screen.findByRole('button', { name: /^Give back to customer/, hidden: true })
+  await tap(button(/^It is fixed/))
+  expect(screen.queryByRole('dialog')).toBeNull()
+  const [first, second] = writes(requests)
+  expect([second!.body, second!.headers['Idempotency-Key']]).toEqual([
+    first!.body,
+    first!.headers['Idempotency-Key'],
+  ])
+})
+
 test('what another has changed on the bill meanwhile stays, and a typed name that is an item’s brings its price', async () => {
   const [glass, panel, flex] = ['Glass', 'Panel', 'Flex'].map((description, at) => ({
     description,

@@ -51,7 +51,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   const [typedLabour, setLabour] = useState<string>()
   const reader = useReader()
   const bill = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
-  const isOnBench = stageOf(job.status) !== 'ready'
+  const isOnBench = stageOf(seen.status) !== 'ready'
   const parts = lines.map(partOf).filter(({ description, unit_price }) => description || unit_price)
   const isNameless = parts.some(({ description }) => !description)
   const labour = typedLabour ?? labourOf(seen, parts)
