@@ -244,7 +244,7 @@ function isNumberOfEither(value: string): boolean {
   const { name = '', phone, notWhole } = newPartyOf(value)
   return (
     !!(phone ?? notWhole) &&
-    /\p{L}.*([(&+,،/]|\b(c\/o|via|aur|and|dost of|ka dost|ref|friend)\b|اور|بذریعہ).*\p{L}/iu.test(name)
+    /\p{L}.*([(&+,،/]|\b(c\/o|via|aur|and|dost of|k[ae]? dost|ref|friend)\b|اور|بذریعہ).*\p{L}/iu.test(name)
   )
 }
 

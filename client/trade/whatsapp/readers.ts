@@ -327,7 +327,7 @@ export const saysSeveral = fits(
   new RegExp(
     [
       // Up to 49: there is an iPhone X 64.
-      String.raw`\d(gb)?\s*x\s*\d+\s*$|\d.*\bx\s*([2-9]|[1-4]\d)\s*$|^\d+\s*x\s|^(?!1\d\s+iphone)([2-9]|\d\d)\s+([a-z]+\d|${makers})|\(([2-9]|\d\d)\)\s*$|\bqty\W*([2-9]|\d\d)|\bexchange`,
+      String.raw`\d(gb)?\s*x\s*\d+\s*$|(\d.*|\b(x[rs]?|se|max)\s+)\bx\s*([2-9]|[1-4]\d)\s*$|^\d+\s*x\s|^(?!1\d\s+iphone(?!\s+(1\d|x[rs]?|se)\b))([2-9]|\d\d)\s+([a-z]+\d|${makers})|\(([2-9]|\d\d)\)\s*$|\bqty\W*([2-9]|\d\d)|\bexchange`,
       String.raw`([2-9]|\d\d|\b(do|teen|cha+r|pa+nch)|دو|تین|چار|پانچ)\s*(pcs?|pieces?|sets|adad)\b`,
       String.raw`\d.*(\b(aur|and) |اور |[,،&+]\s*)([a-z]\d{1,3}[a-z]?\b|${makers})`,
     ].join('|'),
@@ -336,7 +336,7 @@ export const saysSeveral = fits(
 
 /** In a model's name, which has numbers of its own. */
 export const saysPrice = (text: string) =>
-  fits(/\d,\d{3}|\d{5}|(^|[^a-z\d])\d+\s*k\b|\d\s*(haz|lakh|lac|ہزار|لاکھ)/)(withoutOtherNumbers(text))
+  fits(/\d,\d{3}|\d{5}|(^|[^a-z\d]|rs|pkr)\d+\s*k\b|\d\s*(haz|lakh|lac|ہزار|لاکھ)/)(withoutOtherNumbers(text))
 
 const withoutImeis = (text: string) =>
   findImeis(text).reduce((rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ';'), text)
