@@ -7,8 +7,8 @@ import { listLong, noSql, sql, type Transaction } from '../core/database/databas
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../core/http/requests.ts'
 
-/** An account's entries, newest first. The running balance is counted back from today's. */
-export async function readBook(
+/** An account's entries, newest first. The running balance is calculated backwards from today's balance. */
+export async function readAccountBook(
   tx: Transaction,
   { shop }: Asker,
   { id: account, before }: RequestTo<'GET /ledger/accounts/:id/book'>,
@@ -21,9 +21,9 @@ export async function readBook(
       sql`select day, id ${lines} and entry_id = ${before} order by id limit 1`,
     ))
   if (before && !last) throw new Refusal('not_found')
-  const place = last && sql`(${last.day}::date, ${last.id}::bigint)`
-  const movedSince = place
-    ? sql`select sum(debit_paisa - credit_paisa) ${lines} and (day, id) >= ${place}`
+  const position = last && sql`(${last.day}::date, ${last.id}::bigint)`
+  const movedSince = position
+    ? sql`select sum(debit_paisa - credit_paisa) ${lines} and (day, id) >= ${position}`
     : sql`0`
 
   const rows = await listLong<StoredRow>(
@@ -31,11 +31,11 @@ export async function readBook(
     sql`
     with entries as (
       select distinct entry_id from (
-        select entry_id ${lines} ${place ? sql`and (day, id) < ${place}` : noSql}
+        select entry_id ${lines} ${position ? sql`and (day, id) < ${position}` : noSql}
         order by day desc, id desc limit ${rowsAtOnce}
       ) newest
     ),
-    -- Whole entries: one may move the account twice, and the next rows are asked for by the entry.
+    -- Load whole entries: one entry can move this account twice, and the next page starts after an entry, not after a line.
     shown as (
       select line.* from entries cross join lateral (
         select entry_id, day, id, cash_account_id, debit_paisa, credit_paisa from journal_line
@@ -61,23 +61,26 @@ type StoredRow = Omit<BookRow, 'memo_ur'> &
   Record<'no' | 'name' | 'name_ur' | 'memo' | 'expense_ur', string | null>
 
 function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): BookRow {
-  const said = memoWords(memo)
+  const memoTexts = memoWords(memo)
   const join = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ') || null
   return {
     ...row,
-    memo: join(no, name, said?.en),
-    memo_ur: join(no, name_ur ?? name, expense_ur ?? said?.ur),
+    memo: join(no, name, memoTexts?.en),
+    memo_ur: join(no, name_ur ?? name, expense_ur ?? memoTexts?.ur),
   }
 }
 
-/** Whom a row named `entry` is about. A bill that was put on the wrong person names the right one, and its entries stay. */
+/**
+ * SQL for the party of the journal entry `entry`. For a sale or purchase the bill's present party counts: a bill that was moved
+ * to another party keeps its old entries.
+ */
 export const partyOfEntry = sql`coalesce(
   (select party_id from sale where sale.shop_id = entry.shop_id and sale.id = entry.document_id),
   (select party_id from purchase where purchase.shop_id = entry.shop_id and purchase.id = entry.document_id),
   entry.party_id
 )`
 
-/** Of an entry's memo in which the name of the expense's category stands first. */
+/** SQL for the memo of an expense entry with the category's name in Urdu. Such a memo starts with the category's English name. */
 export const expenseInUrdu = sql`case when entry.type = 'expense' then (
   select name_ur || substr(entry.memo, length(name) + 1) from expense_category category
   where (category.shop_id is null or category.shop_id = entry.shop_id) and name = split_part(entry.memo, ' · ', 1)

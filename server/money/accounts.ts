@@ -21,15 +21,15 @@ import {
   subject,
 } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
-import { readBook } from './account-book.ts'
+import { readAccountBook } from './account-book.ts'
 
-/** The shop's drawers, banks and wallets, and money moved between them. */
+/** The shop's cash drawers, bank accounts and wallets, and transfers between them. */
 export const accounts = subject((on) => {
   on.get('/ledger/accounts', { who: shopStaff }, (tx, asker) => listAccounts(tx, asker.shop))
   on.post('/ledger/accounts', { who: owner, once: true }, addAccount)
   on.patch('/ledger/accounts/:id', { who: owner, once: true }, changeAccount)
   on.delete('/ledger/accounts/:id', { who: owner }, deleteAccount)
-  on.get('/ledger/accounts/:id/book', { who: ownerOrManager }, readBook)
+  on.get('/ledger/accounts/:id/book', { who: ownerOrManager }, readAccountBook)
 
   on.get('/ledger/transfers', { who: ownerOrManager }, (tx, asker, { limit }) =>
     listTransfers(tx, asker.shop, limit),
@@ -43,7 +43,7 @@ async function addAccount(tx: Transaction, asker: Asker, account: RequestTo<'POS
     insert into cash_account (shop_id, kind, name, name_ur, account_no, opened_on)
     values (${asker.shop}, ${account.kind}, ${account.name}, ${account.name_ur}, ${account.account_no}, ${asker.day})
     returning id`)
-  await setOpening(tx, asker, id, toPaisa(account.opening_balance))
+  await setOpeningBalance(tx, asker, id, toPaisa(account.opening_balance))
   await logActivity(tx, asker, { action: 'create', entity: 'cash_account', ref: account.name })
   return readAccount(tx, asker.shop, id)
 }
@@ -54,22 +54,22 @@ async function changeAccount(
   { id, name, opening_balance }: RequestTo<'PATCH /ledger/accounts/:id'>,
 ) {
   const account = await readAccount(tx, asker.shop, id)
-  // The Urdu name was that of the old one.
+  // Clear the Urdu name: it translated the old name.
   if (name && name !== account.name) {
     await tx.run(
       sql`update cash_account set name = ${name}, name_ur = null where shop_id = ${asker.shop} and id = ${id}`,
     )
   }
-  if (opening_balance !== undefined) await setOpening(tx, asker, id, toPaisa(opening_balance))
+  if (opening_balance !== undefined) await setOpeningBalance(tx, asker, id, toPaisa(opening_balance))
   await logActivity(tx, asker, { action: 'update', entity: 'cash_account', ref: name ?? account.name })
   return readAccount(tx, asker.shop, id)
 }
 
 /**
- * The new opening balance takes the old one's place: the difference counts on the account's first day, or today once that is
- * closed, so that no earlier balance sheet has money to match.
+ * Replaces the opening balance and posts only the difference: on the account's first day, or today if that day is closed, because
+ * the balance of a closed day must not change.
  */
-async function setOpening(tx: Transaction, asker: Asker, id: string, opening: Paisa) {
+async function setOpeningBalance(tx: Transaction, asker: Asker, id: string, opening: Paisa) {
   const before = await tx.one<{ opening_paisa: Paisa; opened_on: Day }>(sql`
     select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${id}`)
   const difference = opening - before.opening_paisa
@@ -129,7 +129,7 @@ async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'
   return { id: document.id }
 }
 
-/** Undoes a transfer, and nothing else: bills, payments and expenses have their own ways back. */
+/** Reverses a transfer and refuses everything else: bills, payments and expenses are voided by their own routes. */
 async function voidTransfer(
   tx: Transaction,
   asker: Asker,

@@ -4,7 +4,10 @@ import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { dayOf } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 
-/* Payments and credits that are set against bills and old balances. Only this subject does that, and it recounts afterwards. */
+/*
+ * An allocation sets a part of a payment against a bill or an old balance. A credit use pays one document with the credit of
+ * another. Only this folder writes them, and `recount` runs after every change.
+ */
 
 export interface OpenBill {
   document_id: string
@@ -12,10 +15,10 @@ export interface OpenBill {
   due_paisa: Paisa
 }
 
-/** The debts that a payment can name. All others are lowered by free money. */
+/** SQL for the debts that payments can be allocated to. Repairs and lab charges are paid by free money instead. */
 export const isBill = sql`document_type in ('opening_balance', 'invoice', 'purchase')`
 
-/** Old balances first, then bills by their day: the order in which money pays them. */
+/** The party's open bills and old balances, the old balances first. */
 export const listOpenBills = (tx: Transaction, shop: string, party: string, direction: Direction) =>
   tx.list<OpenBill>(sql`
     select document_id, document_no, due_paisa from debt
@@ -23,42 +26,52 @@ export const listOpenBills = (tx: Transaction, shop: string, party: string, dire
       and settled_paisa <> amount_paisa and due_paisa > 0
     order by document_type = 'opening_balance' desc, day, created_at, document_id`)
 
-/** Money that is meant for one bill, or for one phone of it. */
-export interface Wish {
+/** A part of a payment that is requested for one bill, or for one phone of that bill. */
+export interface RequestedAllocation {
   document_id: string
   device_id?: string | null
   amount_paisa: Paisa
-  /** Free money, set against it later by adjusting: not when the money moved. */
+  /** True if free money was set against the bill later, by `settle`; false if the payment paid the bill when it was made. */
   adjusted?: boolean
 }
 
-export interface Allocation extends Wish {
+export interface Allocation extends RequestedAllocation {
   document_no: string
 }
 
 /**
- * Each bill takes what was meant for it, but never more than it still owes: a payment that waited on a phone may find
- * its bill paid or deleted. The rest is not spread over others.
+ * Allocates a payment as requested, but no bill gets more than it still owes: a payment that was made offline may arrive after
+ * its bill was paid or deleted. The rest stays free and is not spread over other bills.
  */
-export function payAsAsked(amount: Paisa, wishes: Wish[], bills: OpenBill[]): Allocation[] {
+export function capAllocations(
+  amount: Paisa,
+  requested: RequestedAllocation[],
+  bills: OpenBill[],
+): Allocation[] {
   const open = new Map(bills.map((bill) => [bill.document_id, { ...bill }]))
   const allocations: Allocation[] = []
   let left = amount
-  for (const wish of wishes) {
-    const bill = open.get(wish.document_id)
-    const share = Math.min(left, wish.amount_paisa, bill?.due_paisa ?? 0)
+  for (const request of requested) {
+    const bill = open.get(request.document_id)
+    const share = Math.min(left, request.amount_paisa, bill?.due_paisa ?? 0)
     if (!bill || share <= 0) continue
-    allocations.push({ ...wish, document_no: bill.document_no, amount_paisa: share })
+    allocations.push({ ...request, document_no: bill.document_no, amount_paisa: share })
     bill.due_paisa -= share
     left -= share
   }
   return allocations
 }
 
-export const paisaIn = (parts: { amount_paisa: Paisa }[]) => sumOf(parts, ({ amount_paisa }) => amount_paisa)
+export const sumAmounts = (parts: { amount_paisa: Paisa }[]) =>
+  sumOf(parts, ({ amount_paisa }) => amount_paisa)
 
-/** Saves what a payment pays. */
-export async function allocate(tx: Transaction, shop: string, payment: string, allocations: Wish[]) {
+/** Saves a payment's allocations and updates the totals that are kept on its debts and on the payment. */
+export async function saveAllocations(
+  tx: Transaction,
+  shop: string,
+  payment: string,
+  allocations: RequestedAllocation[],
+) {
   if (!allocations.length) return
   for (const { document_id, device_id, amount_paisa, adjusted } of allocations) {
     await tx.run(sql`
@@ -69,9 +82,9 @@ export async function allocate(tx: Transaction, shop: string, payment: string, a
       where shop_id = ${shop} and document_id = ${document_id}`)
   }
   await tx.run(sql`
-    update payment set allocated_paisa = allocated_paisa + ${paisaIn(allocations)},
-      -- Len-den that is used up is not counted again.
-      open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${paisaIn(allocations)})
+    update payment set allocated_paisa = allocated_paisa + ${sumAmounts(allocations)},
+      -- Lower the open amount of len-den here, because the recount skips payments that are fully allocated.
+      open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${sumAmounts(allocations)})
     where shop_id = ${shop} and id = ${payment}`)
 }
 
@@ -82,7 +95,9 @@ export const listAllocations = (tx: Transaction, shop: string, payment: string) 
     where shop_id = ${shop} and payment_id = ${payment}
     order by allocation.id`)
 
-/** Sets the credit of a document against another of its party. It counts from when both were there. */
+/**
+ * Pays a document with the credit of another document of the same party. The use is dated to the moment from which both existed.
+ */
 export async function spendCredit(
   tx: Transaction,
   shop: string,
@@ -98,11 +113,11 @@ export async function spendCredit(
     where shop_id = ${shop} and document_id in (${credit_id}, ${document_id})`)
 }
 
-/** What these uses paid owes again, and the credit is open again. */
-const undoCreditUses = (tx: Transaction, shop: string, which: Sql) =>
+/** Deletes credit uses: the documents that they paid are owed again, and the credits are open again. */
+const undoCreditUses = (tx: Transaction, shop: string, filter: Sql) =>
   tx.run(sql`
     with undone as (
-      delete from credit_use where shop_id = ${shop} and ${which} returning credit_id, document_id, amount_paisa
+      delete from credit_use where shop_id = ${shop} and ${filter} returning credit_id, document_id, amount_paisa
     )
     update debt set settled_paisa = settled_paisa + paisa
     from (
@@ -113,10 +128,11 @@ const undoCreditUses = (tx: Transaction, shop: string, which: Sql) =>
     where shop_id = ${shop} and debt.document_id = per_debt.id`)
 
 /**
- * A return that is undone leaves no credit: what it had paid owes again, the last first. Money that had paid off a part of the
- * credit before then has still done so.
+ * Undoes credit uses that exceed their credit, for example after the return behind that credit was reversed. The latest use is
+ * undone first, and the document that it paid is owed again. Cash that had paid off a part of the credit before that use still
+ * counts.
  */
-export async function takeBackCredits(tx: Transaction, shop: string, party: string) {
+export async function undoUnfundedCreditUses(tx: Transaction, shop: string, party: string) {
   const used = await tx.find<StoredUse & { missing_paisa: Paisa }>(sql`
     select id, credit_id, document_id, amount_paisa, missing_paisa
     from (
@@ -131,20 +147,23 @@ export async function takeBackCredits(tx: Transaction, shop: string, party: stri
     where missing_paisa > 0 order by id desc limit 1`)
   if (!used) return
   const { missing_paisa, ...use } = used
-  await takeBackUse(tx, shop, use, missing_paisa)
-  await takeBackCredits(tx, shop, party)
+  await reduceCreditUse(tx, shop, use, missing_paisa)
+  await undoUnfundedCreditUses(tx, shop, party)
 }
 
 type StoredUse = CreditUse & { id: number }
 
-async function takeBackUse(tx: Transaction, shop: string, { id, ...use }: StoredUse, paisa: Paisa) {
+async function reduceCreditUse(tx: Transaction, shop: string, { id, ...use }: StoredUse, paisa: Paisa) {
   await undoCreditUses(tx, shop, sql`id = ${id}`)
   const amount_paisa = use.amount_paisa - paisa
   if (amount_paisa > 0) await spendCredit(tx, shop, { ...use, amount_paisa })
 }
 
-/** A document that was edited to owe less gives back what credits had paid of that, the last first. They pay others with it. */
-export async function giveBackCredits(tx: Transaction, shop: string, document: string, less: Paisa) {
+/**
+ * After an edit lowered what a document owes by `less`, undoes the credit uses that now pay too much, the latest first. `recount`
+ * then uses these credits for other documents.
+ */
+export async function undoExcessCreditUses(tx: Transaction, shop: string, document: string, less: Paisa) {
   if (less <= 0) return
   const used = await tx.find<StoredUse & { above_paisa: Paisa }>(sql`
     select use.id, credit_id, use.document_id, use.amount_paisa,
@@ -154,16 +173,18 @@ export async function giveBackCredits(tx: Transaction, shop: string, document: s
     order by use.id desc limit 1`)
   if (!used) return
   const { above_paisa, ...use } = used
-  await takeBackUse(tx, shop, use, above_paisa)
-  await giveBackCredits(tx, shop, document, less - above_paisa)
+  await reduceCreditUse(tx, shop, use, above_paisa)
+  await undoExcessCreditUses(tx, shop, document, less - above_paisa)
 }
 
 /**
- * A credit pays other documents only with what no money had paid off before, and repairs and labs only with what no money had paid
- * of them. Money that has become free since, as the return or payment that it lay on was undone, does so now. Answers whether there
- * was any.
+ * Lets free payments replace credit uses, because money that was free before a credit was used comes first. That money can pay
+ * off the credit itself, or the repair or lab charge that the credit paid. It may have become free only now, when the return or
+ * payment that held it was reversed.
+ *
+ * Reduces the latest such use and returns true, so that the caller counts again; returns false if there is none.
  */
-export async function payOffCredits(
+export async function replaceCreditUses(
   tx: Transaction,
   shop: string,
   party: string,
@@ -183,18 +204,26 @@ export async function payOffCredits(
     where debt.shop_id = ${shop} and debt.party_id = ${party} order by use.id desc limit 1`)
   if (!found) return false
   const { free_paisa, ...use } = found
-  await takeBackUse(tx, shop, use, free_paisa)
+  await reduceCreditUse(tx, shop, use, free_paisa)
   return true
 }
 
-/** Parts a payment from all that it paid, or a document from all that paid it: the money is free, the bills owe again. */
-export async function release(tx: Transaction, shop: string, of: { payment: string } | { document: string }) {
-  if ('document' in of)
-    await undoCreditUses(tx, shop, sql`(credit_id = ${of.document} or document_id = ${of.document})`)
-  const which = 'payment' in of ? sql`payment_id = ${of.payment}` : sql`document_id = ${of.document}`
+/**
+ * Removes all allocations of a payment, or all allocations and credit uses of a document: the money is free again and the bills
+ * are owed again.
+ */
+export async function removeAllocations(
+  tx: Transaction,
+  shop: string,
+  target: { payment: string } | { document: string },
+) {
+  if ('document' in target)
+    await undoCreditUses(tx, shop, sql`(credit_id = ${target.document} or document_id = ${target.document})`)
+  const filter =
+    'payment' in target ? sql`payment_id = ${target.payment}` : sql`document_id = ${target.document}`
   await tx.run(sql`
     with released as (
-      delete from allocation where shop_id = ${shop} and ${which} returning payment_id, document_id, amount_paisa
+      delete from allocation where shop_id = ${shop} and ${filter} returning payment_id, document_id, amount_paisa
     ),
     freed as (
       update payment set allocated_paisa = allocated_paisa - paisa

@@ -8,16 +8,19 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { refuseUnseen, tokenOf } from '../core/seen.ts'
 
-/** At closing time the cash in the drawers is counted and kept beside what the books expect. Nothing is booked. */
+/**
+ * At closing time somebody counts the cash in the drawers. The count is saved next to the amount that the books expect, and
+ * nothing is posted for a difference.
+ */
 export const dayClose = subject((on) => {
   on.get('/expenses/day-close/preview', { who: shopStaff }, previewClose)
   on.post('/expenses/day-close', { who: shopStaff, once: true }, closeDay)
 })
 
-/** What was counted beyond what the books expected then. Below 0: cash was missing. */
+/** SQL for the counted cash minus the cash that the books expected at that time. Negative: cash was missing. */
 export const drawerDifferencePaisa = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
 
-/** How a day was closed: every screen and report that tells of it asks here. */
+/** How a day was closed, or undefined if it was not. All screens and reports use this function. */
 export async function findDayClose(tx: Transaction, shop: string, day: Day): Promise<DayClose | undefined> {
   const close = await tx.find<Omit<DayClose, 'old_difference'>>(sql`
     select day as date, rupees(opening_paisa) as opening, rupees(in_paisa) as cash_in, rupees(out_paisa) as cash_out,
@@ -28,8 +31,9 @@ export async function findDayClose(tx: Transaction, shop: string, day: Day): Pro
 }
 
 /**
- * The difference of the last count before a day, and the first of the counts that all had it. It is put right by an entry of just
- * that amount: an expense from the drawer, another opening balance, and a surplus also by a typed line of a cash bill.
+ * The cash difference of the last count before `day`, and the first day since which every count has had this difference. Returns
+ * undefined once somebody has corrected the difference with an entry of exactly that amount: an expense from the drawer, a
+ * changed opening balance or, for a surplus, a line without goods on a cash bill.
  */
 const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
   tx.find<NonNullable<DayClose['old_difference']>>(sql`
@@ -43,7 +47,7 @@ const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
         select from journal_line line
         join cash_account drawer on drawer.shop_id = line.shop_id and drawer.id = cash_account_id and kind = 'cash'
         join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
-        -- What is entered after midnight may lie in the drawer of the evening before.
+        -- Include one more day: an entry made after midnight can belong to the drawer of the evening before.
         where line.shop_id = ${shop} and line.day between count.day and next_day + 1 and written_at between count.at and next_at
           and replace(money_reason, 'reversal_of_', '') in ('expenses', 'opening')
         group by document_id having sum(debit_paisa - credit_paisa) = count.paisa
@@ -59,21 +63,23 @@ const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
     where day > coalesce((select max(day) from compared where not has_it), '-infinity') group by paisa`)
 
 /**
- * The drawers of the day that is to be closed. After midnight that is the evening before: what has moved since lies in them, too,
- * and is no part of that day. Who began to count before the night ended has an hour to finish the evening that he was `shown`.
+ * Reads the cash drawers for the day that is being closed. Until 06:00 that is the day before. Cash that has moved since midnight
+ * lies in the same drawers but belongs to the new day, so `later_paisa` keeps it apart.
+ *
+ * `shownDay` is the day on the user's screen: who began to count before 06:00 can still close that day until 07:00.
  */
-async function readDrawers(tx: Transaction, asker: Asker, shown: Day | null | undefined) {
+async function readDrawers(tx: Transaction, asker: Asker, shownDay: Day | null | undefined) {
   const anHourAgo = new Date(asker.at.getTime() - 3_600_000)
-  const day = shown === eveningOf(anHourAgo) ? shown : eveningOf(asker.at)
-  const cashOf = async (day: Day) =>
+  const day = shownDay === eveningOf(anHourAgo) ? shownDay : eveningOf(asker.at)
+  const readCash = async (day: Day) =>
     (await sumMoney(tx, asker.shop, day)).find(({ kind }) => kind === 'cash') ?? {
       balance_paisa: 0,
       in_paisa: 0,
       out_paisa: 0,
     }
-  const { balance_paisa, in_paisa, out_paisa } = await cashOf(day)
-  const night = day === asker.day ? undefined : await cashOf(asker.day)
-  const later_paisa = night ? night.in_paisa - night.out_paisa : 0
+  const { balance_paisa, in_paisa, out_paisa } = await readCash(day)
+  const newDay = day === asker.day ? undefined : await readCash(asker.day)
+  const later_paisa = newDay ? newDay.in_paisa - newDay.out_paisa : 0
   const opening_paisa = balance_paisa - later_paisa - in_paisa + out_paisa
   return { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa }
 }
@@ -107,7 +113,7 @@ async function closeDay(
   const drawers = await readDrawers(tx, asker, request.date)
   const { day, opening_paisa, in_paisa, out_paisa, later_paisa } = drawers
   if (await findDayClose(tx, asker.shop, day)) throw new Refusal('day_closed')
-  // What was sold since he looked may lie in the drawer that he counted, or not: only he knows.
+  // Refuse if the drawers have changed since the preview: only the person who counted knows whether the count includes that cash.
   refuseUnseen(request.drawer_token, tokenOf(drawers))
   const counted = toPaisa(request.counted)
   await tx.run(sql`

@@ -5,32 +5,39 @@ import { type Paisa, shareBy, toRupees } from '../../contract/money.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dayOf } from '../core/periods.ts'
-import { giveBackCredits, release } from './allocations.ts'
+import { removeAllocations, undoExcessCreditUses } from './allocations.ts'
 import { recount } from './recount.ts'
 
 /*
- * The one door for what is owed on documents. Whatever a document posts to a khata it also tells here, before or after:
- * a khata is always the sum of its debts and its free money. Payments, len-den and credits follow by themselves.
+ * Debts: what is owed on each document. Whatever posts a document to a khata must also call this file, before or after posting,
+ * because a khata's balance is always the sum of its debts and its free money. Payments, len-den and credits are then updated
+ * automatically.
  *
- * To read, join `debt` by `document_id`: `due_paisa` is still owed, `credit_paisa` is owed the other way,
- * `settled_paisa` was paid later, and `laterPayments` says by which payments.
+ * To read, join `debt` by `document_id`: `due_paisa` is still owed, `credit_paisa` is owed the other way, `settled_paisa` was
+ * paid later, and `laterPayments` lists the payments that did so.
  */
 
-/** The payments that settle each kind: `in` when the party owes, `out` when the shop does. */
+/** The direction of the payments that settle each type of debt: `in` when the party owes, `out` when the shop owes. */
 const directions = { invoice: 'in', repair: 'in', purchase: 'out', lab: 'out' } as const
 
 export type NewDebt = {
-  /** For a lab's charge the trip's id, and its job's number. */
+  /** For a lab's charge: the id of the phone's trip to the lab, and the number of the repair. */
   document: { id: string; no: string }
   party: string
-  /** Without one, the day of the request. */
+  /** Default: the day of the request. */
   day?: Day
-  /** What the document leaves on the khata: its total less what was paid or set off with it. Below 0 when that was more. */
+  /**
+   * What the document adds to the khata: its total minus what was paid or offset with it. Negative if that was more than the
+   * total.
+   */
   amount_paisa: Paisa
   due_date?: Day | null
 } & ({ type: keyof typeof directions } | { type: 'opening_balance'; direction: Direction })
 
-/** For every document that stands on a khata, also one that is paid in full: a return may still leave a credit on it. */
+/**
+ * Opens the debt of a new document. Every document with a party needs one, even if it is paid in full: a later return can leave a
+ * credit on it.
+ */
 export async function openDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
   const { document, amount_paisa: amount } = debt
   const direction = debt.type === 'opening_balance' ? debt.direction : directions[debt.type]
@@ -43,9 +50,9 @@ export async function openDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
 }
 
 /**
- * The debt of an edited document goes over to the one that takes its place, with all that has paid it and what it has paid itself: no
- * other debt moves but by what the edit has changed. Answers what is due by that, below 0 what is too much. On another khata it is
- * a new debt.
+ * Moves the debt of an edited document to the document that replaces it, together with the money that has paid this debt and the
+ * documents that its credit has paid. Other debts change only as far as the edit requires. Returns what the new document still
+ * owes, negative if too much was paid. If the edit changed the party, the old debt is closed and a new one is opened.
  */
 export async function replaceDebt(tx: Transaction, asker: Asker, old: string, debt: NewDebt): Promise<Paisa> {
   const { shop, at } = asker
@@ -70,19 +77,25 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
     await tx.run(sql`
       update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${old}`)
   await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${old}`)
-  await giveBackCredits(tx, shop, document.id, before.amount_paisa - amount)
+  await undoExcessCreditUses(tx, shop, document.id, before.amount_paisa - amount)
   if (amount || before.amount_paisa || before.settled_paisa) await recount(tx, shop, debt.party)
   return before.due_paisa + amount - before.amount_paisa
 }
 
 interface Change {
-  /** Below 0 less is owed: a return, as far as it goes to the khata. Above 0 more: that return undone, a higher price. */
+  /**
+   * Negative: less is owed, for example after a return that was credited to the khata. Positive: more is owed, for example after
+   * a reversed return or a higher price.
+   */
   by_paisa?: Paisa
-  /** Null takes it away. */
+  /** `null` removes the due date. */
   due_date?: Day | null
 }
 
-/** What falls below the due becomes a credit, owed the other way. Later payments stay on the document. */
+/**
+ * Changes what a document owes, or its due date. If the amount falls below what was already paid, the difference becomes a
+ * credit, which is owed the other way. Later payments stay allocated to the document.
+ */
 export async function changeDebt(tx: Transaction, asker: Asker, document: string, change: Change) {
   const { by_paisa = 0, due_date } = change
   const { party_id } = await tx.one<{ party_id: string }>(sql`
@@ -93,26 +106,31 @@ export async function changeDebt(tx: Transaction, asker: Asker, document: string
   if (by_paisa !== 0) await recount(tx, asker.shop, party_id)
 }
 
-/** The document stood under the wrong name. What the first party had paid of it is his free money again. */
+/**
+ * Moves a debt to another party, because the document was entered for the wrong one. What the first party had paid on the
+ * document becomes that party's free money again.
+ */
 export async function moveDebt(tx: Transaction, asker: Asker, document: string, party: string) {
   const before = await tx.one<{ party_id: string }>(sql`
     select party_id from debt where shop_id = ${asker.shop} and document_id = ${document}`)
   if (before.party_id === party) return
-  await release(tx, asker.shop, { document })
-  // A recount looks only at what its party has now, and would leave it covered by the first one's money.
+  await removeAllocations(tx, asker.shop, { document })
+  // Delete the covers here: `recount` reads only a party's own debts, so it would leave this debt covered by the first party's
+  // money.
   await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${document}`)
   await tx.run(sql`
     update debt set party_id = ${party}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${document}`)
   for (const id of [before.party_id, party]) await recount(tx, asker.shop, id)
 }
 
-/** Takes back the debt of a voided or replaced document, if it has one. The money that paid it is free again. */
+/** Deletes the debt of a voided or replaced document, if there is one. The money that had paid this debt is free again. */
 export async function closeDebt(tx: Transaction, asker: Asker, document: string) {
   const debt = await findDebt(tx, asker.shop, document)
   if (!debt) return
-  await release(tx, asker.shop, { document })
+  await removeAllocations(tx, asker.shop, { document })
   await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${document}`)
-  // A bill that was paid at the counter never moved the khata: what waits to be sent about that is still so.
+  // Skip `recount` if the bill was paid in full at the counter: the khata has not changed, and `recount` would withdraw unsent
+  // messages that are still correct.
   if (debt.amount_paisa || debt.settled_paisa) await recount(tx, asker.shop, debt.party_id)
 }
 
@@ -125,18 +143,20 @@ interface Debt {
   due_date: Day | null
 }
 
-/** A walk-in's bill has none, nor has a voided one. */
+/** Returns undefined for a walk-in customer's bill and for a voided document: neither has a debt. */
 export const findDebt = (tx: Transaction, shop: string, document: string) =>
   tx.find<Debt>(sql`
     select party_id, amount_paisa, settled_paisa, due_paisa, credit_paisa, due_date from debt
     where shop_id = ${shop} and document_id = ${document}`)
 
 /**
- * What was paid on documents after they were made, one row a part of a payment:
+ * SQL for what was paid on documents after they were made, with one row for each part of a payment:
  * `join ${laterPayments} later on later.shop_id = … and later.document_id = …`.
- * `device_id`: the phone it was meant for. `is_cover`: free money that lowers a repair, a lab's charge or a credit; on a
- * bill it went the other way, so it is no part of what the bill was paid. `is_credit`: no payment, but what came back of
- * another document, whose number it tells. `whole_paisa`: the payment with its parts on other documents.
+ *
+ * `device_id` is the phone that the money was meant for. `is_cover` marks free money that lowers a repair, a lab charge or a
+ * credit. On a bill such money went the other way, so it does not count as paid. `is_credit` marks the credit of another document
+ * instead of a payment; `no` is then that document's number. `whole_paisa` is the whole payment, including its parts on other
+ * documents.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.is_cover, false as is_credit,
@@ -154,8 +174,8 @@ export const laterPayments = sql`(
 )`
 
 /**
- * The money that stands in the way of deleting or replacing a bill, or of giving it to another party. A payment goes as a
- * whole, so it is told as a whole; of len-den only the part that was adjusted here.
+ * The payments that prevent a bill from being deleted, replaced or moved to another party. A payment can only be voided as a
+ * whole, so its whole amount is shown; for len-den, only the part that was set against this bill.
  */
 export async function listPaymentBlockers(
   tx: Transaction,
@@ -181,24 +201,24 @@ export async function listPaymentBlockers(
 }
 
 interface BillLine {
-  /** Its part of the bill's total; 0 once it has come back. */
+  /** The line's share of the bill's total; 0 once its goods were returned. */
   value_paisa: Paisa
-  /** The later payments that named its phone. */
+  /** The sum of the later payments that were made for this line's phone. */
   meant_paisa: Paisa
 }
 
 /**
- * What each line of a bill still owes; together exactly the bill's due. Money lowers the lines by their value, unless it
- * was meant for one phone: that lowers its own line first.
+ * Splits what a bill still owes over its lines, so that the parts add up exactly. A payment lowers all lines in proportion to
+ * their value, but a payment for one phone lowers that phone's line first.
  */
 export function shareDue(due: Paisa, lines: BillLine[]): Paisa[] {
   const meant = lines.map(({ value_paisa, meant_paisa }) => Math.min(value_paisa, meant_paisa))
-  const without = shareBy(
+  const grossShares = shareBy(
     meant.reduce((sum, paisa) => sum + paisa, due),
     lines.map((line) => line.value_paisa),
   )
   return shareBy(
     due,
-    without.map((paisa, at) => Math.max(0, paisa - meant[at]!)),
+    grossShares.map((paisa, at) => Math.max(0, paisa - meant[at]!)),
   )
 }

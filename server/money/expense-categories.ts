@@ -4,7 +4,7 @@ import { removeUnused, sql, type Transaction } from '../core/database/database.t
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
-/** What money is spent on: the built-in categories, and the shop's own. */
+/** Expense categories: the built-in ones, and the shop's own. */
 export const expenseCategories = subject((on) => {
   on.get('/expenses/categories', { who: shopStaff }, (tx, asker) => listCategories(tx, asker.shop))
   on.patch('/expenses/categories/:id', { who: shopStaff }, renameCategory)
@@ -14,7 +14,8 @@ export const expenseCategories = subject((on) => {
 export const listCategories = (tx: Transaction, shop: string) =>
   tx.list<ExpenseCategory>(sql`
     select id, key, name, name_ur, shop_id is null as is_global, case key
-      -- It is taken off the stock itself: as an expense it would also take its worth out of the drawer.
+      -- Hide lost stock: it is written off in the stock itself. As an expense, its value would also be taken out of the cash
+      -- drawer.
       when 'stock_loss' then true
       when 'tax_payable' then not (
         select coalesce((settings ->> 'tax_enabled')::boolean, false) or (

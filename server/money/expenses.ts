@@ -20,8 +20,8 @@ import { refuseUnseen, tokenInSql } from '../core/seen.ts'
 import { readCategory } from './expense-categories.ts'
 
 /**
- * Money spent that is no stock. What the owner takes for himself and the sales tax that is paid over stand here too, but lower
- * no profit.
+ * Money spent on anything but stock. What the owner takes for himself and the sales tax that is paid to the government are listed
+ * here too, but do not lower the profit.
  */
 export const expenses = subject((on) => {
   on.get('/expenses', { who: shopStaff }, async (tx, asker, { before, id, ...days }) =>
@@ -39,7 +39,7 @@ export const expenses = subject((on) => {
   on.get('/exports/expenses', { who: shopStaff, ofYears: true }, exportExpenses)
 })
 
-/** Without an account it is paid from the drawer. */
+/** Without `account`, the expense is paid from the main cash drawer. */
 export async function addExpense(
   tx: Transaction,
   asker: Asker,
@@ -65,7 +65,7 @@ export async function addExpense(
   return readExpense(tx, asker.shop, id)
 }
 
-/** Books what the record says: its money leaves the account. */
+/** Posts a saved expense to the books: the money leaves the expense's account. */
 async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?: Corrected) {
   const expense = await tx.one<{
     no: string
@@ -86,25 +86,28 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?:
   ])
 }
 
-/** These categories are accounts of their own: goods that never enter stock, and what is no expense. */
+/**
+ * The ledger account of a category. Three categories are accounts of their own: goods that never enter stock, the owner's
+ * drawings and sales tax.
+ */
 const accountOf = (categoryKey: string): Account =>
   categoryKey === 'purchases' || isNoExpense(categoryKey) ? categoryKey : `expense:${categoryKey}`
 
-/** A corrected expense keeps its record and number; its money is booked anew. */
+/** A corrected expense keeps its record and number; its entries in the books are reversed and posted again. */
 async function correctExpense(
   tx: Transaction,
   asker: Asker,
   { id, expense_token, ...changes }: RequestTo<'PUT /expenses/:id'>,
 ) {
   const before = await readLiveExpense(tx, asker.shop, id)
-  const was = await readExpense(tx, asker.shop, id)
-  refuseUnseen(expense_token, was.expense_token)
+  const previous = await readExpense(tx, asker.shop, id)
+  refuseUnseen(expense_token, previous.expense_token)
   const category = await readCategory(tx, asker.shop, changes.category_id)
-  const wanted = changes.cash_account_id ?? before.cash_account_id
-  // It may stay in the account that paid it, also once that is deleted.
-  if (wanted !== before.cash_account_id) await readOpenAccount(tx, asker.shop, wanted)
+  const accountId = changes.cash_account_id ?? before.cash_account_id
+  // The expense may stay on the account that paid it, even if that account was deleted since. Any other account must be open.
+  if (accountId !== before.cash_account_id) await readOpenAccount(tx, asker.shop, accountId)
   if (changes.party_id) await readKhata(tx, asker.shop, changes.party_id)
-  if (changes.staff_user_id) await refuseStranger(tx, asker, changes.staff_user_id)
+  if (changes.staff_user_id) await checkStaffMember(tx, asker, changes.staff_user_id)
   const amount = toPaisa(changes.amount)
   const day = changes.date ?? before.day
 
@@ -115,11 +118,11 @@ async function correctExpense(
   })
   await tx.run(sql`
     update expense set category_id = ${category.id}, amount_paisa = ${amount}, day = ${day},
-      description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${wanted},
+      description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${accountId},
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
   await bookExpense(tx, asker, id, books)
-  const now = await readExpense(tx, asker.shop, id)
+  const corrected = await readExpense(tx, asker.shop, id)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'expense',
@@ -127,21 +130,21 @@ async function correctExpense(
     ref: before.no,
     amount_paisa: amount,
     before_paisa: before.amount_paisa,
-    renamed: compareNames(was, now),
+    renamed: describeChanges(previous, corrected),
   })
-  return now
+  return corrected
 }
 
-/** What it was for, for whom, when and from which account, as far as that is another now. */
-function compareNames(was: Expense, now: Expense) {
+/** The changed fields of an expense as text, before and after, for the activity log. Undefined if none of them changed. */
+function describeChanges(before: Expense, after: Expense) {
   const names = ['category_name', 'description', 'staff_name', 'party_name', 'account_name', 'date'] as const
-  const changed = names.filter((name) => (was[name] ?? '') !== (now[name] ?? ''))
-  const tell = (expense: Expense) =>
+  const changed = names.filter((name) => (before[name] ?? '') !== (after[name] ?? ''))
+  const describe = (expense: Expense) =>
     changed.map((name) => (name === 'date' ? dayText(expense.date) : expense[name] || '—')).join(' · ')
-  return changed.length ? { from: tell(was), to: tell(now) } : undefined
+  return changed.length ? { from: describe(before), to: describe(after) } : undefined
 }
 
-async function refuseStranger(tx: Transaction, asker: Asker, userId: string) {
+async function checkStaffMember(tx: Transaction, asker: Asker, userId: string) {
   await tx.read(sql`select 1 as here from app_user where id = ${userId} and business_id = ${asker.business}`)
 }
 
@@ -156,7 +159,7 @@ export async function voidExpense(
   await logActivity(tx, asker, { action: 'void', entity: 'expense', paper: id, ref: no, amount_paisa })
 }
 
-/** Nothing is ever built on an expense, so nothing holds it. */
+/** An expense can always be deleted, because no other record depends on it. */
 async function checkDelete(
   tx: Transaction,
   asker: Asker,
@@ -192,7 +195,7 @@ const expenseToken =
   tokenInSql(sql`json_build_array(category_id, amount_paisa, day, description, expense.notes, cash_account_id,
   staff_user_id, party_id)`)
 
-const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.name`) =>
+const selectExpenses = (tx: Transaction, filter: Sql, accountName = sql`account.name`) =>
   listLong<Expense>(
     tx,
     sql`
@@ -207,7 +210,7 @@ const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.n
     join app_user on app_user.id = expense.user_id
     left join app_user staff on staff.id = staff_user_id
     left join party on party.shop_id = expense.shop_id and party.id = party_id
-    where ${which}`,
+    where ${filter}`,
   )
 
 async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {

@@ -2,26 +2,30 @@ import type { Day } from '../../contract/days.ts'
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 
-/** Money that is set against no bill, or what a document still owes, as far as no payment names it. */
-export interface Open {
+/** An open amount on a khata: money that is allocated to no bill, or what a document still owes after its allocations. */
+export interface OpenAmount {
   id: string
-  /** Free money lowers a `charge` (a repair, a lab's charge) and a `credit` (of a return) by itself. */
+  /**
+   * Free money automatically pays a `charge` (a repair, a lab's charge) and a `credit` (left by a return), but never a `bill`.
+   */
   kind: 'payment' | 'loan' | 'bill' | 'charge' | 'credit'
-  /** Of money the way it went, of a document the way of the money that pays it. */
+  /** For money, the direction in which it moved; for a document, the direction of the payments that settle it. */
   direction: Direction
   paisa: Paisa
-  /** Day and moment from which it is there. */
+  /** The day and timestamp from which the amount exists, as text that sorts by time. */
   began?: string
-  /** The day for which a bill, a due of it or len-den is promised. Until then nobody owes it. */
+  /** The agreed due date of a bill, an installment or len-den. Nobody owes the amount before that day. */
   due_on?: Day | null
 }
 
-const isLater = ({ due_on }: Open, day: Day) => due_on != null && due_on > day
+const isDueLater = ({ due_on }: OpenAmount, day: Day) => due_on != null && due_on > day
 
-/** The order in which money pays: what is due by that day, the oldest first, then what is promised for later, the next first. */
-function dueFirst<Item extends Open>(items: Item[], day: Day): Item[] {
-  const placeOf = (item: Open) => `${isLater(item, day) ? item.due_on : ''} ${item.began}`
-  return items.toSorted((a, b) => Number(placeOf(a) > placeOf(b)) - Number(placeOf(a) < placeOf(b)))
+/**
+ * Sorts amounts in the order in which money pays them: what is due by `day`, oldest first, then what is due later, by due date.
+ */
+function dueFirst<Item extends OpenAmount>(items: Item[], day: Day): Item[] {
+  const sortKeyOf = (item: OpenAmount) => `${isDueLater(item, day) ? item.due_on : ''} ${item.began}`
+  return items.toSorted((a, b) => Number(sortKeyOf(a) > sortKeyOf(b)) - Number(sortKeyOf(a) < sortKeyOf(b)))
 }
 
 export interface Cover {
@@ -33,26 +37,27 @@ export interface Cover {
 const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
 
 /**
- * What has become of one party's free money. It is followed in the order in which things happened, so that nothing is
- * closed by money that came before it, and what was closed stays so when a new bill is made. A promised bill happens on its day.
+ * Replays one party's khata in chronological order to find out what the free money has paid. Because of that order, a loan is
+ * only repaid by money that came later, and a new bill does not reopen a repaid loan. A bill with a due date takes part from that
+ * date.
  *
- * Len-den cancels len-den of the other way. A plain payment lowers charges; then waits for open bills, as far as they can
- * take it; then brings back loans, and then advances, that went the other way. The rest is an advance.
+ * Len-den offsets len-den in the other direction. Any other payment first pays charges, then reserves what the open bills can
+ * take, then repays loans in the other direction, then returns advances in the other direction. The rest is an advance.
  */
-export function followFreeMoney(oldestFirst: Open[]) {
+export function replayFreeMoney(oldestFirst: OpenAmount[]) {
   const sides = { in: newSide(), out: newSide() }
   const covers: Cover[] = []
-  /** Len-den that came back, by which money. */
-  const returned: { loan_id: string; payment_id: string; amount_paisa: Paisa }[] = []
-  /** Advances that went back, and the money by which they did: as much each way. */
-  const givenBack: Open[] = []
+  /** Repaid len-den, with the payment that repaid it. */
+  const repaid: { loan_id: string; payment_id: string; amount_paisa: Paisa }[] = []
+  /** Advances that were paid back, each followed by the payment that did so. Both have the same amount. */
+  const refunded: OpenAmount[] = []
 
-  const cover = (charge: Open, payment: Open, amount_paisa: Paisa) =>
+  const cover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
-  const bringBack = (item: Open, side: Side) => {
-    cancel(item, dueFirst(side.loans, item.began?.slice(0, 10) ?? ''), (loan, amount_paisa) =>
-      returned.push({ loan_id: loan.id, payment_id: item.id, amount_paisa }),
+  const repayLoans = (item: OpenAmount, side: Side) => {
+    offset(item, dueFirst(side.loans, item.began?.slice(0, 10) ?? ''), (loan, amount_paisa) =>
+      repaid.push({ loan_id: loan.id, payment_id: item.id, amount_paisa }),
     )
     side.loans = side.loans.filter((loan) => loan.paisa)
   }
@@ -62,37 +67,37 @@ export function followFreeMoney(oldestFirst: Open[]) {
     const other = sides[opposite(item.direction)]
     if (item.kind === 'bill') own.billed += item.paisa
     else if (item.kind === 'charge' || item.kind === 'credit') {
-      cancel(item, own.advances, (payment, paisa) => cover(item, payment, paisa))
+      offset(item, own.advances, (payment, paisa) => cover(item, payment, paisa))
       if (item.paisa) own.charges.push(item)
     } else if (item.kind === 'loan') {
-      bringBack(item, other)
+      repayLoans(item, other)
       if (item.paisa) own.loans.push(item)
     } else {
-      cancel(item, own.charges, (charge, paisa) => cover(charge, item, paisa))
+      offset(item, own.charges, (charge, paisa) => cover(charge, item, paisa))
       const forBills = own.billed && Math.min(item.paisa, Math.max(0, own.billed - total(own.advances)))
       item.paisa -= forBills
-      bringBack(item, other)
-      cancel(item, other.advances, (advance, paisa) =>
-        givenBack.push({ ...advance, paisa }, { ...item, paisa }),
+      repayLoans(item, other)
+      offset(item, other.advances, (advance, paisa) =>
+        refunded.push({ ...advance, paisa }, { ...item, paisa }),
       )
       item.paisa += forBills
       if (item.paisa) own.advances.push(item)
     }
   }
 
-  const byId = (items: Open[]) => new Map(items.map(({ id, paisa }) => [id, paisa]))
+  const byId = (items: OpenAmount[]) => new Map(items.map(({ id, paisa }) => [id, paisa]))
   return {
     covers,
-    returned,
-    /** The len-den that is still open. */
+    repaid,
+    /** What is still open of each len-den entry, by payment id. */
     loans: byId([...sides.in.loans, ...sides.out.loans]),
-    /** What plain payments have left as an advance. */
+    /** What is left of each plain payment as an advance, by payment id. */
     advances: byId([...sides.in.advances, ...sides.out.advances]),
-    givenBack,
+    refunded,
   }
 }
 
-/** The credit of one document pays another. */
+/** One document's credit pays another document. */
 export interface CreditUse {
   document_id: string
   credit_id: string
@@ -100,16 +105,19 @@ export interface CreditUse {
 }
 
 /**
- * What is left of a credit pays the party's other documents, what is due first: no bill is open for more than he owes on them all.
- * Cash pays off a credit only as far as no such document was there when it came. What it had paid off before, `settled`, stays so.
+ * Plans which other documents of the party are paid by open credits, in the order in which they are due, so that no bill stays
+ * open beside a credit that could pay it.
+ *
+ * Cash pays off a credit only if no such document existed when the cash came. What cash had already paid off before (`earlierCovers`)
+ * stays paid off.
  */
-export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day, settled: Cover[]) {
+export function planCredits(oldestFirst: OpenAmount[], covers: Cover[], day: Day, earlierCovers: Cover[]) {
   const open = oldestFirst.map((item) => ({ ...item }))
   const byId = new Map(open.map((item) => [item.id, item]))
   const keyOf = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
-  const before = new Map(settled.map((cover) => [keyOf(cover), cover.amount_paisa]))
-  /** What cash would pay off, though a document may have been there first. */
-  const contested: (Open & { cash?: Open })[] = []
+  const before = new Map(earlierCovers.map((cover) => [keyOf(cover), cover.amount_paisa]))
+  /** The parts of credits that cash would pay off, although a document that needs the credit may have existed first. */
+  const contested: (OpenAmount & { cash?: OpenAmount })[] = []
   for (const cover of covers) {
     const [paid, cash] = [byId.get(cover.document_id)!, byId.get(cover.payment_id)!]
     paid.paisa -= cover.amount_paisa
@@ -130,62 +138,68 @@ export function planCredits(oldestFirst: Open[], covers: Cover[], day: Day, sett
         item.paisa > 0 &&
         (!credit.cash || isAfter(credit.cash, item)),
     )
-    cancel(credit, owed, (bill, amount_paisa) =>
+    offset(credit, owed, (bill, amount_paisa) =>
       uses.push({ document_id: bill.id, credit_id: credit.id, amount_paisa }),
     )
   }
   return uses
 }
 
-const isAfter = (one: Open, other: Open) => (one.began ?? '') > (other.began ?? '')
+const isAfter = (one: OpenAmount, other: OpenAmount) => (one.began ?? '') > (other.began ?? '')
 
 /**
- * The bills that a payment pays when it names none. What is due comes first: bills, then all that free money pays by itself. Only
- * then comes what was promised for later.
+ * Chooses the bills for a payment that names none. The payment goes first to bills that are due, then to what free money pays
+ * automatically, and last to amounts that are due later. Only the parts for bills are returned; the rest stays free.
  */
 export function planPayment(
-  oldestFirst: Open[],
-  { direction, paisa }: Pick<Open, 'direction' | 'paisa'>,
+  oldestFirst: OpenAmount[],
+  { direction, paisa }: Pick<OpenAmount, 'direction' | 'paisa'>,
   day: Day,
 ) {
   const items = new Map(oldestFirst.map((item) => [item.id, item]))
-  // It comes after everything, and is enough for all.
-  const money: Open = { id: 'new', kind: 'payment', direction, paisa: Number.MAX_SAFE_INTEGER, began: '~' }
-  const { covers, returned, givenBack } = followFreeMoney([...oldestFirst, money])
-  const byItself: Open[] = [
+  // A trial payment that is newer than everything else and large enough to pay everything.
+  const money: OpenAmount = {
+    id: 'new',
+    kind: 'payment',
+    direction,
+    paisa: Number.MAX_SAFE_INTEGER,
+    began: '~',
+  }
+  const { covers, repaid, refunded } = replayFreeMoney([...oldestFirst, money])
+  const automatic: OpenAmount[] = [
     ...covers.map((part) => ({ ...money, id: part.payment_id, paisa: part.amount_paisa })),
-    ...returned.map((part) => {
+    ...repaid.map((part) => {
       const { due_on = null } = items.get(part.loan_id)!
       return { ...money, id: part.payment_id, paisa: part.amount_paisa, due_on }
     }),
-    ...givenBack,
+    ...refunded,
   ].filter(({ id }) => id === money.id)
 
   let left = paisa
-  return dueFirst([...billsOf(oldestFirst, direction), ...byItself], day).flatMap((claim) => {
+  return dueFirst([...openBillsOf(oldestFirst, direction), ...automatic], day).flatMap((claim) => {
     const amount_paisa = Math.min(left, claim.paisa)
     left -= amount_paisa
     return claim.kind === 'bill' && amount_paisa ? [{ document_id: claim.id, amount_paisa }] : []
   })
 }
 
-const billsOf = (items: Open[], direction: Direction) =>
+const openBillsOf = (items: OpenAmount[], direction: Direction) =>
   items.filter((item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0)
 
 /**
- * Which free money pays which bills when it is adjusted: the oldest money the first bill. An advance that was given back pays
- * none, unless the money that went back pays one on its side.
+ * Plans which free money pays which open bills when the user settles a khata: the oldest money pays the first bill. An advance
+ * that was paid back pays no bill, unless the money that paid it back also pays a bill in its own direction.
  */
-export function planAdjusting(oldestFirst: Open[], day: Day) {
+export function planAdjusting(oldestFirst: OpenAmount[], day: Day) {
   const items = oldestFirst.map((item) => ({ ...item }))
   const plan = { in: [] as Cover[], out: [] as Cover[] }
   const byId = new Map(items.map((item) => [item.id, item]))
 
-  const pay = (direction: Direction, money: Open[], most = Number.POSITIVE_INFINITY) => {
-    const open = dueFirst(billsOf(items, direction), day)
-    let left = most
+  const pay = (direction: Direction, money: OpenAmount[], max = Number.POSITIVE_INFINITY) => {
+    const open = dueFirst(openBillsOf(items, direction), day)
+    let left = max
     for (const part of money.filter((item) => item.direction === direction)) {
-      cancel({ ...part, paisa: Math.min(part.paisa, left) }, open, (bill, paisa) => {
+      offset({ ...part, paisa: Math.min(part.paisa, left) }, open, (bill, paisa) => {
         plan[direction].push({ document_id: bill.id, payment_id: part.id, amount_paisa: paisa })
         byId.get(part.id)!.paisa -= paisa
         left -= paisa
@@ -193,18 +207,18 @@ export function planAdjusting(oldestFirst: Open[], day: Day) {
     }
   }
 
-  // A bill that is paid lets go of other money that waited for it: again, until a second press would find nothing. Where that is a
-  // rupee at a time, the rest is left to the second press.
-  for (let planned = -1, round = 0; planned < plan.in.length + plan.out.length && round < 200; round++) {
+  // Repeat until nothing changes: a paid bill releases other money that was reserved for it, and the user should not have to
+  // press the button twice. The limit of 200 is for rare cases in which each pass moves only one rupee.
+  for (let planned = -1, pass = 0; planned < plan.in.length + plan.out.length && pass < 200; pass++) {
     planned = plan.in.length + plan.out.length
-    const { loans, advances, givenBack } = followFreeMoney(items)
+    const { loans, advances, refunded } = replayFreeMoney(items)
     const free = items.map((item) => ({
       ...item,
       paisa: loans.get(item.id) ?? advances.get(item.id) ?? 0,
     }))
     for (const direction of directions) pay(direction, free)
-    const bothWays = Math.min(total(billsOf(items, 'in')), total(billsOf(items, 'out')))
-    for (const direction of directions) pay(direction, givenBack, bothWays)
+    const bothWays = Math.min(total(openBillsOf(items, 'in')), total(openBillsOf(items, 'out')))
+    for (const direction of directions) pay(direction, refunded, bothWays)
   }
   return plan
 }
@@ -212,18 +226,27 @@ export function planAdjusting(oldestFirst: Open[], day: Day) {
 const directions = ['in', 'out'] as const
 
 type Side = ReturnType<typeof newSide>
-const newSide = () => ({ billed: 0, charges: [] as Open[], loans: [] as Open[], advances: [] as Open[] })
+const newSide = () => ({
+  billed: 0,
+  charges: [] as OpenAmount[],
+  loans: [] as OpenAmount[],
+  advances: [] as OpenAmount[],
+})
 
-const total = (items: Open[]) => sumOf(items, ({ paisa }) => paisa)
+const total = (items: OpenAmount[]) => sumOf(items, ({ paisa }) => paisa)
 
-/** Uses up `item` on those who wait, the oldest first. Who has had all of his leaves the queue. */
-function cancel(item: Open, queue: Open[], tell?: (met: Open, paisa: Paisa) => unknown) {
+/** Offsets `item` against the amounts in `queue`, oldest first. An amount that is used up leaves the queue. */
+function offset(
+  item: OpenAmount,
+  queue: OpenAmount[],
+  onMatch?: (match: OpenAmount, paisa: Paisa) => unknown,
+) {
   while (item.paisa > 0 && queue[0]) {
-    const met = queue[0]
-    const paisa = Math.min(item.paisa, met.paisa)
+    const match = queue[0]
+    const paisa = Math.min(item.paisa, match.paisa)
     item.paisa -= paisa
-    met.paisa -= paisa
-    tell?.(met, paisa)
-    if (met.paisa === 0) queue.shift()
+    match.paisa -= paisa
+    onMatch?.(match, paisa)
+    if (match.paisa === 0) queue.shift()
   }
 }

@@ -13,11 +13,11 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { lastSent, takeBackUntrue } from '../core/messages.ts'
 import { tokenInSql } from '../core/seen.ts'
-import { allocate, isBill, paisaIn } from './allocations.ts'
+import { isBill, saveAllocations, sumAmounts } from './allocations.ts'
 import { planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
-/** Len-den: money given or taken without a bill. A loan comes back as an entry the other way, or as a plain payment. */
+/** Len-den: money lent or borrowed without a bill. A loan is repaid by len-den in the other direction, or by a plain payment. */
 export const lending = subject((on) => {
   on.get('/payments/lending/:party_id', { who: shopStaff }, readLending)
   on.post('/payments/settle/:party_id', { who: shopStaff, once: true }, settle)
@@ -31,7 +31,7 @@ async function readLending(
 ): Promise<LendingSummary> {
   const { balance_paisa } = await readKhata(tx, asker.shop, party)
   const sums = await sumLending(tx, asker.shop, party)
-  const settling = await matchFreeMoney(tx, asker, party)
+  const plan = await planSettlement(tx, asker, party)
   const entries = await tx.list<LendingEntry>(sql`
     select id, no, day as date, notes, direction, rupees(amount_paisa) as amount, rupees(open_paisa) as open, due_date,
       case when voided_at is null then 'posted' else 'voided' end as status, ${paymentToken} as payment_token
@@ -44,18 +44,18 @@ async function readLending(
     borrowed: toRupees(sums.borrowed_paisa),
     bills: toRupees(balance_paisa - sums.open_paisa),
     settle: {
-      in: { amount: toRupees(paisaIn(settling.in)) },
-      out: { amount: toRupees(paisaIn(settling.out)) },
+      in: { amount: toRupees(sumAmounts(plan.in)) },
+      out: { amount: toRupees(sumAmounts(plan.out)) },
     },
     due: due && { ...due, reminded_at: await lastSent(tx, asker.shop, 'lending_reminder', party) },
     entries,
   }
 }
 
-/** All that can change of a payment without another taking its place. */
+/** SQL for a token of the fields that can change on a saved payment: only the due date. Any other edit saves a new payment. */
 export const paymentToken = tokenInSql(sql`json_build_array(payment.due_date)`)
 
-/** What was given and taken in all, and what the party still owes of it: below 0 the shop owes it. */
+/** The total lent to the party, the total borrowed, and what the party still owes of both. Negative: the shop owes. */
 export const sumLending = (tx: Transaction, shop: string, party: string) =>
   tx.one<{ lent_paisa: Paisa; borrowed_paisa: Paisa; open_paisa: Paisa }>(sql`
     select coalesce(sum(amount_paisa) filter (where direction = 'out'), 0)::bigint as lent_paisa,
@@ -63,7 +63,7 @@ export const sumLending = (tx: Transaction, shop: string, party: string) =>
       coalesce(sum(case direction when 'out' then open_paisa else -open_paisa end), 0)::bigint as open_paisa
     from payment where shop_id = ${shop} and party_id = ${party} and is_lending and voided_at is null`)
 
-/** The first return date of what is open. Nobody is late who owes the shop nothing in all. */
+/** The earliest return date of open len-den. A party that owes the shop nothing in total is never late. */
 function findDue(entries: LendingEntry[], today: Day, owes: boolean): Omit<LendingDue, 'reminded_at'> | null {
   const [first] = entries
     .flatMap(({ due_date, direction, open }) => (due_date && open > 0 ? [{ due_date, direction }] : []))
@@ -79,24 +79,25 @@ function findDue(entries: LendingEntry[], today: Day, owes: boolean): Omit<Lendi
   }
 }
 
-/** Sets free money against what is open in its direction. No account moves and the khata stays as it is. */
+/** Allocates the party's free money to the open bills. No money moves, and the khata's balance stays the same. */
 async function settle(
   tx: Transaction,
   asker: Asker,
   { party_id }: RequestTo<'POST /payments/settle/:party_id'>,
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
-  const settling = await matchFreeMoney(tx, asker, party.id)
-  const parts = [...settling.in, ...settling.out]
-  for (const part of parts) await allocate(tx, asker.shop, part.payment_id, [{ ...part, adjusted: true }])
-  const total = paisaIn(parts)
+  const plan = await planSettlement(tx, asker, party.id)
+  const parts = [...plan.in, ...plan.out]
+  for (const part of parts)
+    await saveAllocations(tx, asker.shop, part.payment_id, [{ ...part, adjusted: true }])
+  const total = sumAmounts(parts)
   await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
-/** What adjusting would do. */
-async function matchFreeMoney(tx: Transaction, { shop, day }: Asker, party: string) {
+/** What `settle` would allocate. */
+async function planSettlement(tx: Transaction, { shop, day }: Asker, party: string) {
   const hasBills = await tx.find(sql`
     select 1 as yes from debt
     where shop_id = ${shop} and party_id = ${party} and ${isBill} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
@@ -116,7 +117,10 @@ async function changeDueDate(
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: entry.no })
 }
 
-/** People who are late in returning len-den, none with more than he owes in all, and len-den that the shop must soon return. */
+/**
+ * Counts the parties that are late in returning len-den, and the len-den that the shop must return within three days. A party's
+ * late amount is never more than the party owes in total.
+ */
 export const countDueLending = (tx: Transaction, shop: string, today: Day) =>
   tx.one<{
     lending_late: number

@@ -8,9 +8,9 @@ import { dayText } from '../core/documents/format.ts'
 import { dropMessages, writeMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 
-/* What the shop writes to people about their money, and how it speaks. */
+/* Messages to people about their money, and the language and phrases for them. */
 
-/** Writes the customer a receipt with his new balance, when the owner wants that. */
+/** Writes the customer a receipt message with the new balance, if the owner has switched these messages on. */
 export async function writeReceiptMessage(
   tx: Transaction,
   shop: string,
@@ -21,7 +21,7 @@ export async function writeReceiptMessage(
   const { phone, balance_paisa, ...person } = await readKhata(tx, shop, party)
   if (!phone) return
   const voice = await readVoice(tx, shop)
-  const khata = sayKhata(voice, balance_paisa)
+  const khata = describeBalance(voice, balance_paisa)
   const body = voice.words.received(
     voice.nameOf(person),
     voice.money(payment.amount_paisa),
@@ -38,11 +38,11 @@ export async function writeReceiptMessage(
   })
 }
 
-/** The receipt of a voided payment is never sent: it would prove money that did not come. */
+/** Deletes the unsent receipt message of a voided payment: it would prove money that the shop does not have. */
 export const dropReceiptMessage = (tx: Transaction, shop: string, payment: string) =>
   dropMessages(tx, shop, 'payment_receipt', payment)
 
-/** How the shop speaks to its customers: its language, and its way to write money. */
+/** How the shop writes to its customers: the language, the phrases, and the formats of money, dates and names. */
 export async function readVoice(tx: Transaction, shop: string) {
   const settings = await readShopSettings(tx, shop)
   const language = (await readNotificationSettings(tx, shop)).language ?? settings.default_locale
@@ -51,7 +51,7 @@ export async function readVoice(tx: Transaction, shop: string) {
     shopName: (language === 'ur' && settings.name_ur) || settings.name,
     words: language === 'ur' ? inUrdu(settings) : inEnglish(settings),
     money: (paisa: Paisa) => moneyText(paisa, settings.currency),
-    // Behind Urdu words a date would read from its end.
+    // The left-to-right mark keeps the parts of a date in order inside Urdu text.
     day: (day: Day) => (language === 'ur' ? '\u200e' : '') + dayText(day),
     nameOf: ({ name, name_ur }: Pick<Khata, 'name' | 'name_ur'>) => (language === 'ur' && name_ur) || name,
   }
@@ -59,23 +59,23 @@ export async function readVoice(tx: Transaction, shop: string) {
 
 export type Voice = Awaited<ReturnType<typeof readVoice>>
 
-/** Where he stands with the shop, as his papers say it. */
-export const sayKhata = ({ words, money }: Voice, balance: Paisa) =>
+/** A khata's balance as a sentence: the customer owes, the shop owes, or the khata is clear. */
+export const describeBalance = ({ words, money }: Voice, balance: Paisa) =>
   balance > 0 ? words.owes(money(balance)) : balance < 0 ? words.isOwed(money(-balance)) : words.clear
 
-/** Whoever reads it a month later knows whom to call. */
-const sign = (thanks: string, shop: string, { phone, whatsapp }: ShopSettings) =>
+/** The end of a message: thanks, and the shop's phone number for somebody who reads the message a month later. */
+const closingLines = (thanks: string, shop: string, { phone, whatsapp }: ShopSettings) =>
   [thanks, (phone || whatsapp) && `${shop}: ${phone || whatsapp}`].filter(Boolean).join('\n')
 
 function inEnglish(settings: ShopSettings) {
   const shop = settings.name
-  const thanks = sign('Thank you.', shop, settings)
+  const thanks = closingLines('Thank you.', shop, settings)
   return {
     thanks,
     letter: (name: string, ...lines: string[]) =>
       `Assalam o Alaikum ${name},\n${lines.join('\n')}\n${thanks}`,
     khata: (amount: string) => `your khata at ${shop} stands at ${amount}. Please pay it when you can.`,
-    /** Beside money that has a day of its own. */
+    /** For a message that also names money with a due date of its own. */
     restOfKhata: (amount: string) =>
       `${amount} is open on your khata at ${shop}. Please pay it when you can.`,
     lending: (amount: string) =>
@@ -96,7 +96,7 @@ function inEnglish(settings: ShopSettings) {
 
 function inUrdu(settings: ShopSettings): ReturnType<typeof inEnglish> {
   const shop = settings.name_ur ?? settings.name
-  const thanks = sign('شکریہ', shop, settings)
+  const thanks = closingLines('شکریہ', shop, settings)
   return {
     thanks,
     letter: (name, ...lines) => `السلام علیکم ${name}،\n${lines.join('\n')}\n${thanks}`,

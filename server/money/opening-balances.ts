@@ -11,7 +11,7 @@ import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/htt
 import { nextNumber } from '../core/numbers.ts'
 import { closeDebt, openDebt } from './debts.ts'
 
-/** What stood open on people's paper khatas before the shop began here. */
+/** Balances from people's paper khatas, from the time before the shop used this program. */
 export const openingBalances = subject((on) => {
   on.get('/ledger/parties/:id/opening-balances', { who: ownerOrManager }, (tx, asker, { id }) =>
     listOpeningBalances(tx, asker.shop, id),
@@ -27,7 +27,7 @@ async function listOpeningBalances(tx: Transaction, shop: string, party: string)
   return rows.map(({ day, ...row }): OpeningBalanceEntry => ({ ...row, at: middayOf(day).toISOString() }))
 }
 
-/** Brings what was open onto the khata. Stock, money and profit stay as they are. */
+/** Adds an old balance to a party's khata. Stock, cash and profit do not change. */
 export async function addOpeningBalance(
   tx: Transaction,
   asker: Asker,
@@ -86,7 +86,7 @@ export async function voidOpeningBalance(
   const party = await readKhata(tx, asker.shop, party_id)
   if (!(await crossOut(tx, asker, 'opening_balance', id, reason))) throw new Refusal('already_voided')
   await reverse(tx, asker, id, { cause: 'void', reason })
-  // Money that had paid it is free again, len-den among it.
+  // The money that had paid this balance becomes free again, including len-den.
   await closeDebt(tx, asker, id)
   await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
 }

@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { checkBooks } from '../testing/books.ts'
 import { newPhone, startShop, type TestShop } from '../testing/shop.ts'
-import { followFreeMoney } from './free-money.ts'
+import { replayFreeMoney } from './free-money.ts'
 
 const today = () => shopDay(new Date())
 let shop: TestShop
@@ -258,7 +258,7 @@ test('money that came back closes the oldest len-den first', () => {
     { id: 'b', direction: 'out', kind: 'loan', paisa: 300 },
     { id: 'c', direction: 'in', kind: 'loan', paisa: 600 },
   ] as const
-  expect(followFreeMoney([...entries]).loans).toEqual(new Map([['b', 200]]))
+  expect(replayFreeMoney([...entries]).loans).toEqual(new Map([['b', 200]]))
 })
 
 test('the customer gets a message with his new balance when the owner wants that', async () => {

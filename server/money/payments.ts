@@ -16,13 +16,13 @@ import { refuseGone, refuseUnseen } from '../core/seen.ts'
 import { partyKnownBy } from '../parties/parties.ts'
 import {
   type Allocation,
-  allocate,
+  capAllocations,
   listAllocations,
   listOpenBills,
-  paisaIn,
-  payAsAsked,
-  release,
-  type Wish,
+  type RequestedAllocation,
+  removeAllocations,
+  saveAllocations,
+  sumAmounts,
 } from './allocations.ts'
 import { planPayment } from './free-money.ts'
 import { paymentToken } from './lending.ts'
@@ -45,7 +45,7 @@ function takePayment(tx: Transaction, asker: Asker, request: RequestTo<'POST /pa
     amount_paisa: toPaisa(request.amount),
     details: request.payment,
     notes: request.notes,
-    pays: request.allocations?.map((wish) => ({ ...wish, amount_paisa: toPaisa(wish.amount) })),
+    pays: request.allocations?.map((part) => ({ ...part, amount_paisa: toPaisa(part.amount) })),
     loan: request.purpose === 'lending' ? { due_date: request.due_date ?? null } : undefined,
   })
 }
@@ -54,18 +54,21 @@ interface NewPayment {
   party: string
   direction: Direction
   amount_paisa: Paisa
-  /** Without them it is cash. */
+  /** Absent: cash. */
   details?: PaymentDetails | null
   notes?: string | null
-  /** The bills that it is meant for. Without any word of them what is due is paid first. */
-  pays?: Wish[]
-  /** Len-den, and when it is to come back. */
+  /** The bills that the payment is for. Absent: the payment goes to what is due first. Empty: to no bill. */
+  pays?: RequestedAllocation[]
+  /** Present for len-den, with the date on which the money is to be returned. */
   loan?: { due_date: Day | null }
 }
 
 /**
- * Books money received from a party or paid to it, with all that follows: account, khata, bills, len-den, the activity
- * entry and the customer's message. Also for other subjects: change kept against old udhaar, an installment.
+ * Books money that a party has paid or received, and updates everything that depends on it: the money account, the khata, bills,
+ * len-den, the activity log and the customer's message.
+ *
+ * Other folders use this function too, for installments and for change that the shop keeps to pay off old udhaar (credit given to
+ * a customer).
  */
 export async function bookPayment(
   tx: Transaction,
@@ -76,8 +79,9 @@ export async function bookPayment(
   const party = await readKhata(tx, asker.shop, request.party)
   const bills = loan ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
   const pays =
-    request.pays ?? (bills.length ? await planPaying(tx, asker, party.id, { direction, paisa: amount }) : [])
-  const allocations = payAsAsked(amount, pays, bills)
+    request.pays ??
+    (bills.length ? await planAutomaticAllocations(tx, asker, party.id, { direction, paisa: amount }) : [])
+  const allocations = capAllocations(amount, pays, bills)
 
   const cash_account_id = await accountFor(tx, asker.shop, asker.day, request.details)
   const payment = await savePayment(tx, asker, party, {
@@ -93,7 +97,7 @@ export async function bookPayment(
     due_date: loan?.due_date ?? null,
     has_purpose: request.pays !== undefined,
   })
-  await allocate(tx, asker.shop, payment.id, allocations)
+  await saveAllocations(tx, asker.shop, payment.id, allocations)
   const { advances } = await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
   if (direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, payment)
@@ -108,8 +112,11 @@ export async function bookPayment(
   }
 }
 
-/** The bills that money pays without a word of them. It has an `id` where it is saved already. */
-async function planPaying(
+/**
+ * Chooses the bills for a payment that names none. `money.id` is set if the payment is already saved, so that it is not counted
+ * twice.
+ */
+async function planAutomaticAllocations(
   tx: Transaction,
   { shop, day }: Asker,
   party: string,
@@ -120,7 +127,7 @@ async function planPaying(
   return planPayment(others, money, day)
 }
 
-/** A bill that was paid phone by phone, or once more by an edit, is told once. */
+/** Adds up allocations by document: one payment can have several for the same bill, for different phones or after an edit. */
 export function sumByDocument(allocations: Allocation[]): PaymentResult['allocations'] {
   const documents = new Map<string, { document_no: string; paisa: Paisa }>()
   for (const { document_id, document_no, amount_paisa } of allocations) {
@@ -140,17 +147,17 @@ interface PaymentRecord {
   is_lending: boolean
   amount_paisa: Paisa
   day: Day
-  /** Its place among the payments of its day. A correction keeps it. */
+  /** Orders the payments of one day. A corrected payment keeps the timestamp of the original. */
   at: Date
   details: PaymentDetails | null
   cash_account_id: string
   notes: string | null
   due_date: Day | null
-  /** Somebody said which bills it pays. */
+  /** True if somebody chose which bills the payment is for, even if that was none. */
   has_purpose: boolean
 }
 
-/** Saves a payment and moves its account and the khata. What it pays is the caller's to say. */
+/** Saves a payment and posts it to its money account and the khata. The caller allocates it to bills. */
 async function savePayment(
   tx: Transaction,
   asker: Asker,
@@ -160,10 +167,11 @@ async function savePayment(
 ) {
   const { no } = payment
   const { user_id, edited_by } = madeBy(asker, replaces)
-  // As the khata stood at its own moment: an edited payment keeps it, unless it goes to another day.
+  // The khata's balance before this payment, for the receipt. A corrected payment keeps the original balance, unless its day has
+  // changed.
   const before =
     replaces?.day === payment.day
-      ? sql`${replaces.balance_after_paisa - onKhata(replaces)}::bigint`
+      ? sql`${replaces.balance_after_paisa - balanceChange(replaces)}::bigint`
       : sql`(
         select balance_paisa - coalesce((
           select sum(debit_paisa - credit_paisa) from journal_line later
@@ -176,7 +184,7 @@ async function savePayment(
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
       ${payment.day}, ${payment.at}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
       ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${payment.has_purpose}, ${user_id}, ${edited_by},
-      ${replaces?.id ?? null}, ${before} + ${onKhata(payment)})
+      ${replaces?.id ?? null}, ${before} + ${balanceChange(payment)})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
   await post(
@@ -203,11 +211,11 @@ async function savePayment(
   return { id, no, amount_paisa: amount }
 }
 
-/** What a payment adds to what the party owes. */
-const onKhata = ({ direction, amount_paisa }: Pick<PaymentRecord, 'direction' | 'amount_paisa'>) =>
+/** How a payment changes the khata's balance. Positive: the party owes more. */
+const balanceChange = ({ direction, amount_paisa }: Pick<PaymentRecord, 'direction' | 'amount_paisa'>) =>
   direction === 'out' ? amount_paisa : -amount_paisa
 
-/** The old entry is deleted and a corrected one takes its place, for the same documents up to the new amount. */
+/** Voids a payment and saves a corrected one in its place, which pays the same documents up to the new amount. */
 async function correctPayment(
   tx: Transaction,
   asker: Asker,
@@ -219,7 +227,7 @@ async function correctPayment(
   const before = await listAllocations(tx, asker.shop, id)
   const day = correction.date ?? payment.day
   const { reason } = correction
-  const books = await takeBack(tx, asker, payment, {
+  const books = await reversePayment(tx, asker, payment, {
     cause: 'correction',
     reason,
     replaced_by: no,
@@ -229,14 +237,15 @@ async function correctPayment(
   const amount = toPaisa(correction.amount)
   const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
   const planned = async (paisa: Paisa) =>
-    payAsAsked(paisa, await planPaying(tx, asker, party.id, { ...payment, paisa }), bills)
-  // Money that went where it goes by itself does so again, as if it had been typed so at once. What was set by hand stays.
-  const wentByItself =
+    capAllocations(paisa, await planAutomaticAllocations(tx, asker, party.id, { ...payment, paisa }), bills)
+  // If the old payment was allocated automatically, the new amount is allocated automatically too, as if it had been entered
+  // correctly from the start. What somebody allocated by hand is kept.
+  const wasAutomatic =
     !payment.is_lending &&
     !payment.has_purpose &&
     !before.some(({ device_id, adjusted }) => device_id || adjusted) &&
     isDeepStrictEqual(sumByDocument(await planned(payment.amount_paisa)), sumByDocument(before))
-  const anew = wentByItself ? await planned(amount) : []
+  const replanned = wasAutomatic ? await planned(amount) : []
 
   const corrected = await savePayment(
     tx,
@@ -252,19 +261,24 @@ async function correctPayment(
     },
     { ...payment, books },
   )
-  if (wentByItself) await allocate(tx, asker.shop, corrected.id, anew)
-  // What was meant for no bill, as money for a repair, pays none.
+  if (wasAutomatic) await saveAllocations(tx, asker.shop, corrected.id, replanned)
+  // A payment that paid no bill, for example money for a repair, still pays none.
   else if (before.length) {
-    // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
+    // An added amount first pays the same bills as before, then others, like a new payment. The free part of the old payment
+    // stays free.
     const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
-    const ofBefore = [...before, ...before.map((wish) => ({ ...wish, amount_paisa: added }))]
-    const paying = Math.min(amount, paisaIn(payAsAsked(amount, before, bills)) + added)
-    const paid = payAsAsked(paying, ofBefore, bills)
-    await allocate(tx, asker.shop, corrected.id, paid)
-    const left = paying - paisaIn(paid)
+    const requested = [...before, ...before.map((part) => ({ ...part, amount_paisa: added }))]
+    const paying = Math.min(amount, sumAmounts(capAllocations(amount, before, bills)) + added)
+    const paid = capAllocations(paying, requested, bills)
+    await saveAllocations(tx, asker.shop, corrected.id, paid)
+    const left = paying - sumAmounts(paid)
     if (left) {
-      const others = await planPaying(tx, asker, party.id, { ...payment, id: corrected.id, paisa: left })
-      await allocate(tx, asker.shop, corrected.id, payAsAsked(left, others, bills))
+      const others = await planAutomaticAllocations(tx, asker, party.id, {
+        ...payment,
+        id: corrected.id,
+        paisa: left,
+      })
+      await saveAllocations(tx, asker.shop, corrected.id, capAllocations(left, others, bills))
     }
   }
   await recount(tx, asker.shop, party.id)
@@ -284,7 +298,7 @@ async function voidPayment(
   { id, reason }: RequestTo<'POST /payments/:id/void'>,
 ) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
-  await takeBack(tx, asker, payment, { cause: 'void', reason })
+  await reversePayment(tx, asker, payment, { cause: 'void', reason })
   await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'void',
@@ -294,7 +308,7 @@ async function voidPayment(
   })
 }
 
-/** Nothing is ever built on a payment, so nothing holds it. */
+/** A payment can always be deleted, because no other record depends on it. */
 async function checkDelete(
   tx: Transaction,
   asker: Asker,
@@ -323,10 +337,13 @@ async function readLivePayment(tx: Transaction, shop: string, id: string) {
   return { party: await readKhata(tx, shop, payment.party_id), payment }
 }
 
-/** What the payment paid is owed again, its money is back where it was, and it stays as deleted. Answers what `reverse` does. */
-async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
+/**
+ * Voids a payment: the bills that it paid are owed again, its entries in the books are reversed, and its record stays, crossed
+ * out. Returns the result of `reverse`.
+ */
+async function reversePayment(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
   await dropReceiptMessage(tx, asker.shop, payment.id)
-  await release(tx, asker.shop, { payment: payment.id })
+  await removeAllocations(tx, asker.shop, { payment: payment.id })
   const books = await reverse(tx, asker, payment.id, why)
   await tx.run(sql`update payment set open_paisa = 0 where shop_id = ${asker.shop} and id = ${payment.id}`)
   await crossOut(tx, asker, 'payment', payment.id, why.reason)
@@ -349,7 +366,7 @@ async function readPayment(tx: Transaction, shop: string, id: string): Promise<P
   return readFirst(await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`))
 }
 
-const selectPayments = (tx: Transaction, which: Sql) =>
+const selectPayments = (tx: Transaction, filter: Sql) =>
   listLong<Payment>(
     tx,
     sql`
@@ -360,5 +377,5 @@ const selectPayments = (tx: Transaction, which: Sql) =>
         select json_build_object('id', id, 'no', no) from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id
       ) end as replaced_by
     from payment join party on party.shop_id = payment.shop_id and party.id = party_id
-    where ${which}`,
+    where ${filter}`,
   )

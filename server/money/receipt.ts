@@ -16,7 +16,7 @@ import { listAllocations } from './allocations.ts'
 import { sumByDocument } from './payments.ts'
 import { readFreeMoney } from './recount.ts'
 
-/** The paper that a payment or len-den entry is given with. */
+/** The printed receipt of a payment or len-den entry. */
 export const receipts = subject((on) => {
   on.get('/payments/:id/receipt', { who: shopStaff }, printReceipt)
 })
@@ -27,9 +27,9 @@ async function printReceipt(
   { id, ...query }: RequestTo<'GET /payments/:id/receipt'>,
 ) {
   const paper = await takePaper(tx, asker, query)
-  const payment = await readPaid(tx, asker.shop, id)
+  const payment = await readPaymentRow(tx, asker.shop, id)
   const party = await readKhata(tx, asker.shop, payment.party_id)
-  const parts = await listParts(tx, asker.shop, id, payment)
+  const parts = await listPaidDocuments(tx, asker.shop, id, payment)
   const isDeleted = payment.voided_at !== null
   const owing = sayWhoOwes(paper, party, payment.balance_after_paisa)
 
@@ -40,7 +40,7 @@ async function printReceipt(
     facts(paper, [
       figure('day', 'Date', 'تاریخ', payment.day),
       figure('text', 'Paid by', 'ادائیگی کا طریقہ', wayWords[payment.method]),
-      ...describeWay(payment.details),
+      ...describePaymentDetails(payment.details),
       figure('day', 'To be returned by', 'واپسی کی تاریخ', payment.due_date),
       figure('text', 'Note', 'نوٹ', memoWords(payment.notes)),
     ]),
@@ -52,7 +52,7 @@ async function printReceipt(
           column('money', 'Amount', 'رقم', (part) => part.paisa, parts.length > 1 ? { total: 'sum' } : {}),
         ]),
       ),
-    // Of a deleted payment it would claim a khata that is not so.
+    // Leave out the balance if the payment was deleted: it would be wrong.
     !isDeleted &&
       result(paper, { en: `After this payment:\n${owing.en}`, ur: `اس ادائیگی کے بعد:\n${owing.ur}` }),
   ]
@@ -65,7 +65,7 @@ async function printReceipt(
   })
 }
 
-interface Paid {
+interface PaymentRow {
   no: string
   party_id: string
   day: Day
@@ -80,22 +80,24 @@ interface Paid {
   voided_at: Date | null
 }
 
-function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid> {
-  return tx.read<Paid>(sql`
+function readPaymentRow(tx: Transaction, shop: string, id: string): Promise<PaymentRow> {
+  return tx.read<PaymentRow>(sql`
     select no, party_id, day, direction, is_lending, amount_paisa, balance_after_paisa, method, details, notes, due_date,
       voided_at
     from payment where shop_id = ${shop} and id = ${id}`)
 }
 
 /**
- * All that it was set against when it moved: bills, what it paid of repairs, lab charges and returns, and the len-den that it
- * brought back. What was set against its money later is no part of this paper.
+ * Everything that the payment paid when it was made: bills, repairs, lab charges, credits of returns, and repaid len-den. What
+ * its money paid later is left out.
  */
-async function listParts(tx: Transaction, shop: string, id: string, payment: Paid) {
+async function listPaidDocuments(tx: Transaction, shop: string, id: string, payment: PaymentRow) {
   if (payment.voided_at) return []
-  const { items, covers, returned } = await readFreeMoney(tx, shop, payment.party_id)
-  const placeOf = (which: string) => items.findIndex((item) => item.id === which)
-  const covered = covers.filter((part) => part.payment_id === id && placeOf(part.document_id) < placeOf(id))
+  const { items, covers, repaid } = await readFreeMoney(tx, shop, payment.party_id)
+  const positionOf = (itemId: string) => items.findIndex((item) => item.id === itemId)
+  const covered = covers.filter(
+    (part) => part.payment_id === id && positionOf(part.document_id) < positionOf(id),
+  )
   const numbers = await tx.list<{ id: string; no: string }>(sql`
     select document_id as id, document_no as no from debt
     where shop_id = ${shop} and document_id = any(${covered.map((part) => part.document_id)}::uuid[])`)
@@ -107,10 +109,10 @@ async function listParts(tx: Transaction, shop: string, id: string, payment: Pai
       what: numbers.find((document) => document.id === part.document_id)!.no,
       paisa: part.amount_paisa,
     })),
-    ...returned
+    ...repaid
       .filter((part) => part.payment_id === id)
       .map((part) => {
-        const { no } = items[placeOf(part.loan_id)]!
+        const { no } = items[positionOf(part.loan_id)]!
         return { what: { en: `Len-den ${no}`, ur: `لین دین ${no}` }, paisa: part.amount_paisa }
       }),
   ]
@@ -120,24 +122,29 @@ async function listParts(tx: Transaction, shop: string, id: string, payment: Pai
     : parts
 }
 
-/** How money that is not cash came or went. */
-export function describeWay(way: PaymentDetails | null): Figure[] {
-  if (!way) return []
-  const reference = figure('code', 'Reference', 'ریفرنس', way.reference)
-  if (way.method === 'online') return [figure('text', 'Bank', 'بینک', way.bank), reference]
-  if (way.method === 'cheque')
+/** The details of a payment that was not in cash, such as the bank and the reference. */
+export function describePaymentDetails(details: PaymentDetails | null): Figure[] {
+  if (!details) return []
+  const reference = figure('code', 'Reference', 'ریفرنس', details.reference)
+  if (details.method === 'online') return [figure('text', 'Bank', 'بینک', details.bank), reference]
+  if (details.method === 'cheque')
     return [
-      figure('text', 'Bank', 'بینک', way.bank),
-      figure('code', 'Cheque no.', 'چیک نمبر', way.reference),
-      figure('day', 'Cheque date', 'چیک کی تاریخ', way.cheque_date),
+      figure('text', 'Bank', 'بینک', details.bank),
+      figure('code', 'Cheque no.', 'چیک نمبر', details.reference),
+      figure('day', 'Cheque date', 'چیک کی تاریخ', details.cheque_date),
     ]
   return [
-    figure('text', 'Sent by', 'بھیجنے والا', way.sender_name),
-    figure('text', 'Country', 'ملک', way.country),
-    figure('code', 'Amount sent', 'بھیجی گئی رقم', `${numberText(way.foreign_amount)} ${way.currency}`),
-    figure('count', 'Rate', 'ریٹ', way.rate),
-    figure('text', 'Service', 'سروس', way.service),
-    figure('money', 'Service fee', 'سروس فیس', way.fee ? toPaisa(Number(way.fee)) : null),
+    figure('text', 'Sent by', 'بھیجنے والا', details.sender_name),
+    figure('text', 'Country', 'ملک', details.country),
+    figure(
+      'code',
+      'Amount sent',
+      'بھیجی گئی رقم',
+      `${numberText(details.foreign_amount)} ${details.currency}`,
+    ),
+    figure('count', 'Rate', 'ریٹ', details.rate),
+    figure('text', 'Service', 'سروس', details.service),
+    figure('money', 'Service fee', 'سروس فیس', details.fee ? toPaisa(Number(details.fee)) : null),
     reference,
   ]
 }

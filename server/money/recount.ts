@@ -5,23 +5,23 @@ import { type Database, listLong, sql, type Transaction } from '../core/database
 import { lockBusiness } from '../core/http/gate.ts'
 import { takeBackUntrue } from '../core/messages.ts'
 import { dayOf } from '../core/periods.ts'
-import { isBill, payOffCredits, spendCredit, takeBackCredits } from './allocations.ts'
-import { type Cover, followFreeMoney, type Open, planCredits } from './free-money.ts'
+import { isBill, replaceCreditUses, spendCredit, undoUnfundedCreditUses } from './allocations.ts'
+import { type Cover, type OpenAmount, planCredits, replayFreeMoney } from './free-money.ts'
 
-interface Row extends Open {
-  /** Of a credit only the moment is kept. */
+interface Row extends OpenAmount {
+  /** `null` for a credit, which has only a timestamp. */
   day: Day | null
   at: string
-  /** What the last count left: of len-den what is open, of a document what is covered. */
+  /** The result of the last recount: the open amount of len-den, or the covered amount of a document. */
   stored_paisa: Paisa
-  /** Of money its number. */
+  /** The number of a payment; empty for documents. */
   no: string
-  /** Of a sale on installments, with the day on which that was stopped. */
+  /** The installment plan of a sale, and the day on which the plan was cancelled. */
   plan: (Plan & { stopped_on: Day | null }) | null
   paid_paisa: Paisa
 }
 
-/** What is open on a khata, and what has become of its free money. */
+/** Reads all open amounts of a khata, and calculates what its free money has paid. */
 export async function readFreeMoney(tx: Transaction, shop: string, party: string) {
   const rows = await listLong<Row>(
     tx,
@@ -30,7 +30,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
       case when settled_paisa > amount_paisa then 'credit' when ${isBill} then 'bill' else 'charge' end as kind,
       case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
       abs(amount_paisa - settled_paisa) as paisa,
-      -- An old balance is from before everything, whenever it was entered.
+      -- The leading 0 sorts an old balance before everything else, whenever it was entered.
       case when settled_paisa > amount_paisa then null when document_type = 'opening_balance' then '0' || day else day::text end as day,
       moment(case when settled_paisa > amount_paisa then credit_since else created_at end) as at,
       covered_paisa as stored_paisa, '' as no, case when settled_paisa < amount_paisa then due_date end as due_on,
@@ -46,20 +46,20 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
     from payment where shop_id = ${shop} and party_id = ${party} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // Of one moment, documents stand before money: the sort keeps the order that it finds.
+  // At the same timestamp, documents come before payments: the query returns them in that order, and the sort is stable.
   const items = rows
-    .flatMap(listDues)
+    .flatMap(splitInstallments)
     .map((row) => {
       const began = `${row.day ?? shopDay(new Date(row.at))} ${row.at}`
       const isPromised = row.kind === 'bill' && row.due_on && row.due_on > began
       return { ...row, began, when: isPromised ? row.due_on! : began }
     })
     .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
-  return { items, ...followFreeMoney(items) }
+  return { items, ...replayFreeMoney(items) }
 }
 
-/** What is open of a bill on installments, each due by itself. */
-function listDues(row: Row): Row[] {
+/** Splits a sale on installments into its open installments, each with its own due date. */
+function splitInstallments(row: Row): Row[] {
   const { plan } = row
   if (!plan) return [row]
   let [paid, left] = [row.paid_paisa, row.paisa]
@@ -73,23 +73,27 @@ function listDues(row: Row): Row[] {
 }
 
 /**
- * Stores what is open of len-den, what free money covers and what credits pay, so that lists and reports need not work it
- * out. The doors for debts and payments end with it; nobody else has to. What waits to be sent about the khata is no longer so.
+ * Calculates and saves what is open of len-den, what free money covers and what credits pay, so that lists and reports only have
+ * to read it. Everything in this folder that changes debts or payments calls this function, so other folders need not. It also
+ * withdraws unsent messages about the khata, because they may be wrong now.
  */
 export async function recount(
   tx: Transaction,
   shop: string,
   party: string,
-  before: string[] = [],
+  earlierStates: string[] = [],
 ): ReturnType<typeof readFreeMoney> {
   await takeBackUntrue(tx, shop, party)
-  await takeBackCredits(tx, shop, party)
+  await undoUnfundedCreditUses(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
   const { items, loans, advances } = counted
   const credits = new Set(items.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
-  // Credits and money can go on trading places, a rupee at a time. Then credits pay all that they can at once.
-  const covers = counted.covers.filter((cover) => before.length !== most || !credits.has(cover.document_id))
-  const paidOff = credits.size && !before.length ? await listPaidOff(tx, shop, party) : covers
+  // In rare cases credits and cash keep replacing each other, one rupee in each pass. The last pass ends this: cash pays off no
+  // credit, and the credits pay all that they can.
+  const covers = counted.covers.filter(
+    (cover) => earlierStates.length !== maxPasses || !credits.has(cover.document_id),
+  )
+  const paidOff = credits.size && !earlierStates.length ? await listCreditCovers(tx, shop, party) : covers
   const changed = items.flatMap(({ id, kind, stored_paisa }) => {
     const paisa = loans.get(id) ?? 0
     return kind === 'loan' && paisa !== stored_paisa ? { id, paisa } : []
@@ -104,25 +108,26 @@ export async function recount(
     await saveCovers(tx, shop, party, covers)
   const uses = planCredits(items, covers, shopDay(new Date()), paidOff)
   for (const use of uses) await spendCredit(tx, shop, use)
-  // A bill that owes again may want the very money that freed its credit, which then pays it just as before: that stays.
+  // Stop if an earlier pass had the same open amounts: the bill that owes again is then paid by the same credit as before, and
+  // counting would never end.
   const open = JSON.stringify(items.map(({ id, paisa }) => [id, paisa]))
-  const isEnough = before.length >= most || before.includes(open)
-  const isDone = !uses.length && (isEnough || !(await payOffCredits(tx, shop, party, advances)))
-  return isDone ? counted : recount(tx, shop, party, [...before, open])
+  const isEnough = earlierStates.length >= maxPasses || earlierStates.includes(open)
+  const isDone = !uses.length && (isEnough || !(await replaceCreditUses(tx, shop, party, advances)))
+  return isDone ? counted : recount(tx, shop, party, [...earlierStates, open])
 }
 
-/** So often a khata is counted before that ends. Hardly one needs more than four. */
-const most = 30
+/** The maximum number of passes. Hardly any khata needs more than four. */
+const maxPasses = 30
 
-/** What credits were paid off with until now. A corrected payment stands for the one that it replaces. */
-const listPaidOff = (tx: Transaction, shop: string, party: string) =>
+/** The payments that have paid off credits so far. A corrected payment counts as the one that it replaces. */
+const listCreditCovers = (tx: Transaction, shop: string, party: string) =>
   tx.list<Cover>(sql`
     select document_id, coalesce(next.id, payment_id) as payment_id, cover.amount_paisa
     from cover join debt using (shop_id, document_id)
     left join payment next on next.shop_id = cover.shop_id and next.replaces_id = payment_id
     where cover.shop_id = ${shop} and cover.party_id = ${party} and settled_paisa > debt.amount_paisa`)
 
-/** Writes only what differs: a lab has years of charges, and a payment changes the last few. */
+/** Writes only the covers that have changed: a lab can have years of charges, and a payment changes only the last few. */
 async function saveCovers(tx: Transaction, shop: string, party: string, covers: Cover[]) {
   const stored = await listLong<Cover>(
     tx,
@@ -133,13 +138,13 @@ async function saveCovers(tx: Transaction, shop: string, party: string, covers: 
     const known = new Set(those.map(keyOf))
     return these.filter((cover) => !known.has(keyOf(cover)))
   }
-  const [gone, added] = [without(stored, covers), without(covers, stored)]
-  const documents = [...gone, ...added].map((cover) => cover.document_id)
+  const [removed, added] = [without(stored, covers), without(covers, stored)]
+  const documents = [...removed, ...added].map((cover) => cover.document_id)
   if (!documents.length) return
   const asTable = (rows: Cover[]) =>
     sql`jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as listed (document_id uuid, payment_id uuid, amount_paisa bigint)`
   await tx.run(sql`
-    delete from cover using ${asTable(gone)}
+    delete from cover using ${asTable(removed)}
     where shop_id = ${shop} and cover.document_id = listed.document_id and cover.payment_id = listed.payment_id`)
   await tx.run(sql`
     insert into cover (shop_id, party_id, document_id, payment_id, amount_paisa)
@@ -151,17 +156,20 @@ async function saveCovers(tx: Transaction, shop: string, party: string, covers: 
     where shop_id = ${shop} and document_id = any(${documents}::uuid[])`)
 }
 
-/** At the start: a migration that changes how len-den is counted names the parties that it concerns. */
+/**
+ * Runs when the server starts: recounts the parties in `stale_count`. A migration lists them there if it changes how len-den is
+ * counted.
+ */
 export async function recountStale(database: Database) {
   const stale = await database.snapshot((tx) =>
     tx.list<{ business_id: string; shop_id: string; party_id: string }>(sql`
       select business_id, shop_id, party_id from stale_count join shop on shop.id = shop_id`),
   )
-  let toldAt = Date.now()
+  let loggedAt = Date.now()
   for (const [at, { business_id, shop_id, party_id }] of stale.entries()) {
-    if (Date.now() - toldAt > 5_000) {
+    if (Date.now() - loggedAt > 5_000) {
       console.log(`… ${at} of ${stale.length} khatas are counted anew.`)
-      toldAt = Date.now()
+      loggedAt = Date.now()
     }
     await database.transaction(async (tx) => {
       await lockBusiness(tx, business_id)

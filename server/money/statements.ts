@@ -12,7 +12,7 @@ import { bothNames, type Paper, type Text, takePaper, type Words } from '../core
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
-/** Khatas, on the screen and on paper: a party's rows, and who stands where. */
+/** Khatas on the screen and on paper: one party's entries, and a list of everybody's balance. */
 export const statements = subject((on) => {
   on.get('/ledger/parties/:id/statement', { who: shopStaff }, readStatement)
   on.get('/exports/khata', { who: shopStaff }, exportKhatas)
@@ -54,7 +54,7 @@ interface Debtor {
 }
 
 async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/khata'>) {
-  // The number of everybody with a balance leaves the shop.
+  // Log this export: the file contains the phone number of everybody with a balance.
   await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `udhaar-khata.${query.format}` })
   const paper = await takePaper(tx, asker, query)
   const people = await listLong<Debtor>(
@@ -86,7 +86,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
   })
 }
 
-/** A row of a printed khata: an entry, or the balance that was carried forward. */
+/** A line of a printed khata: an entry, or the balance that was carried forward. */
 export type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
   what: Words
   note?: Text | null
@@ -95,24 +95,25 @@ export type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
 
 export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
   const shown = new Set(lines.map((line) => line.entry_id))
-  const undoneHere = new Set(lines.flatMap((line) => line.reverses_id ?? []))
-  // Struck out with what undoes it, and neither counts. Where the days leave out one of them, the other has moved the balance.
-  const isGone = ({ entry_id, reverses_id }: KhataLine) =>
-    reverses_id ? shown.has(reverses_id) : undoneHere.has(entry_id ?? '')
+  const reversedHere = new Set(lines.flatMap((line) => line.reverses_id ?? []))
+  // An entry and its reversal are both struck out and left out of the totals, but only if both are on this paper. If the period
+  // contains only one of them, that one has changed the balance.
+  const isStruckOut = ({ entry_id, reverses_id }: KhataLine) =>
+    reverses_id ? shown.has(reverses_id) : reversedHere.has(entry_id ?? '')
   const sum = (side: 'debit_paisa' | 'credit_paisa') => (all: KhataLine[]) =>
-    sumOf(all, (line) => (isGone(line) ? 0 : (line[side] ?? 0)))
-  // Nobody should have to know what a minus means: what either owes has its own column.
+    sumOf(all, (line) => (isStruckOut(line) ? 0 : (line[side] ?? 0)))
+  // What the party owes and what the shop owes have separate columns, so that nobody has to understand a minus sign.
   const owes = (side: 1 | -1) => lines.some((line) => line.balance_paisa * side > 0)
   const balance = (en: string, ur: string, side: 1 | -1) => {
     const left = (line?: KhataLine) =>
       line && line.balance_paisa * side >= 0 ? Math.abs(line.balance_paisa) : null
     return column('money', en, ur, left, { total: (all) => left(all.at(-1)) })
   }
-  // Said in words too: plain text strikes nothing through.
-  const sayWhat = (line: KhataLine): Words => {
+  // Mark reversed entries in words too, because a CSV file can't strike text through.
+  const describeEntry = (line: KhataLine): Words => {
     const { en, ur } = line.what
     if (!line.reversed || line.cause) return { en, ur }
-    return isGone(line)
+    return isStruckOut(line)
       ? { en: `${en} (undone)`, ur: `${ur} (منسوخ)` }
       : { en: `${en} (undone later)`, ur: `${ur} (بعد میں منسوخ)` }
   }
@@ -123,9 +124,9 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
         lines,
         [
           column('day', 'Date', 'تاریخ', (line) => line.day),
-          column('text', 'Entry', 'اندراج', sayWhat),
+          column('text', 'Entry', 'اندراج', describeEntry),
           column('text', 'Details', 'تفصیل', (line) => line.note),
-          // Goods and money alike, whoever bought and whoever paid.
+          // These two columns contain both goods and money, whoever bought or paid.
           column('money', 'Taken from the shop', 'دکان سے لیا', (line) => line.debit_paisa || null, {
             total: sum('debit_paisa'),
           }),
@@ -135,14 +136,17 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
           (owes(1) || !owes(-1)) && balance('Left to pay', 'باقی', 1),
           owes(-1) && balance('Owed by the shop', 'دکان کے ذمے', -1),
         ],
-        { look: (line) => isGone(line) && 'gone' },
+        { look: (line) => isStruckOut(line) && 'gone' },
       ),
     ],
     result: sayWhoOwes(paper, party, lines.at(-1)?.balance_paisa ?? 0),
   }
 }
 
-/** No khata tells of phones that are with him on amanat: his paper would say that nobody owes anything. */
+/**
+ * The number of phones that the party has on amanat (lent by the shop, not sold). The khata does not contain them, so the paper
+ * would otherwise say that nobody owes anything.
+ */
 export async function sayOnAmanat(tx: Transaction, { shop, goods }: Paper, party: string) {
   const { count } = await tx.one<{ count: number }>(sql`
     select count(*)::int as count from loan where shop_id = ${shop} and party_id = ${party} and status = 'out'`)

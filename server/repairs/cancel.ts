@@ -5,7 +5,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { closeDebt, laterPayments } from '../money/debts.ts'
-import { followFreeMoney } from '../money/free-money.ts'
+import { replayFreeMoney } from '../money/free-money.ts'
 import { readFreeMoney } from '../money/recount.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { tripsWithLab } from './job-sql.ts'
@@ -76,6 +76,6 @@ async function listPaidBack(tx: Transaction, shop: string, { id, party_id, advan
   if (!party_id || !wasGivenBack) return []
   const { items } = await readFreeMoney(tx, shop, party_id)
   const advance = { id, kind: 'credit', direction: 'out', paisa: advance_paisa } as const
-  const { covers } = followFreeMoney([...items, advance])
+  const { covers } = replayFreeMoney([...items, advance])
   return covers.flatMap(({ document_id, payment_id }) => (document_id === id ? payment_id : []))
 }

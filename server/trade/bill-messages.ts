@@ -5,7 +5,7 @@ import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
-import { readVoice, sayKhata, type Voice } from '../money/letters.ts'
+import { describeBalance, readVoice, type Voice } from '../money/letters.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { duePaisa, pricedBy } from './bill-sql.ts'
 import { listPlans, onKhata } from './installments/plans.ts'
@@ -84,7 +84,7 @@ export async function writeBillMessages(
     const ofHisKhata = inLines(
       held > 0 && `${say[kind].held}: ${money(held)}`,
       sayLeft(bill.khata_paisa),
-      tellsKhata && sayKhata(voice, balance),
+      tellsKhata && describeBalance(voice, balance),
     )
     messages.push({
       topic: 'bill_to_party',

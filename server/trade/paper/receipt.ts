@@ -19,7 +19,7 @@ import {
 } from '../../core/documents/pieces.ts'
 import type { Environment } from '../../core/environment.ts'
 import { shopStaff, subject } from '../../core/http/requests.ts'
-import { describeWay } from '../../money/receipt.ts'
+import { describePaymentDetails } from '../../money/receipt.ts'
 import { readPlan, type StandingPlan } from '../installments/plans.ts'
 import { type IssuedBill, readIssuedBill } from './bill.ts'
 import { codeOfBill } from './codes.ts'
@@ -63,7 +63,7 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
       figure('moment', 'Date', 'تاریخ', bill.at),
       figure('text', 'Sold by', 'سیلز مین', bill.sold_by),
       figure('text', 'Paid by', 'ادائیگی کا طریقہ', way),
-      ...describeWay(bill.payment),
+      ...describePaymentDetails(bill.payment),
       figure('code', 'Replaced by', 'اس کی جگہ نیا بل', successor),
       figure('code', 'Corrects bill', 'اس بل کی درستی', bill.corrects.join(', ')),
     ]),

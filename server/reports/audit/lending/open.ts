@@ -2,7 +2,7 @@ import type { Day } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { OpenLending } from '../../../../contract/reports/audit-lending.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
-import { followFreeMoney, type Open } from '../../../money/free-money.ts'
+import { type OpenAmount, replayFreeMoney } from '../../../money/free-money.ts'
 import { readFreeMoney } from '../../../money/recount.ts'
 
 /** Over rows of `payment`: above 0 the party owes the shop. */
@@ -15,7 +15,7 @@ export const openPaisa = sql`sum(case direction when 'out' then open_paisa else 
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
   const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
   // What stood then and is gone now: entries whose undoing counts later, and parts that went against later bills.
-  const gone = await tx.list<Open & { party_id: string; when: string }>(sql`
+  const gone = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
     select id || ' then' as id, party_id, 'loan' as kind, direction, paisa, day || ' ' || moment(at) as when from (
       select *, amount_paisa as paisa from payment
       where ${upToThen} and voided_at is not null and exists (
@@ -44,7 +44,7 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
     const then = [...items, ...gone.filter((entry) => entry.party_id === party_id)]
       .filter(({ when }) => when.slice(0, 10) <= day)
       .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
-    const { loans } = followFreeMoney(then)
+    const { loans } = replayFreeMoney(then)
     open.push(sumOf(then, ({ id, direction }) => (loans.get(id) ?? 0) * (direction === 'out' ? 1 : -1)))
   }
   return bothSides(open)
