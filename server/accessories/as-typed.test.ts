@@ -262,6 +262,33 @@ test('a count can be undone after pieces came back of which release 1.0.1 had ta
   await checkBooks(shop)
 })
 
+test('pieces of two sales come back after release 1.0.1 had deleted an earlier one, and left these as they stood', async () => {
+  const { shop, owner, write, remove } = await startWithCables(8, 150, 'avg')
+  await saved(write('purchase', [[5, 160]]))
+  const sell = (qty: number) => saved<{ id: string; lines: { id: string }[] }>(write('sale', [[qty, 300]]))
+  const deleted = await sell(4)
+  const sales = [await sell(8)]
+  await saved(remove(`/sales/${deleted.id}`))
+  const { database } = await testApp()
+  await database.transaction(async (tx) => {
+    await tx.run(sql`
+      update item_movement movement set valuation = null, takings = coalesce(
+        (select takings from item_movement undone where undone.shop_id = movement.shop_id and undone.id = movement.undoes_id), takings
+      )
+      where shop_id = ${shop}`)
+    await tx.run(sql`
+      update item_batch set qty_left = stood, value_left_paisa = stood * value_in_paisa / qty_in
+      from (values ('opening', 4), ('purchase', 1)) as batch (origin, stood) where shop_id = ${shop} and source = origin`)
+  })
+  sales.push(await sell(3))
+  for (const { id, lines } of sales)
+    await saved(
+      owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }),
+    )
+  expect((await readLedger(shop)).inventory).toBe(2000)
+  await checkBooks(shop)
+})
+
 /** Pieces that came, above 0, or left. */
 interface Step {
   qty: number

@@ -3,7 +3,7 @@ import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { listLong, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
@@ -365,9 +365,10 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
-          -- What just came back did so as its takings say, unless others were still missing, or left other batches by it.
+          -- What just came back did so as its takings say, unless others were still missing, or left other batches by it, or it
+          -- came into others than it had left: release 1.0.1 had taken back what never was, and left the rest as it stood.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
-            or movement.takings @? '$[*] ? (@.qty < 0)')
+            or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesIn('movement')} is distinct from ${piecesIn('undone')})
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
           and movement.seq < until
       ) earlier where earlier.seq < since.seq
@@ -381,6 +382,12 @@ async function listPast(tx: Transaction, shop: string, undoes: string[], replace
     where shop_id = ${shop} and seq >= first order by seq`,
   )
 }
+
+/** How many of which batch, in a movement's takings. */
+const piecesIn = (movement: string) => sql`(
+  select jsonb_object_agg(coalesce(taking ->> 'batch', ''), taking -> 'qty')
+  from jsonb_array_elements(${rawSql(movement)}.takings) taking where taking ->> 'qty' <> '0'
+)`
 
 interface Undoing {
   id: string
