@@ -506,3 +506,11 @@ test.each([
     expect(now).toEqual(due ? [{ paisa: 20_000 }, { paisa: 10_000 }] : [{ paisa: 30_000 }, { paisa: 0 }])
   },
 )
+
+test('money for a repair that is put right above it stays free beside a phone that is promised for later', async () => {
+  const ali = await meet()
+  const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
+  const repair = await addDocument(shop, 'repair', ali.id, 5_000)
+  await edit((await ali.pay('in', 500, forNoBill)).id, 7_000)
+  expect([await phone.open(), await repair.open()]).toEqual([40_000, 0])
+})

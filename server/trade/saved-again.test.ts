@@ -298,3 +298,13 @@ test('a purchase whose return was undone after an edit costs each phone the same
     [false, 4900],
   ])
 })
+
+test('a sale that was paid into HBL, and not into Easypaisa, moves its money there', async () => {
+  const { owner, phone } = await startStockedShop()
+  const easypaisa = { method: 'online', bank: 'Easypaisa' } as const
+  const sale = await sell(owner, { devices: [unitAt(phone, 50_000)], paid: 50_000, payment: easypaisa })
+  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${sale.id}`)))
+  await saved(owner.post(`/sales/${sale.id}/replace`, { ...edit, payment: hbl }))
+  const accounts: { kind: string; balance: number }[] = (await owner.get('/ledger/accounts')).body
+  expect(accounts.find(({ kind }) => kind === 'easypaisa')?.balance ?? 0).toBe(0)
+})

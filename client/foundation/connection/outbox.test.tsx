@@ -6,6 +6,7 @@ import { emptyOutbox } from '../../testing/outbox.ts'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { openRegion } from '../text/spoken.ts'
 import { switchLanguage } from '../text/translator.ts'
+import { useLateNews } from './lateNews.ts'
 import { OfflineBanner } from './OfflineBanner.tsx'
 import { setOnline } from './online.ts'
 import { type NewOutboxItem, type OutboxItem, useOutbox } from './outbox.ts'
@@ -349,4 +350,12 @@ test('the banner tells each state once, however often it tries to send, and ever
   expect(await after(() => void wait('second'))).toEqual(['Saved'])
   expect(await after(() => vi.advanceTimersByTime(7_000))).toEqual([])
   vi.useRealTimers()
+})
+
+test('the next one at the till reads nothing of what the last one had waiting', async () => {
+  useLateNews.setState({ news: [] })
+  wait('a')
+  serve({}, () => void signIn({ id: 'usman' }))
+  await flushOutbox(cache)
+  expect(useLateNews.getState().news).toEqual([])
 })

@@ -339,3 +339,16 @@ test('the papers of an earlier seller are shown, and can’t be changed', async 
   expect(await screen.findByRole('img', { name: 'CNIC front' })).toBeDefined()
   expect(screen.queryByRole('button', { name: 'Take it again' })).toBeNull()
 })
+
+test('a photo that was taken of one seller is not found in the check of the next', async () => {
+  drawPictures()
+  const boughtFrom = (source_party_id: string) => ({ 'GET /devices/:id': { ...unit, source_party_id } })
+  await open({ ...boughtFrom('kashif'), 'POST /files': { path: 'face.jpg' } })
+  await choose('sellerPhoto', 'face.jpg')
+  await screen.findByTestId('photo-stored')
+  cleanup()
+  sessionStorage.clear()
+  await open(boughtFrom('nasir'))
+  await screen.findByTestId('signature-pad')
+  expect(screen.queryByTestId('photo-stored')).toBeNull()
+})

@@ -872,3 +872,20 @@ test('the address brings a phone and a customer, and no edit to a salesman', asy
   expect(total()).toBe('Rs. 45,000')
   expect(sent(requests, 'GET /sales/:id')).toEqual([])
 })
+
+test('a price that is typed while the item’s own is looked up stays', async () => {
+  let arrive = () => {}
+  const requests = serve({
+    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /accessories/:id/price': () =>
+      new Promise((resolve) => {
+        arrive = () => resolve(aRecord(ItemSalePrice, { qty: 2, price: 310 }))
+      }),
+  })
+  await openWith({ misc: [glass], walkIn: true })
+  await scan('CABLE-01')
+  await waitFor(() => expect(sent(requests, 'GET /accessories/:id/price')).toHaveLength(1))
+  type(screen.getAllByLabelText('Unit price')[1]!, '450')
+  await act(async () => arrive())
+  expect(values('Unit price')).toEqual(['200', '450'])
+})

@@ -383,3 +383,19 @@ test('the profit on a person counts covers too, and his phones are counted alone
     sold: { phones: 0, bills: 1, value: 1_000, profit: 600 },
   })
 })
+
+test('for two phones of a bill of three no more is asked than is left on it', async () => {
+  const { owner } = await startShop()
+  const ali = await addParty(owner)
+  const [a05] = (await owner.get('/catalogue/models?q=Galaxy%20A05')).body
+  const [one, two] = [await enterPhone(owner), await enterPhone(owner)]
+  const other = await enterPhone(owner, { model_id: a05.id, brand_id: a05.brand_id })
+  const devices = [one, two, other].map((phone) => unitAt(phone, 50_000))
+  await sell(owner, { party_id: ali.id, devices, paid: 0 })
+  await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 0 })
+  await pay(owner, ali, 'in', 100_000, { allocations: [] })
+  const due = await saved<PartyUnitDue[]>(
+    owner.get(`/parties/${ali.id}/units/due?role=sold_to&model_id=${one.model_id}`),
+  )
+  expect(due.map(({ held }) => held)).toEqual([0, 50_000, 0])
+})

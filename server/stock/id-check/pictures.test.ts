@@ -103,3 +103,24 @@ test('a purchase that was deleted by mistake and is entered again has its ID che
   line.device = wrong
   expect((await enter(other)).status, 'of the phone that really has the first number').toBe('pending')
 })
+
+test('a picture that a branch took for a phone from home is kept', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
+  const files = openFileStore(folder)
+  const { owner, openBranch } = await startShop()
+  const branch = await openBranch()
+  const { database } = await testApp()
+  const kashif = await addParty(owner, 'Kashif')
+  const devices = [await phoneLine(30_000, { condition: 'used' })]
+  const bill = await buy(owner, { kind: 'walk_in', party_id: kashif.id, devices })
+  const transfer = { to_shop_id: branch.id, devices: [bill.lines[0]!.device_id] }
+  const { id } = await saved<{ id: string }>(owner.post('/transfers', transfer))
+  const there = (await branch.owner.get(`/transfers/${id}`)).body.lines[0].device_id
+  const path = await files.keepPicture(branch.id, Buffer.from('\xff\xd8\xff picture', 'latin1'))
+  const at = Date.now() / 1000 - 9 * 86_400
+  await utimes(join(folder, branch.id, path), at, at)
+  await saved(branch.owner.put(`/devices/${there}/verification`, { cnic_front_path: path }))
+  await clearPictures(database, files)
+  expect(await files.list(branch.id)).toEqual([path])
+  await rm(folder, { recursive: true })
+})

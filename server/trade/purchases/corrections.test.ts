@@ -265,7 +265,7 @@ test('a salesman corrects nothing, and his export has totals without line prices
   await saved(owner.post('/returns/purchase', back))
   const sheet = (await salesman.get('/exports/purchases?format=csv')).body
   for (const text of ['Galaxy A15 ×2', '63333', deleted.no]) expect(sheet).toContain(text)
-  expect(sheet, 'nor what came back').not.toMatch(/41111|22222|7777|19999/)
+  expect(sheet, 'nor what came back').not.toMatch(/41111|22222|7777|19999|31000/)
   expect((await owner.get('/exports/purchases?format=csv')).body).toContain('19999')
   expect((await salesman.get(`/purchases/${paid.id}`)).body.returned_total).toBeUndefined()
 })
