@@ -17,10 +17,9 @@ const number = String.raw`(?:\d[\d.,]*(?: \d{3}(?!\d))*|\.\d+)`
 const ends = String.raw`(?![\p{L}\d])`
 // "25000rs" in one word.
 const part = String.raw`${number}(?: ?(?:${unit})\.?)?(?:${ends}|(?=(?:${currency})${ends}))`
-const whole = new RegExp(
-  String.raw`(^|[^\p{L}\d.,])(?:(?:${currency})\.? ?)?(${part}(?: (?:and |aur |اور )?${part})*)(?: ?(?:${currency})${ends}\.?)?(?: ?/[-=])?`,
-  'gu',
-)
+/** For a pattern that looks for amounts among other things, in small letters. */
+export const amountPattern = String.raw`(?:(?:${currency})\.? ?)?(${part}(?: (?:and |aur |اور )?${part})*)(?: ?(?:${currency})${ends}\.?)?(?: ?/[-=])?`
+const whole = new RegExp(String.raw`(^|[^\p{L}\d.,])${amountPattern}`, 'gu')
 /** A half more, a quarter more, a quarter less: "sarhe 5 hazar" is 5,500. */
 const parted = 'sa+[rd]h[aeiy]+|sawa|pa?[ou]n[ae]y?|ساڑھے|سوا|پون[ےا]'
 /** "Do lakh 50 hazar" is more than 50,000. */

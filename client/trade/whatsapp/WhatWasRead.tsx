@@ -10,8 +10,7 @@ import { moneyOf } from './handOver.ts'
 import { personLabel } from './KindChoice.tsx'
 import { isInStock, unitsInStock } from './lookups.ts'
 import { isTrade } from './message.ts'
-import { isNoteOfMoney, type ParsedEntry } from './parse.ts'
-import { findOtherDay, saysAmount, saysMoney, saysMoreImeis, saysNotAll, withoutMark } from './readers.ts'
+import type { ParsedEntry } from './parse.ts'
 
 interface Props {
   entry: ParsedEntry
@@ -24,7 +23,7 @@ export function ReadFields({ entry, units }: Props) {
   // A bill has no place for a note, a purchase opens with one phone, and a sale of several at their asking prices.
   const isOfSeveral = kind === 'sale' && entry.price !== undefined && unitsInStock(units).length > 1
   const unplaced = [
-    (isTrade(kind) || isNoteOfMoney(entry.note?.replace(/qist|قسط/gi, '') ?? '')) && entry.note,
+    isTrade(kind) && entry.note,
     isOfSeveral && `${pick('wa.f.price')}: ${formatMoney(entry.price!)}`,
     ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
   ]
@@ -55,29 +54,16 @@ export function ReadFields({ entry, units }: Props) {
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
-      {/*
-        A greeting may be passed over, but no sum, no other day, no phone whose IMEI has a slip in it, and no PTA status: a phone
-        opens as approved.
-      */}
-      {unknown.some(
-        (line) =>
-          saysAmount(line) ||
-          saysMoney(line) ||
-          saysNotAll(line) ||
-          saysMoreImeis(line) ||
-          (!pta && /pta/i.test(line)) ||
-          findOtherDay(withoutMark(line)),
-      ) ? (
-        <Notice title="wa.notRead">
-          <bdi className="block break-words">{unknown.join(' · ')}</bdi>
-        </Notice>
-      ) : (
-        unknown.length > 0 && (
+      {unknown.length > 0 &&
+        (entry.isUnclear || isOfSeveral ? (
+          <Notice title="wa.notRead">
+            <bdi className="block break-words">{unknown.join(' · ')}</bdi>
+          </Notice>
+        ) : (
           <p className={`break-words text-muted ${cls('sm')}`}>
             {pick('wa.notRead')} <bdi>{unknown.join(' · ')}</bdi>
           </p>
-        )
-      )}
+        ))}
     </>
   )
 }

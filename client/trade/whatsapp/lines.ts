@@ -1,14 +1,5 @@
 import { foldDigits } from '../../../contract/search.ts'
-import { isTrade } from './message.ts'
-import {
-  detectEntryKind,
-  isHeading,
-  methodOfLine,
-  normaliseKey,
-  readMoney,
-  saysAmount,
-  saysPaidUp,
-} from './readers.ts'
+import { type Word, wordsOf } from './words.ts'
 
 /* A message as its lines, each with the field that its label names. */
 
@@ -18,6 +9,8 @@ export interface Line {
   /** Without one it is a sentence, a heading, or a label that nobody knows. */
   field: Field | undefined
   value: string
+  /** What the value says. */
+  words: Word[]
 }
 
 /** What people write before the colon, as `normaliseKey` leaves it. */
@@ -63,17 +56,8 @@ const fieldOfKey = new Map(
 )
 const fieldOf = (label: string) => (label.length <= 30 ? fieldOfKey.get(normaliseKey(label)) : undefined)
 
-/** A line of these that can't be read leaves it open what was paid. */
-export const money = new Set<Field | undefined>([
-  'price',
-  'cost',
-  'paid',
-  'udhaar',
-  'amount',
-  'diya',
-  'liya',
-  'method',
-])
+/** Only letters and digits count: "Phone No." is "phoneno". */
+export const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0-9\u0600-\u06ff]/g, '')
 
 /** In "42500*2" it marks no bold word, and without it the price would have two digits more. */
 const betweenNumbers = /(\p{Nd}) *[*_~`]+ *(?=\p{Nd})/gu
@@ -84,7 +68,6 @@ export function linesOf(text: string): Line[] {
   return (
     text
       .replace(betweenNumbers, '$1 x ')
-      .replace(/(\d)(cash|online)/gi, '$1 $2')
       .replace(/پی\s*ٹی\s*اے/g, 'PTA')
       // Some keyboards write the Arabic letters.
       .replace(/ي/g, 'ی')
@@ -94,7 +77,13 @@ export function linesOf(text: string): Line[] {
       .flatMap((line): Line[] => {
         const [{ length } = '', first, last] = sender.exec(foldDigits(line)) ?? []
         const day = first ?? last ?? sentOn
-        const sent: Line = { line: line.slice(0, length).trim(), label: '', field: 'sent', value: day }
+        const sent: Line = {
+          line: line.slice(0, length).trim(),
+          label: '',
+          field: 'sent',
+          value: day,
+          words: [],
+        }
         const rest = partsOf(line.slice(length).replace(/^(\d\d?[.)]|[-–•])\s+(?=\p{L})/u, '')).map(lineOf)
         const isNewDay = day !== sentOn
         sentOn = day
@@ -125,10 +114,6 @@ function partsOf(line: string): string[] {
   const first = line.search(separator)
   const field = fieldOf(line.slice(0, Math.max(0, first)))
   if (field === 'note') return [line]
-  // "Paid: 20,000, baqi 15,000"
-  const [, head, rest] = restBehind.exec(line) ?? []
-  if (head && rest && money.has(lineOf(head).field) && !/purana|pichl|\bold\b|پران|پچھل/i.test(line))
-    return [...partsOf(head), rest]
   if (field === 'mobile' && line.includes('@'))
     return line.replace('@', '\nPrice: ').split('\n').flatMap(partsOf)
   for (const { index } of line.slice(first + 1).matchAll(/[:=]/g)) {
@@ -142,15 +127,6 @@ function partsOf(line: string): string[] {
 }
 
 const separator = /[:=–-]/
-const ofRest = '(ba[qk]i|balance|remaining|udh?aa?r|باقی|ادھار)'
-const restBehind = new RegExp(
-  [
-    String.raw`^(.*?\p{Nd}.*?)[\s,،;+]`,
-    String.raw`(${ofRest}\s?:?\s?((rs\.?|pkr)\s?)?\p{Nd}+([\p{Nd},]{2}(?!%)|\s?(k\b|haz|thou|la[kc]|ہزار|لاکھ)).*`,
-    String.raw`|\p{Nd}[\p{Nd},]{3,}\s${ofRest})$`,
-  ].join(''),
-  'iu',
-)
 
 function lineOf(line: string): Line {
   const at = line.search(separator)
@@ -162,68 +138,31 @@ function lineOf(line: string): Line {
     .replace(/^[:–-]\s*$/, '')
     .trim()
     .replace(/^[:–-]\s*(?=[\p{L}\p{N}])/u, '')
+  const words = wordsOf(value)
   // "Sale: iPhone 13" is a heading, and no price.
-  if (/^(sale|purchase)$/i.test(label) && readMoney(value).amount === undefined)
-    return { line: value ? line : label, label, field: undefined, value: value || label }
-  if (field) return { line, label, field, value }
-  // "3,000 baqi", "20,000 cash": the label stands behind.
-  const [, amount = '', behind = ''] = /^([\p{Nd}.,]+\s?(?:k|haz+a+r|rs|\/-)?)\s(\p{L}+)$/iu.exec(line) ?? []
-  if (money.has(fieldOf(behind)) && saysAmount(amount))
-    return { line, label: behind, field: fieldOf(behind), value: amount }
-  // "30,000 mil gaye", "30 hazar cash diya". But "41,000 me diya" and "41,000 ok" are what the phone went for.
-  const said = line.replace(/^[\p{Nd}.,]+\s*(k\b|haz+a+r\b|ہزار)?/iu, '')
-  const isOfPrice = /^\W*(me(in)?|m|k[ai]|pe|par|wala)\b|^\W*(ok|done|clear)\W*$/i.test(said)
-  const isPaid = !isOfPrice && !isTrade(detectEntryKind(said)) && (methodOfLine(said) || saysPaidUp(said))
-  if (said !== line && saysAmount(line) && isPaid) return { line, label: '', field: 'paid', value: line }
-  // "Paid 50,000 cash", "Price Rs 85,000": beside a sum of money the colon is often left out.
-  const start = Math.max(0, foldDigits(line).search(/\d/))
-  const [before, sum] = [line.slice(0, start), line.slice(start)]
-  const word = [before, before.replace(/\brs\.?\s*$/i, '')].find((one) => money.has(fieldOf(one)))
-  return word && readMoney(sum).amount !== undefined
-    ? { line, label: word, field: fieldOf(word), value: sum }
-    : { line, label, field, value: line }
+  const isHeading = /^(sale|purchase)$/i.test(label) && !words.some(({ amount }) => (amount ?? 0) >= 500)
+  if (field && !isHeading) return { line, label, field, value, words }
+  // "Paid 20,000 cash", "Price Rs 85,000": before a sum the colon is often left out.
+  const start = Math.max(0, foldDigits(line).search(/(\brs\.?\s*)?\d/i))
+  const [before, behind] = [line.slice(0, start), line.slice(start)]
+  const said = wordsOf(behind)
+  if (
+    !isHeading &&
+    ofNumbers.has(fieldOf(before)) &&
+    said[0]?.means !== 'past' &&
+    said.some(({ means }) => ['sum', 'few', 'none', 'phone'].includes(means))
+  )
+    return { line, label: before, field: fieldOf(before), value: behind, words: said }
+  return { line, label, field: undefined, value: line, words: wordsOf(line) }
 }
-
-/** Where another message begins that was copied with it: with a second heading, or with the same labels again for somebody else. */
-export function lengthOfFirst(lines: Line[]): number {
-  const length = lengthBeforeNext(lines)
-  return lines[length - 1]?.field === 'sent' && length < lines.length ? length - 1 : length
-}
-
-function lengthBeforeNext(lines: Line[]): number {
-  const seen = new Map<string, string>()
-  const again: number[] = []
-  let hasHeading = false
-  let isForAnother = false
-  let isNamed = false
-  for (const [at, { line, label, field, value }] of lines.entries()) {
-    isNamed ||= field === 'person'
-    if (!field) {
-      // "Payment received" may also end a sale, and so may "Paise mile: 20,000" before its customer. Another has its own sum.
-      const isOwn =
-        readMoney(line).amount === undefined
-          ? !lines
-              .slice(at)
-              .some((later) => later.field && ['amount', 'diya', 'liya', 'paid'].includes(later.field))
-          : !isNamed
-      const kind = detectEntryKind(line)
-      const isMeant =
-        isTrade(kind) || kind === 'lending' ? () => true : (later: Line) => later.field === 'person' && !isOwn
-      const isAnother =
-        hasHeading && seen.size > 0 && lines.slice(at).some((later) => later.field && isMeant(later))
-      if (isHeading(line) && isAnother) return at
-      hasHeading ||= isHeading(line)
-      continue
-    }
-    if (field === 'sent') continue
-    // Whoever sold it is another than its buyer, and no second customer.
-    const isSeller = field === 'person' && /^(seller|bech|from|bought)/i.test(label)
-    // Cash and online, and the two IMEIs of a phone, are no labels that come again.
-    const key = field === 'paid' || field === 'imeis' ? normaliseKey(label) : `${field} ${isSeller}`
-    const before = seen.get(key)
-    if (before === undefined) seen.set(key, value)
-    else again.push(at)
-    isForAnother ||= field === 'person' && before !== undefined && before !== value
-  }
-  return isForAnother && again.length > 1 ? again[0]! : lines.length
-}
+const ofNumbers = new Set<Field | undefined>([
+  'price',
+  'cost',
+  'asking',
+  'amount',
+  'paid',
+  'diya',
+  'liya',
+  'udhaar',
+  'phone',
+])

@@ -16,7 +16,7 @@ import { findInCatalogue, matchBrand, matchModel } from './catalogueMatch.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
-import { findMobileNumber } from './readers.ts'
+import { findMobileNumber } from './words.ts'
 
 const [imei, second] = ['356938035643809', '490154203237518']
 const ali = { person: 'Ali', phone: '03001234567', by: 'Bilal' }
@@ -93,9 +93,9 @@ test.each<[string, object]>([
   ['Mobile: iPhone 13 PTA approved face ID band', { pta: 'pta_approved', unknown: [] }],
   ['Mobile: iPhone 13 PTA approved, warranty expired', { pta: 'pta_approved', unknown: [] }],
   ['Received\nAmount: 5,000 hafte ki qist', { amount: 5_000, unknown: [] }],
-  ['Sale\nPrice: 24,500\nPayment mili: 20,000\nBaqi: 4,500\nName: Ali', { person: 'Ali', paid: 20_000, udhaar: 4_500, unknown: ['Payment mili: 20,000'] }],
+  ['Sale\nPrice: 24,500\nPayment mili: 20,000\nBaqi: 4,500\nName: Ali', { person: 'Ali', paid: 20_000, udhaar: 4_500, unknown: [] }],
   ['Sale\nPrice: 24,500\nCash received\nBaqi: 4,500\nName: Ali', { person: 'Ali', paid: 20_000, udhaar: 4_500, unknown: [] }],
-  ['Sale\nName: Ali\nPrice: 24,500\nPayment mili: 20,000\nSeller: Bilal', { person: 'Ali', paid: 0, unknown: ['Payment mili: 20,000', 'Seller: Bilal'] }],
+  ['Sale\nName: Ali\nPrice: 24,500\nPayment mili: 20,000\nSeller: Bilal', { person: 'Ali', paid: 20_000, by: 'Bilal', unknown: [] }],
   ['Sale\nPrice: 24,500\n\nPayment received\nName: Ali\nAmount: 5,000', { person: undefined, paid: 0, unknown: ['Payment received', 'Name: Ali', 'Amount: 5,000'] }],
   ['Mobile: iPhone 13 PTA k bina', { pta: 'non_pta' }],
   ['Mobile: آئی فون 13 PTA منظور نہیں', { pta: undefined, unknown: ['Mobile: آئی فون 13 PTA منظور نہیں'] }],
@@ -257,7 +257,7 @@ test.each([
   ['Customer: Ali udhaar wala', nothing],
   ['Raqam: 20000', nothing],
   ['طریقہ: ادھار', nothing],
-  ['Raast se aaye: 20000', nothing],
+  ['Raast se aaye: 20000', '20000 online, rest udhaar'],
   ['baqi paise agle hafte', nothing],
   ['Note: paise baad mein dega', nothing],
   ['Note: payment pending', nothing],
@@ -371,7 +371,7 @@ test.each<[string, object, EntryKind?]>([
   ['*PAYMENT RECEIVED*\nAmount: 5000 baqi hain\nMethod: cheque bounce', { method: undefined, unknown: ['Amount: 5000 baqi hain', 'Method: cheque bounce'] }],
   ['*PURCHASE*\nMobile: A15 x 5\nPrice: 38,000', { cost: 38_000, paid: 0, unknown: ['Mobile: A15 x 5'] }],
   ['*SALE*\nPrice: 50000 paid 20000', { price: undefined, unknown: ['Price: 50000 paid 20000'] }],
-  ['*SALE*\nPrice: 85,000\n50 cash', { method: 'cash', unknown: ['50 cash'] }],
+  ['*SALE*\nPrice: 85,000\n50 cash', { paid: 0, unknown: ['50 cash'] }],
   // The first line stays, and the second is named.
   ['*SALE*\nPrice: 85,000\nPaid: 50,000 cash\nPaid: 35,000 online', { paid: 50_000, method: 'cash', unknown: ['Paid: 35,000 online'] }],
   ['*PAYMENT PAID*\nFrom: Ali\nTo: Kashif', { person: 'Kashif', by: 'Ali', unknown: [] }],
@@ -428,7 +428,7 @@ test.each<[string, object, EntryKind?]>([
   ['*LEN DEN*\nName: Ali\nMobile: A15\nDiya: 45,000', { unknown: ['Mobile: A15'] }],
   ['*LEN DEN*\nName: Ali\nMobile: 0300-1234567\nDiya: 45,000', { phone: '03001234567', unknown: [] }],
   ['*SALE*\nCustomer: Mobile Exchange\nPrice: 42,000', { paid: undefined, unknown: [] }],
-  ['*SALE*\nDemand: 42,000\nPaid: 41,000', { price: 42_000, unknown: ['Demand: 42,000'] }],
+  ['*SALE*\nDemand: 42,000\nPaid: 41,000', { price: undefined, unknown: ['Demand: 42,000', 'Paid: 41,000'] }],
   ['*SALE*\nCustomer: Ali\n42,000 cash', { price: undefined, unknown: ['42,000 cash'] }],
   ['*SALE*\nCustomer: Ali (not paid)\nPrice: 42,000', { paid: 0, unknown: ['Customer: Ali (not paid)'] }],
   ['*SALE*\nMobile: 0300-1234567, 0321-7654321', { phone: '03001234567', unknown: ['Mobile: 0300-1234567, 0321-7654321'] }],
