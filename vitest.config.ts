@@ -1,6 +1,6 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
-import { limits, slowness } from './scripts/patience.ts'
+import { slowness, testTimeouts } from './scripts/test-timeouts.ts'
 import { textsPlugin } from './scripts/texts-plugin.ts'
 
 export default defineConfig({
@@ -31,7 +31,7 @@ export default defineConfig({
           name: 'journeys',
           include: ['journeys/**/*.test.ts'],
           globalSetup: 'journeys/prepare.ts',
-          ...limits(120),
+          ...testTimeouts(120),
           // As long as Playwright waits for a thing: on a busy machine a second is not enough.
           expect: { poll: { timeout: 30_000 * slowness() } },
         },

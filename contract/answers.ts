@@ -21,7 +21,7 @@ export const money: z.ZodType<Rupees, Rupees> = z
 export const date = z.iso.date()
 
 /** An instant in UTC, always in one form (`2026-01-31T09:15:00.000Z`): screens sort them as texts. */
-export const moment = z.iso.datetime({ precision: 3 })
+export const timestamp = z.iso.datetime({ precision: 3 })
 
 /** An answer that is no JSON: a page to print, a workbook, a picture. */
 export const file = 'file'
@@ -42,7 +42,7 @@ interface Marks {
   whyOpen?: string
 }
 
-/** What the three functions below have said of a schema. The gate reads it (server/core/http/secrets.ts). */
+/** What the three functions below have said of a schema. The gate reads it (server/core/http/remove-secrets.ts). */
 export const marks = new WeakMap<z.core.$ZodType, Marks>()
 
 function mark<Schema extends z.ZodType>(schema: Schema, said: Marks): Schema {

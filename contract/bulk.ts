@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { file, moment, money, record } from './answers.ts'
+import { file, money, record, timestamp } from './answers.ts'
 import { ExportQuery } from './documents.ts'
-import { queryFlag, seenToken } from './fields.ts'
+import { queryFlag, stateToken } from './fields.ts'
 
 export const BulkKind = z.enum(['stock', 'people', 'items', 'sales', 'expenses'])
 export type BulkKind = z.output<typeof BulkKind>
@@ -35,7 +35,7 @@ export const BulkPreview = record({
   /** The tabs of the workbook that were read: those with the columns of this kind. */
   tabs: z.array(z.string()),
   counts,
-  already_imported_at: moment.nullable(),
+  already_imported_at: timestamp.nullable(),
   /** Sent back with the import: another may have brought the same file in since. */
   import_token: z.string(),
   /** What its purchase bills will add to what the shop has to give. */
@@ -63,13 +63,13 @@ export const BulkImportRecord = record({
   id: z.string(),
   kind: BulkKind,
   file_name: z.string(),
-  at: moment,
+  at: timestamp,
   by: z.string().nullable(),
   created,
   rows_ok: z.number(),
   /** It was cut off: the same file brings the other rows. */
   is_cut_off: z.boolean(),
-  taken_back_at: moment.nullable(),
+  taken_back_at: timestamp.nullable(),
   /** Something that it made is still there, and known to be its own. */
   can_take_back: z.boolean(),
 })
@@ -90,7 +90,7 @@ export const bulkApi = {
   'POST /bulk/preview/:kind': { query, body: BulkOptions, answer: BulkPreview },
   'POST /bulk/import/:kind': {
     query,
-    body: BulkOptions.extend({ import_token: seenToken }),
+    body: BulkOptions.extend({ import_token: stateToken }),
     answer: BulkImportResult,
   },
   'GET /bulk/progress': { answer: BulkProgress.nullable() },

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { moment, record } from './answers.ts'
+import { record, timestamp } from './answers.ts'
 import { id, optionalText, password, phone, pin, queryFlag, text } from './fields.ts'
 import { CredentialEvent, Role } from './users/users.ts'
 
@@ -13,7 +13,7 @@ export const CustomerShop = record({
   branches: z.number(),
   users: z.number(),
   /** When it went to the bin. */
-  deleted_at: moment.nullable(),
+  deleted_at: timestamp.nullable(),
   deleted_reason: z.string().nullable(),
   modules: z.array(z.string()).nullable(),
   /** It has a list of trade lines of its own. An empty one is one: such a shop trades mobiles alone. */
@@ -29,7 +29,7 @@ export const ShopRequest = record({
   name: z.string(),
   phone: z.string(),
   note: z.string().nullable(),
-  created_at: moment,
+  created_at: timestamp,
 })
 export type ShopRequest = z.output<typeof ShopRequest>
 
@@ -42,7 +42,7 @@ export const PasswordRequest = record({
   shop_id: z.string(),
   user_id: z.string(),
   role: Role,
-  created_at: moment,
+  created_at: timestamp,
 })
 export type PasswordRequest = z.output<typeof PasswordRequest>
 
@@ -66,7 +66,7 @@ export const UsageShop = record({
   city: z.string().nullable(),
   deployment: Deployment,
   online: z.boolean(),
-  last_used_at: moment.nullable(),
+  last_used_at: timestamp.nullable(),
   install_version: z.string().nullable(),
 })
 export type UsageShop = z.output<typeof UsageShop>

@@ -16,9 +16,9 @@ export const shopClock = (instant: Date): string =>
   new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(11, 16)
 
 /** Shops close after midnight: until this time on their clock, the night belongs to the evening before. */
-export const nightEnds = '06:00'
-export const eveningOf = (instant: Date): Day =>
-  shopClock(instant) < nightEnds ? addDays(shopDay(instant), -1) : shopDay(instant)
+export const businessDayEnds = '06:00'
+export const businessDayOf = (instant: Date): Day =>
+  shopClock(instant) < businessDayEnds ? addDays(shopDay(instant), -1) : shopDay(instant)
 
 /** The instant at which a day begins in the shop. */
 export const startOfDay = (day: Day): Date =>

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { file, record } from './answers.ts'
-import { day, id, inOrder } from './fields.ts'
-import { mostStickers, stickerSizes } from './stock/lists.ts'
+import { day, id, isPeriodInOrder } from './fields.ts'
+import { maxStickers, stickerSizes } from './stock/lists.ts'
 
 /** Documents are made in one of these, whatever the language of the screens. */
 export type DocumentLanguage = 'en' | 'ur'
@@ -12,7 +12,7 @@ export type DocumentFormat = 'thermal' | 'a4' | 'pdf' | 'xlsx' | 'csv'
 const lang = z.enum(['en', 'ur']).default('en')
 
 /** Asked of every printable page. */
-export const PageQuery = z.object({
+export const PrintQuery = z.object({
   format: z.enum(['thermal', 'a4']).default('thermal'),
   lang,
 })
@@ -27,13 +27,13 @@ export const ExportQuery = z.object({
 export const PeriodExportQuery = ExportQuery.extend({
   date_from: day.optional(),
   date_to: day.optional(),
-}).refine(inOrder, 'period')
+}).refine(isPeriodInOrder, 'period')
 
 const commaList = z.string().transform((text) => text.split(',').filter(Boolean))
 
 /** Asked of all stickers. `w` and `h`, in millimetres, count instead of `size`; unknown `fields` are passed over. */
 export const StickerQuery = z.object({
-  ids: commaList.pipe(z.array(id).min(1).max(mostStickers)),
+  ids: commaList.pipe(z.array(id).min(1).max(maxStickers)),
   copies: z.coerce.number().int().min(1).max(10).default(1),
   fields: commaList.optional(),
   size: z.enum(stickerSizes).default('50x30'),

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { shopDay } from './days.ts'
-import { shortestOfFix, shortestReason } from './reasons.ts'
-import { longestPin, shortestPassword, shortestPin } from './users/secrets.ts'
+import { minFixReasonLength, minReasonLength } from './reasons.ts'
+import { maxPinLength, minPasswordLength, minPinLength } from './users/secrets.ts'
 
 /** Pieces that the request schemas of all subjects are made of. A message is a key of the server's problem texts. */
 
@@ -26,9 +26,9 @@ const decimal = z.union([
 const wholePaisa = (value: number) => Number.isInteger(Number(`${value}e2`))
 
 /** Far above any amount of a shop, and far below where sums of paisa would lose exactness. */
-export const mostRupees = 9_999_999_999
+export const maxRupees = 9_999_999_999
 /** Rupees as a number or a decimal text, with at most two decimals. */
-export const rupees = decimal.pipe(z.number().min(0).max(mostRupees).refine(wholePaisa, 'twoDecimals'))
+export const rupees = decimal.pipe(z.number().min(0).max(maxRupees).refine(wholePaisa, 'twoDecimals'))
 export const rupeesAboveZero = rupees.pipe(z.number().positive())
 
 const isDay = (value: string) => {
@@ -41,8 +41,8 @@ const isDay = (value: string) => {
   )
 }
 export const day = z.string().refine(isDay, 'day')
-/** For `refine(inOrder, 'period')` of a query whose days may be left open. */
-export const inOrder = ({
+/** For `refine(isPeriodInOrder, 'period')` of a query whose days may be left open. */
+export const isPeriodInOrder = ({
   date_from,
   date_to,
 }: Partial<Record<'date_from' | 'date_to', string | undefined>>) =>
@@ -65,16 +65,16 @@ export const id = z.uuid().toLowerCase()
  * its owner in, so each has one form: `+92` is written `0`.
  */
 export const phone = z.string().regex(/^(03\d{9}|\+(?!92)[1-9]\d{6,14})$/, 'phone')
-export const pin = z.string().regex(new RegExp(`^\\d{${shortestPin},${longestPin}}$`), 'pin')
-export const password = z.string().min(shortestPassword).max(200)
-export const reason = text(2000, shortestReason)
-export const reasonOfFix = text(300, shortestOfFix)
+export const pin = z.string().regex(new RegExp(`^\\d{${minPinLength},${maxPinLength}}$`), 'pin')
+export const password = z.string().min(minPasswordLength).max(200)
+export const reason = text(2000, minReasonLength)
+export const fixReason = text(300, minFixReasonLength)
 
 /**
  * The fields of a new record as those of a change: what is not sent stays. `.partial()` would still fill in what a new one gets for
  * a missing field, and so empty it.
  */
-export const ifSent = <Shape extends z.ZodRawShape>(shape: Shape) =>
+export const optionalFields = <Shape extends z.ZodRawShape>(shape: Shape) =>
   Object.fromEntries(
     Object.entries(shape).map(([name, field]) => [
       name,
@@ -86,27 +86,27 @@ export const ifSent = <Shape extends z.ZodRawShape>(shape: Shape) =>
   ) as unknown as { [Name in keyof Shape]: z.ZodOptional<Shape[Name]> }
 
 /** Of the state that the user has looked at: when it is another by now, his write is refused as `preview_stale`. */
-export const seenToken = z.string().max(100).nullish()
+export const stateToken = z.string().max(100).nullish()
 
-/** The query of a long list (`long-lists.ts`). With filters: `LongListQuery.extend({ … })`. */
-export const LongListQuery = z.object({ before: id.optional() })
+/** The query of a long list (`pagination.ts`). With filters: `PaginationQuery.extend({ … })`. */
+export const PaginationQuery = z.object({ before: id.optional() })
 /** The same of records with a day: those of a period, or one alone. */
-export const DatedListQuery = LongListQuery.extend({
+export const DatedListQuery = PaginationQuery.extend({
   id: id.optional(),
   date_from: day.optional(),
   date_to: day.optional(),
-}).refine(inOrder, 'period')
+}).refine(isPeriodInOrder, 'period')
 
 /** Whole pieces, and never more than a shop could hold. */
-export const mostPieces = 1_000_000
-export const pieces = z.number().int().min(0).max(mostPieces)
+export const maxPieces = 1_000_000
+export const pieces = z.number().int().min(0).max(maxPieces)
 
 // In an address everything is a text.
 export const queryFlag = z
   .enum(['true', 'false'])
   .optional()
   .transform((value) => value === 'true')
-export const queryNumber = decimal.pipe(z.number().min(-mostRupees).max(mostRupees)).optional()
+export const queryNumber = decimal.pipe(z.number().min(-maxRupees).max(maxRupees)).optional()
 /** `a,b,c`. Missing or empty, it is a list of none. */
 export const queryList = <Schema extends z.ZodType<unknown, string>>(each: Schema) =>
   z

@@ -5,12 +5,12 @@ const exact = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximum
 const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
 /** 45,000, as the shop's papers write amounts: two decimals always, or only where there are paisa. */
-export const amountText = (paisa: Paisa, { decimals }: Pick<CurrencySettings, 'decimals'>): string =>
+export const formatAmount = (paisa: Paisa, { decimals }: Pick<CurrencySettings, 'decimals'>): string =>
   withSign(paisa < 0, (decimals === 2 || paisa % 100 ? exact : short).format(toRupees(Math.abs(paisa))))
 
 /** Rs. 45,000. */
-export function moneyText(paisa: Paisa, currency: CurrencySettings): string {
-  const number = amountText(Math.abs(paisa), currency)
+export function formatMoney(paisa: Paisa, currency: CurrencySettings): string {
+  const number = formatAmount(Math.abs(paisa), currency)
   const text = currency.position === 'after' ? `${number} ${currency.symbol}` : `${currency.symbol} ${number}`
   return withSign(paisa < 0, text)
 }

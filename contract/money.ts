@@ -8,7 +8,7 @@ export type Rupees = number & { readonly unit?: 'rupees' }
 // Rounding comes last and from the decimal text: 1.005 * 100 is 100.49999999999999 in binary.
 export const toPaisa = (rupees: Rupees): Paisa => Math.round(Number(`${Number(rupees).toFixed(8)}e2`))
 export const toRupees = (paisa: Paisa): Rupees => paisa / 100
-export const rupeesOrNone = (paisa: Paisa | null) => (paisa === null ? null : toRupees(paisa))
+export const toRupeesOrNull = (paisa: Paisa | null) => (paisa === null ? null : toRupees(paisa))
 
 /** Whatever is below zero begins in one way, on screens and on paper, with its currency or without: − 1,200, − Rs. 1,200. */
 export const withSign = (isBelowZero: boolean, text: string) => (isBelowZero ? `− ${text}` : text)
@@ -20,11 +20,11 @@ export const sumOf = <Row>(rows: readonly Row[], amountOf: (row: Row) => number)
 export const sumRupees = (amounts: Rupees[]): Rupees => toRupees(sumOf(amounts, toPaisa))
 
 /** What is left of an amount: exact to the paisa, and never below 0. */
-export const less = (amount: Rupees, taken: Rupees): Rupees =>
+export const remainingRupees = (amount: Rupees, taken: Rupees): Rupees =>
   toRupees(Math.max(0, toPaisa(amount) - toPaisa(taken)))
 
 /** Parts an amount in proportion to the weights, evenly when they are all 0. The last part takes the rounding. */
-export function spread(amount: Paisa, weights: number[]): Paisa[] {
+export function splitByWeight(amount: Paisa, weights: number[]): Paisa[] {
   const whole = sumOf(weights, (weight) => weight)
   let left = amount
   return weights.map((weight, index) => {
@@ -36,7 +36,7 @@ export function spread(amount: Paisa, weights: number[]): Paisa[] {
 }
 
 /** Whole rupees are shared in whole rupees: nobody is asked for 80 paisa on one phone of a bill. */
-export function shareBy(amount: Paisa, weights: Paisa[]): Paisa[] {
+export function splitInWholeRupees(amount: Paisa, weights: Paisa[]): Paisa[] {
   const step = [amount, ...weights].every((paisa) => paisa % 100 === 0) ? 100 : 1
   let left = amount
   let weightLeft = weights.reduce((sum, weight) => sum + weight, 0)

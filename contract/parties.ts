@@ -1,9 +1,9 @@
 import { z } from 'zod'
-import { file, moment, money, record } from './answers.ts'
+import { file, money, record, timestamp } from './answers.ts'
 import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
 import {
-  mostRupees,
+  maxRupees,
   optionalText,
   pastDay,
   pieces,
@@ -77,7 +77,7 @@ export interface PartyFilter {
 /** One row of a party's khata, oldest first. */
 export const StatementEntry = record({
   entry_id: z.string(),
-  at: moment,
+  at: timestamp,
   /** What it was, in the words of each language. */
   memo: z.string(),
   memo_roman: z.string(),
@@ -105,7 +105,7 @@ export const OpeningBalanceEntry = record({
   party_owes: z.boolean(),
   amount: money,
   memo: z.string().nullable(),
-  at: moment,
+  at: timestamp,
   deleted: z.boolean(),
 })
 export type OpeningBalanceEntry = z.output<typeof OpeningBalanceEntry>
@@ -131,10 +131,10 @@ export const OpeningBalanceRequest = z
     if (amount === undefined && !items)
       context.addIssue({ code: 'invalid_type', expected: 'number', input: undefined, path: ['amount'] })
     const total = sumOf(items ?? [], ({ qty, rate }) => qty * rate)
-    if (total > mostRupees)
+    if (total > maxRupees)
       context.addIssue({
         code: 'too_big',
-        maximum: mostRupees,
+        maximum: maxRupees,
         origin: 'number',
         input: total,
         path: ['amount'],

@@ -74,17 +74,17 @@ export const soundOf = (name: string) =>
     .trim()
 
 /** By which sound a word of a search also finds a name. A number has none, and one consonant is half the khata's. */
-export function soundToFind(word: string): string | undefined {
+export function searchSound(word: string): string | undefined {
   const sound = soundOf(word)
   return sound.length > 1 && !/\d/.test(word) ? ` ${sound} ` : undefined
 }
 
 /** The same among goods, where "iphone" is no Affan: only a name in Urdu letters is also found by its sound. */
-export const soundAmongGoods = (word: string) =>
-  /[\u0600-\u06ff]/.test(word) ? soundToFind(word) : undefined
+export const goodsSearchSound = (word: string) =>
+  /[\u0600-\u06ff]/.test(word) ? searchSound(word) : undefined
 
 /** One or two letters begin a name. In the name of a town or a street everybody has them. */
-export const mayNamePlace = (typed: string) => folded(typed).length > 2
+export const canNamePlace = (typed: string) => folded(typed).length > 2
 
 interface Named {
   name: string
@@ -96,7 +96,7 @@ export const soundsLike = ({ name, name_ur }: Named, typed: string) =>
   [name, name_ur].some((his) => his && soundOf(his) === soundOf(typed))
 
 /** Each word of it is one of his: "Asif" may be Asif Ali, but is no Asifa. */
-export function mayBeCalled({ name, name_ur }: Named, typed: string) {
+export function matchesName({ name, name_ur }: Named, typed: string) {
   const his = folded(`${name} ${name_ur ?? ''}`).split(' ')
   return folded(typed)
     .split(' ')
@@ -162,7 +162,7 @@ const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
 )
 
 /** What the trade means by another name of goods: an adapter is a charger, and so is چارجر. */
-export const thingsCalled = (name: string) =>
+export const findSynonyms = (name: string) =>
   thingsByName.filter((one) => singular(one.name) === singular(folded(name))).map(({ thing }) => thing)
 
 /** A unit's kind, condition and approval, as its text has them, and that something is wrong with it. */
@@ -253,7 +253,7 @@ interface Findable {
 }
 
 /** 2: their own name holds every word, and they come first. 0: something is missing. */
-export function nearnessOf(typed: GoodsWord[], { words, codes = '', people = '' }: Findable): 0 | 1 | 2 {
+export function rankMatch(typed: GoodsWord[], { words, codes = '', people = '' }: Findable): 0 | 1 | 2 {
   const own = words.split('\t')[0]!
   if (typed.every(({ texts }) => texts.some((one) => own.includes(one)))) return 2
   const isHeld = (word: GoodsWord) =>
@@ -264,14 +264,14 @@ export function nearnessOf(typed: GoodsWord[], { words, codes = '', people = '' 
 }
 
 /** Of a list in another order: what is called so itself still comes first. */
-export function namedFirst<Row extends Findable>(rows: Row[], typed: string): Row[] {
+export function sortNameMatchesFirst<Row extends Findable>(rows: Row[], typed: string): Row[] {
   const words = goodsWords(typed)
-  const isNamed = (row: Row) => nearnessOf(words, row) === 2
+  const isNamed = (row: Row) => rankMatch(words, row) === 2
   return [...rows.filter(isNamed), ...rows.filter((row) => !isNamed(row))]
 }
 
 /** Of names in another order, those that end with what was typed come first: "iphone 13" is no 13 Pro. */
-export function wholeFirst<Row extends Name>(rows: Row[], typed: string): Row[] {
+export function sortFullMatchesFirst<Row extends Name>(rows: Row[], typed: string): Row[] {
   const last = goodsWords(typed).at(-1)
   const isWhole = ({ name }: Row) => !!last?.texts.some((text) => goodsText(name).endsWith(text))
   return [...rows.filter(isWhole), ...rows.filter((row) => !isWhole(row))]
@@ -292,13 +292,13 @@ export function searchGoods<Row>(
   const search = (text: string) => {
     const words = goodsWords(text)
     return rows
-      .map((row) => ({ row, near: nearnessOf(words, shown(row)) }))
+      .map((row) => ({ row, near: rankMatch(words, shown(row)) }))
       .filter(({ near }) => near > 0)
       .sort((one, other) => other.near - one.near)
       .map(({ row }) => row)
   }
   const found = search(typed)
-  const named = found.length ? undefined : asNamed(typed, rows.map(nameOf))
+  const named = found.length ? undefined : correctSpelling(typed, rows.map(nameOf))
   return named ? search(named) : found
 }
 
@@ -327,7 +327,7 @@ export function soundsAlike(written: string[]): (word: string) => string[] {
  * What was typed, with names in place of the words that only sound so: "samsng" is Samsung, and کالا black. For when nothing was
  * found; undefined when there are no such names either.
  */
-export function asNamed(typed: string, names: Name[]): string | undefined {
+export function correctSpelling(typed: string, names: Name[]): string | undefined {
   const known = new Map<string, string>()
   for (const { name } of thingsByName) known.set(name, name)
   for (const { name, name_ur } of [...names, { name: Object.keys(otherNames).join(' ') }] as Name[]) {

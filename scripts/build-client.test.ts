@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { fingerprint, keepReplaced } from './build-client.ts'
+import { hashSources, keepOldFiles } from './build-client.ts'
 
 test.each([
   { change: { VITE_PROVIDER_TEL: '+923001234567' }, buildsAnew: true },
@@ -10,7 +10,7 @@ test.each([
   { change: { VITE_PROVIDER_SITE: '' }, buildsAnew: false },
   { change: { PORT: '8080' }, buildsAnew: false },
 ])('with $change the screens are built anew: $buildsAnew', ({ change, buildsAnew }) => {
-  const builtWith = (more = {}) => fingerprint(['vite.config.ts'], { VITE_PROVIDER_COMPANY: 'One', ...more })
+  const builtWith = (more = {}) => hashSources(['vite.config.ts'], { VITE_PROVIDER_COMPANY: 'One', ...more })
   expect(builtWith(change) !== builtWith()).toBe(buildsAnew)
 })
 
@@ -21,7 +21,7 @@ test('what screens of earlier releases load stays for a month after it was repla
   const build = async (release: string, files: string[], before?: string, at = 0) => {
     await mkdir(join(folder, release, 'assets'), { recursive: true })
     for (const file of files) await writeFile(join(folder, release, 'assets', file), file)
-    if (before) await keepReplaced(join(folder, before), join(folder, release), at)
+    if (before) await keepOldFiles(join(folder, before), join(folder, release), at)
     return names(release)
   }
   try {

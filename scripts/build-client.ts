@@ -11,7 +11,7 @@ const sources = ['client', 'contract', 'scripts/texts-plugin.ts', 'vite.config.t
 
 /** Builds the client into `dist/` when it or its settings have changed since the last time, every file compressed as well as can be. */
 export async function buildClient() {
-  const now = fingerprint(sources, process.env)
+  const now = hashSources(sources, process.env)
   if (now === (await readFile('dist/.built-from', 'utf8').catch(() => ''))) return
 
   console.log('Building the screens …')
@@ -30,7 +30,7 @@ export async function buildClient() {
     if (code !== 0) throw new Error('The screens could not be built')
     await Promise.all(listFiles(draft).map(compress))
     await writeFile(join(draft, '.built-from'), now)
-    await keepReplaced('dist', draft)
+    await keepOldFiles('dist', draft)
     // A server that runs finds the files in their place all the while.
     await rename('dist', old).catch(() => {})
     await rename(draft, 'dist')
@@ -45,7 +45,7 @@ const month = 30 * 86_400_000
  * Screens stay open for weeks, and another server may still send out the release before: what they load later stays in
  * `assets` for a month after it was replaced. Names carry a hash, so old and new never meet.
  */
-export async function keepReplaced(old: string, next: string, now = Date.now()) {
+export async function keepOldFiles(old: string, next: string, now = Date.now()) {
   const readNames = (folder: string) => readdir(join(folder, 'assets')).catch(() => [])
   const list = await readFile(join(old, '.replaced'), 'utf8').catch(() => '{}')
   const before: Record<string, number> = JSON.parse(list)
@@ -60,7 +60,7 @@ export async function keepReplaced(old: string, next: string, now = Date.now()) 
   await writeFile(join(next, '.replaced'), JSON.stringify(replaced))
 }
 
-export function fingerprint(paths: string[], settings: NodeJS.ProcessEnv): string {
+export function hashSources(paths: string[], settings: NodeJS.ProcessEnv): string {
   const hash = createHash('sha256')
   // These are written into the screens.
   const builtIn = Object.entries(settings).filter(([name, value]) => name.startsWith('VITE_') && value)

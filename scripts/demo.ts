@@ -6,7 +6,7 @@ import { buildApp } from '../server/app.ts'
 import { type Database, sql } from '../server/core/database/database.ts'
 import { cannotWrite, lockFolder } from '../server/core/database/folder-lock.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
-import { readEnvironment, StartRefusal, tellFailure } from '../server/core/environment.ts'
+import { describeFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 import { fillShop } from './demo/fill-shop.ts'
 import { providerPhone } from './demo/staff.ts'
 
@@ -75,6 +75,6 @@ async function refuseUsedDatabase(database: Database) {
 }
 
 start().catch((error) => {
-  console.error(tellFailure(error))
+  console.error(describeFailure(error))
   process.exitCode = 1
 })

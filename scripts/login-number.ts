@@ -1,16 +1,16 @@
 /** `npm run login-number`: an owner has a new SIM, and whoever gets the old number must not get into his shop by a code. */
 import { z } from 'zod'
 import { changeOwnersNumber, changeShopsNumber, listShopsWith } from '../server/users/login-number.ts'
-import { ask, askNumber, atTheServer } from './questions.ts'
+import { prompt, promptPhone, runOnDatabase } from './prompts.ts'
 
-await atTheServer(async (database) => {
-  const from = await askNumber('The number with which the owner logs in now: ')
-  const to = await askNumber('His new number: ')
+await runOnDatabase(async (database) => {
+  const from = await promptPhone('The number with which the owner logs in now: ')
+  const to = await promptPhone('His new number: ')
   const shops = await database.transaction((tx) => listShopsWith(tx, from))
   const names = shops.map(({ name }) => name).join(', ')
   const isChanged =
     names &&
-    (await ask(
+    (await prompt(
       `${from} stands in the settings of ${names}, too: their messages to him go there, or their papers name it. Put ${to} in its place? (yes or no) `,
       z
         .string()

@@ -14,7 +14,7 @@ const programs = {
 }
 
 /** Where the program is. Where it is missing it gets installed if that may be done here; otherwise the answer is why not. */
-export function bring(debianPackage: keyof typeof programs): { path: string } | { missing: string } {
+export function findOrInstall(debianPackage: keyof typeof programs): { path: string } | { missing: string } {
   const { name, find } = programs[debianPackage]
   const path = find() ?? (install(debianPackage) ? find() : undefined)
   if (path) return { path }

@@ -4,7 +4,7 @@
  */
 import { chromium } from 'playwright-core'
 import { buildClient } from './build-client.ts'
-import { bring } from './machine.ts'
+import { findOrInstall } from './machine.ts'
 import { drawMarks } from './pictures/marks.ts'
 import { takeScreenshots } from './pictures/screenshots.ts'
 import { openDemoShop } from './pictures/shop.ts'
@@ -13,7 +13,7 @@ import { recordVideo } from './pictures/video.ts'
 const asked = process.argv.slice(3)
 const isWanted = (name: string) => asked.length === 0 || asked.includes(name)
 
-const program = bring('chromium')
+const program = findOrInstall('chromium')
 if ('missing' in program) throw new Error(program.missing)
 await buildClient()
 const shop = await openDemoShop()

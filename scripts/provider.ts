@@ -2,21 +2,21 @@
 import { password, text } from '../contract/fields.ts'
 import { saveProvider } from '../server/users/providers.ts'
 import { hashSecret } from '../server/users/secrets.ts'
-import { ask, askNumber, atTheServer, hideTyping } from './questions.ts'
+import { hideInput, prompt, promptPhone, runOnDatabase } from './prompts.ts'
 
 async function askPassword() {
-  hideTyping()
+  hideInput()
   for (;;) {
-    const first = await ask('Password: ', password, 'At least 6 characters.')
-    const second = await ask('Password again: ', password, 'At least 6 characters.')
+    const first = await prompt('Password: ', password, 'At least 6 characters.')
+    const second = await prompt('Password again: ', password, 'At least 6 characters.')
     if (first === second) return first
     console.log('The two are not the same.')
   }
 }
 
-await atTheServer(async (database) => {
-  const name = await ask('Name: ', text(120, 2), 'At least 2 characters.')
-  const phone = await askNumber('Mobile number: ')
+await runOnDatabase(async (database) => {
+  const name = await prompt('Name: ', text(120, 2), 'At least 2 characters.')
+  const phone = await promptPhone('Mobile number: ')
   const password_hash = await hashSecret(await askPassword())
   await database.transaction((tx) => saveProvider(tx, { name, phone, password_hash }))
   console.log(`${name} can now log in with ${phone} and open /control.`)

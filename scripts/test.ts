@@ -1,26 +1,26 @@
 /** `npm test`: proves the whole house, and brings what it needs for that where it may. */
 import { availableParallelism } from 'node:os'
-import { bring, withPostgres } from './machine.ts'
-import { checkSources, close, leaveOut, runTests } from './proof.ts'
+import { checkSources, reportTotals, runTests, skipPart } from './check-steps.ts'
+import { findOrInstall, withPostgres } from './machine.ts'
 
-const postgres = bring('postgresql')
-const chromium = bring('chromium')
+const postgres = findOrInstall('postgresql')
+const chromium = findOrInstall('chromium')
 
 await checkSources()
 await runTests('rules, server and screens', ['contract', 'server', 'client'])
 
-if ('missing' in postgres) leaveOut(`Not run on a PostgreSQL server: ${postgres.missing}`)
+if ('missing' in postgres) skipPart(`Not run on a PostgreSQL server: ${postgres.missing}`)
 else {
   await withPostgres(postgres.path, (url) =>
     runTests('the server on a PostgreSQL server', ['server'], { TEST_DATABASE_URL: url }),
   )
 }
 
-if ('missing' in chromium) leaveOut(`No journeys in a browser: ${chromium.missing}`)
+if ('missing' in chromium) skipPart(`No journeys in a browser: ${chromium.missing}`)
 else {
   // Each journey is a server and a browser: more of them at once only slow each other down.
   const VITEST_MAX_WORKERS = String(Math.ceil(availableParallelism() / 2))
   await runTests('journeys in a browser', ['journeys'], { CHROMIUM: chromium.path, VITEST_MAX_WORKERS })
 }
 
-close()
+reportTotals()

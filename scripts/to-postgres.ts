@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { sql } from '../server/core/database/database.ts'
 import { copyRows } from '../server/core/database/move.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
-import { readEnvironment, StartRefusal, tellFailure } from '../server/core/environment.ts'
+import { describeFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 
 async function start() {
   const { DATA_DIR, DATABASE_URL } = readEnvironment(process.env)
@@ -31,6 +31,6 @@ async function start() {
 }
 
 start().catch((error) => {
-  console.error(tellFailure(error))
+  console.error(describeFailure(error))
   process.exitCode = 1
 })

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { z } from 'zod'
 import type { Address } from '../contract/answers.ts'
 import { api } from '../contract/api.ts'
-import { seenIn } from '../contract/looks.ts'
+import { stateTokenFields } from '../contract/state-tokens.ts'
 import { listEndpoints } from './app.ts'
-import { openFileStore } from './core/files.ts'
+import { createFileStore } from './core/files.ts'
 import type { AnyRoute } from './core/http/requests.ts'
 import { rights } from './testing/rights.ts'
 import { testApp } from './testing/shop.ts'
@@ -36,7 +36,7 @@ const repeatable = Object.values({
 test('what is saved again after a lost answer is saved once', async () => {
   const { environment } = await testApp()
   // A key is kept with its shop. Who stands in none signs in, or is the provider, whose rules know their twins.
-  const unkeyed = listEndpoints(environment, openFileStore('')).filter(
+  const unkeyed = listEndpoints(environment, createFileStore('')).filter(
     ({ method, route }) => method === 'POST' && route.who.needs === 'shop' && !route.preview && !route.once,
   )
   expect(unkeyed.map(({ path }) => path).sort()).toEqual(repeatable.sort())
@@ -57,8 +57,8 @@ const named = Object.values({
 
 test('whoever changes a saved record has seen it as it is, or names what he changes', () => {
   const changes = Object.keys(api).filter((address) => /^(PUT|PATCH) |\/replace$/.test(address))
-  expect(changes.filter((address) => !(address in seenIn)).sort()).toEqual(named.sort())
-  for (const [address, field] of Object.entries(seenIn)) {
+  expect(changes.filter((address) => !(address in stateTokenFields)).sort()).toEqual(named.sort())
+  for (const [address, field] of Object.entries(stateTokenFields)) {
     const { body, query }: Address = api[address as keyof typeof api]
     const takes = [body, query].some(
       (schema) =>
@@ -82,7 +82,7 @@ test('every request is open to those for whom it is written down, and to nobody 
         return methods.map((method) => `${method} ${path}: ${who}`)
       }),
   )
-  const declared = listEndpoints(environment, openFileStore('')).map(
+  const declared = listEndpoints(environment, createFileStore('')).map(
     ({ method, path, route }) => `${method} ${path}: ${groupOf(route)}`,
   )
   expect(declared.sort()).toEqual(written.sort())

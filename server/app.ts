@@ -7,19 +7,19 @@ import { bulkRoutes } from './bulk/routes.ts'
 import { loadBuiltInCatalogue } from './catalogue/built-in-catalogue.ts'
 import { catalogue } from './catalogue/catalogue.ts'
 import { controlRoutes } from './control/routes.ts'
+import { scheduleDailyCleanup } from './core/daily-cleanup.ts'
 import type { Database } from './core/database/database.ts'
 import { documentFonts } from './core/documents/fonts.ts'
 import type { Environment } from './core/environment.ts'
-import { everyDay } from './core/every-day.ts'
-import { type FileStore, openFileStore } from './core/files.ts'
-import { answerFailure, answerFailures } from './core/http/answers.ts'
-import { packAnswers } from './core/http/compression.ts'
-import { longestOfStrangers, openGate } from './core/http/gate.ts'
-import { forgetAnswers } from './core/http/once.ts'
-import { protect } from './core/http/protection.ts'
-import { type JobRunner, type JobWorker, openJobRunner } from './core/jobs.ts'
-import { watchMachine } from './core/machine.ts'
-import { makeVaultKey } from './core/vault.ts'
+import { createFileStore, type FileStore } from './core/files.ts'
+import { handleError, registerErrorHandlers } from './core/http/answers.ts'
+import { registerCompression } from './core/http/compression.ts'
+import { maxAnonymousBytes, registerEndpoints } from './core/http/gate.ts'
+import { deleteOldAnswers } from './core/http/idempotency.ts'
+import { registerSecurity } from './core/http/security-headers.ts'
+import { createJobRunner, type JobRunner, type JobWorker } from './core/jobs.ts'
+import { createMachineCheck } from './core/machine.ts'
+import { createVaultKey } from './core/vault.ts'
 import { recountStale } from './money/recount.ts'
 import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
@@ -27,7 +27,7 @@ import { repairRoutes } from './repairs/routes.ts'
 import { assistant } from './reports/assistant/assistant.ts'
 import { nightReport, nightReportWorker } from './reports/night-report.ts'
 import { reportRoutes } from './reports/routes.ts'
-import { replan } from './settings/daily.ts'
+import { rescheduleJobs } from './settings/daily.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { declareChannels, messageWorkers } from './settings/sending.ts'
 import { serveSite } from './site/files.ts'
@@ -57,25 +57,25 @@ export async function buildApp(database: Database, environment: Environment): Pr
     trustProxy: environment.TRUST_PROXY && ((_address: string, hop: number) => hop === 0),
     // The address of stickers for 500 phones is longer than all the headers that Node takes by itself.
     http: { maxHeaderSize: 48 * 1024 },
-    bodyLimit: longestOfStrangers,
+    bodyLimit: maxAnonymousBytes,
     logger: { level: 'warn' },
     // An address that can't be read never reaches the handlers below.
-    frameworkErrors: answerFailure,
+    frameworkErrors: handleError,
     return503OnClosing: false,
   })
-  answerFailures(server)
-  packAnswers(server)
-  await protect(server)
+  registerErrorHandlers(server)
+  registerCompression(server)
+  await registerSecurity(server)
   await serveSite(server, database, environment)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   await recountStale(database)
-  await makeVaultKey(environment.DATA_DIR)
-  const files = openFileStore(join(environment.DATA_DIR, 'files'))
-  const checkMachine = await watchMachine(database, environment)
+  await createVaultKey(environment.DATA_DIR)
+  const files = createFileStore(join(environment.DATA_DIR, 'files'))
+  const checkMachine = await createMachineCheck(database, environment)
   const tend = async () => {
     await declareChannels(database, environment)
-    await replan(database, checkMachine)
+    await rescheduleJobs(database, checkMachine)
   }
   const house = {
     checkMachine,
@@ -87,9 +87,9 @@ export async function buildApp(database: Database, environment: Environment): Pr
     checksAnswers: environment.CHECK_ANSWERS,
   }
   await tend()
-  openGate(server, house, listEndpoints(environment, files))
+  registerEndpoints(server, house, listEndpoints(environment, files))
 
-  const jobs = openJobRunner(database, jobWorkers(environment), (error, job) =>
+  const jobs = createJobRunner(database, jobWorkers(environment), (error, job) =>
     server.log.warn({ job }, String(error)),
   )
   server.decorate('jobs', jobs)
@@ -99,9 +99,9 @@ export async function buildApp(database: Database, environment: Environment): Pr
   server.addHook('onListen', async () => {
     jobs.start()
     tending = setInterval(() => tend().catch((error) => server.log.warn(error)), 4 * 60_000)
-    endClearing = everyDay(async () => {
+    endClearing = scheduleDailyCleanup(async () => {
       await clearPictures(database, files)
-      await forgetAnswers(database)
+      await deleteOldAnswers(database)
     })
   })
   server.addHook('onClose', async () => {

@@ -5,8 +5,8 @@ import { gzipSync } from 'node:zlib'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { serveAndroidApp, serveClient } from './client-files.ts'
-import { answerFailures } from './core/http/answers.ts'
-import { protect } from './core/http/protection.ts'
+import { registerErrorHandlers } from './core/http/answers.ts'
+import { registerSecurity } from './core/http/security-headers.ts'
 
 let folder: string
 let server: FastifyInstance
@@ -19,8 +19,8 @@ beforeAll(async () => {
   await writeFile(join(folder, 'assets/main-1a2b.js'), 'start()')
   await writeFile(join(folder, 'assets/main-1a2b.js.gz'), gzipSync('start()'))
   server = Fastify()
-  answerFailures(server)
-  await protect(server)
+  registerErrorHandlers(server)
+  await registerSecurity(server)
   await serveClient(server, folder)
   serveAndroidApp(server, { DATA_DIR: folder })
   server.get('/api/v1/parties', async () => [])

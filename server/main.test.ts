@@ -4,7 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { emptyDatabaseUrl, newPhone } from './testing/shop.ts'
+import { createEmptySchema, newPhone } from './testing/shop.ts'
 
 /** A server process, once it is open. */
 async function startServer(settings: Record<string, string>) {
@@ -33,7 +33,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
   async () => {
     const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-servers-'))
     onTestFinished(() => rm(DATA_DIR, { recursive: true }))
-    const settings = { DATA_DIR, DATABASE_URL: await emptyDatabaseUrl() }
+    const settings = { DATA_DIR, DATABASE_URL: await createEmptySchema() }
     const servers = await Promise.all([startServer(settings), startServer(settings), startServer(settings)])
     const [stopped, killed] = servers
 

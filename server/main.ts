@@ -5,8 +5,14 @@ import { buildApp } from './app.ts'
 import { startBackups } from './core/backups.ts'
 import { sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
-import { type Environment, readEnvironment, StartRefusal, tellFailure, version } from './core/environment.ts'
-import { prepareClosing } from './core/http/closing.ts'
+import {
+  describeFailure,
+  type Environment,
+  readEnvironment,
+  StartRefusal,
+  version,
+} from './core/environment.ts'
+import { prepareShutdown } from './core/http/graceful-shutdown.ts'
 
 /** Starts the shop: environment, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
 async function start() {
@@ -16,7 +22,7 @@ async function start() {
   await checkAddress(environment)
   const database = await openDatabase(environment)
   const server = await buildApp(database, environment)
-  const close = prepareClosing(server)
+  const close = prepareShutdown(server)
   await server.listen({ port: environment.PORT, host: environment.HOST })
 
   const endBackups = startBackups(database, environment)
@@ -63,6 +69,6 @@ async function checkAddress({ PORT, HOST }: Environment) {
 }
 
 start().catch((error) => {
-  console.error(tellFailure(error))
+  console.error(describeFailure(error))
   process.exit(1)
 })

@@ -6,9 +6,9 @@ import { backUp } from './core/backups.ts'
 import { sql } from './core/database/database.ts'
 import { checkBooks } from './testing/books.ts'
 import { startGateway } from './testing/gateway.ts'
-import { addParty, enterPhone, saved, sell, unitAt } from './testing/goods.ts'
-import { closeTestApp, formWith, openTestApp, startShop, testApp } from './testing/shop.ts'
-import { goTo } from './testing/worked-example.ts'
+import { addParty, enterPhone, expectOk, sell, unitAt } from './testing/goods.ts'
+import { closeTestApp, createUploadForm, openTestApp, startShop, testApp } from './testing/shop.ts'
+import { travelTo } from './testing/worked-example.ts'
 
 const gateway = await startGateway()
 const folder = await mkdtemp(join(tmpdir(), 'veltora-night-'))
@@ -26,7 +26,7 @@ async function openServer() {
 
 /** What the gateway takes at that moment, by a word or two of each message. */
 async function sentAt(day: string, clock: string) {
-  await goTo(day, clock)
+  await travelTo(day, clock)
   gateway.texts = []
   await (await testApp()).app.jobs.runDue()
   const words = /hisaab of \S+|your bill|Sana|Ali|due on|that you took|your khata/g
@@ -43,12 +43,12 @@ test('a shop lives a night: its backup takes its place, who owes is reminded onc
   const phone = async () => [unitAt(await enterPhone(owner), 45_000)]
   const customer = async (name: string) =>
     (await addParty(owner, name, { phone: `0321000000${name.length}` })).id
-  const listFailed = () => saved<{ error: string }[]>(owner.get('/notifications?failed=true'))
+  const listFailed = () => expectOk<{ error: string }[]>(owner.get('/notifications?failed=true'))
 
   // Years ahead: the timers of the database inside this process go wild when its clock goes back.
-  await goTo('2031-02-20', '12:00')
+  await travelTo('2031-02-20', '12:00')
   await sell(owner, { party_id: await customer('Ali'), devices: await phone(), paid: 40_000 })
-  await goTo('2031-03-03', '12:00')
+  await travelTo('2031-03-03', '12:00')
   const sana = await customer('Sana')
   const installments = { months: 3, first_due: '2031-03-05' }
   await sell(owner, { party_id: sana, devices: await phone(), paid: 15_000, installments })
@@ -59,10 +59,10 @@ test('a shop lives a night: its backup takes its place, who owes is reminded onc
     purpose: 'lending',
     due_date: '2031-03-03',
   }
-  await saved(owner.post('/payments', loan))
-  const picture = await formWith(Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), 'receipt.png')
-  const { path } = await saved<{ path: string }>(owner.post('/files', ...picture))
-  await saved(
+  await expectOk(owner.post('/payments', loan))
+  const picture = await createUploadForm(Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), 'receipt.png')
+  const { path } = await expectOk<{ path: string }>(owner.post('/files', ...picture))
+  await expectOk(
     owner.put('/notifications/settings', {
       owner_whatsapp: '03001112223',
       owner_daily_report_whatsapp: true,
@@ -77,7 +77,7 @@ test('a shop lives a night: its backup takes its place, who owes is reminded onc
   expect(await sentAt('2031-03-03', '21:31')).toEqual([])
   expect(await listFailed()).toHaveLength(2)
 
-  await goTo('2031-03-04', '04:05')
+  await travelTo('2031-03-04', '04:05')
   const { database, environment } = await testApp()
   expect(await backUp(database, environment)).toBe(true)
   await closeTestApp()

@@ -7,8 +7,8 @@ import type { SecurityEvent } from '../contract/reports/audit-staff.ts'
 import type { SavedReturn } from '../contract/trade/returns.ts'
 import { listEndpoints } from './app.ts'
 import { sql } from './core/database/database.ts'
-import { dayText } from './core/documents/format.ts'
-import { openFileStore } from './core/files.ts'
+import { formatDay } from './core/documents/format.ts'
+import { createFileStore } from './core/files.ts'
 import { readSecurity } from './reports/audit/staff/security.ts'
 import { oneDay } from './reports/figures/periods.ts'
 import {
@@ -18,22 +18,22 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   findModel,
   newImei,
   phoneLine,
   piecesOf,
-  saved,
   sell,
   startStockedShop,
   unitAt,
 } from './testing/goods.ts'
-import { formWith, startProvider, type TestUser, testApp } from './testing/shop.ts'
+import { createUploadForm, startProvider, type TestUser, testApp } from './testing/shop.ts'
 import { traces } from './testing/traces.ts'
-import { goTo } from './testing/worked-example.ts'
+import { travelTo } from './testing/worked-example.ts'
 
 test('of every write it is written down what the owner sees of it', async () => {
   const { environment } = await testApp()
-  const writes = listEndpoints(environment, openFileStore('')).flatMap(({ method, path }) =>
+  const writes = listEndpoints(environment, createFileStore('')).flatMap(({ method, path }) =>
     method === 'GET' ? [] : `${method} ${path}`,
   )
   expect(Object.keys(traces).sort()).toEqual(writes.sort())
@@ -51,8 +51,8 @@ const yesterday = () => ({ 'x-made-at': new Date(Date.now() - 86_400_000).toISOS
 async function openShop() {
   const shop = await startStockedShop()
   const { owner, ali, phone, cable } = shop
-  const [galla, bank] = await saved<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
-  const [tea, rent] = await saved<[ExpenseCategory, ExpenseCategory]>(owner.get('/expenses/categories'))
+  const [galla, bank] = await expectOk<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
+  const [tea, rent] = await expectOk<[ExpenseCategory, ExpenseCategory]>(owner.get('/expenses/categories'))
   return {
     ...shop,
     manager: await shop.hire('manager'),
@@ -62,15 +62,17 @@ async function openShop() {
     tea,
     rent,
     toBank: { from_account_id: galla.id, to_account_id: bank.id, amount: 5_000 },
-    spend: () => saved<Expense>(owner.post('/expenses', { category_id: tea.id, amount: 9_000 })),
+    spend: () => expectOk<Expense>(owner.post('/expenses', { category_id: tea.id, amount: 9_000 })),
     pay: () =>
-      saved<{ id: string }>(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 })),
+      expectOk<{ id: string }>(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 })),
     onUdhaar: () => sell(owner, { party_id: ali.id, devices: [unitAt(phone, 86_500)], paid: 0 }),
     bought: async () => buy(owner, { devices: [await phoneLine(40_000, {}, { asking_price: 65_000 })] }),
     async returned() {
       const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
       const terms = { invoice_id: sale.id, line_ids: sale.lines.map(({ id }) => id) }
-      const { id } = await saved<SavedReturn>(owner.post('/returns/sale', { ...terms, settlement: 'refund' }))
+      const { id } = await expectOk<SavedReturn>(
+        owner.post('/returns/sale', { ...terms, settlement: 'refund' }),
+      )
       return { id, terms }
     },
     async exchange(price: number) {
@@ -80,23 +82,23 @@ async function openShop() {
     /** Its bill is 8,000. */
     async repaired() {
       const job = { party_id: ali.id, device_desc: 'Oppo A57', fault_codes: ['screen'], advance: 500 }
-      const path = `/repairs/${(await saved<{ id: string }>(owner.post('/repairs', job))).id}`
-      await saved(owner.put(`${path}/parts`, [{ description: 'Screen', qty: 1, unit_price: 7_000 }]))
-      await saved(owner.patch(path, { labour: 1_000 }))
-      await saved(owner.post(`${path}/status`, { status: 'repaired' }))
+      const path = `/repairs/${(await expectOk<{ id: string }>(owner.post('/repairs', job))).id}`
+      await expectOk(owner.put(`${path}/parts`, [{ description: 'Screen', qty: 1, unit_price: 7_000 }]))
+      await expectOk(owner.patch(path, { labour: 1_000 }))
+      await expectOk(owner.post(`${path}/status`, { status: 'repaired' }))
       return path
     },
     /** The phone, for which 45,000 is asked, with a cable in it. */
     async ownRepaired() {
       const job = { device_id: phone.id, fault_codes: ['charging'] }
-      const path = `/repairs/${(await saved<{ id: string }>(owner.post('/repairs', job))).id}`
+      const path = `/repairs/${(await expectOk<{ id: string }>(owner.post('/repairs', job))).id}`
       const part = { description: 'Cable', accessory_id: cable.id, qty: 1, unit_price: 0 }
-      await saved(owner.put(`${path}/parts`, [part]))
-      await saved(owner.post(`${path}/status`, { status: 'repaired' }))
+      await expectOk(owner.put(`${path}/parts`, [part]))
+      await expectOk(owner.post(`${path}/status`, { status: 'repaired' }))
       return path
     },
     /** Gives the cable a lowest price. */
-    guard: () => saved(owner.patch(`/accessories/${cable.id}`, aCable)),
+    guard: () => expectOk(owner.patch(`/accessories/${cable.id}`, aCable)),
     async provided(path: string, body: object = {}) {
       const provider = await startProvider()
       return () => provider.post(`/admin/shops/${shop.id}/${path}`, body)
@@ -115,14 +117,14 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   // Money
   'POST /payments': async ({ manager, ali }) => [
     () => manager.post('/payments', { party_id: ali.id, direction: 'out', amount: 700 }, yesterday()),
-    { after: dayText(addDays(today(), -1)), before: dayText(today()), amount: 700 },
+    { after: formatDay(addDays(today(), -1)), before: formatDay(today()), amount: 700 },
   ],
   'PUT /payments/:id': async ({ owner, pay }) => {
     const { id } = await pay()
     const change = { amount: 50, date: addDays(today(), -1), reason }
     return [
       () => owner.put(`/payments/${id}`, change),
-      { before: dayText(today()), after: dayText(change.date), amount: -450 },
+      { before: formatDay(today()), after: formatDay(change.date), amount: -450 },
     ]
   },
   'POST /payments/:id/void': async ({ owner, pay }) => {
@@ -131,7 +133,12 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /expenses': async ({ salesman, tea }) => [
     () => salesman.post('/expenses', { category_id: tea.id, amount: 9_000 }, yesterday()),
-    { after: dayText(addDays(today(), -1)), before: dayText(today()), amount: 9_000, user_name: 'salesman' },
+    {
+      after: formatDay(addDays(today(), -1)),
+      before: formatDay(today()),
+      amount: 9_000,
+      user_name: 'salesman',
+    },
   ],
   'PUT /expenses/:id': async ({ manager, spend, rent }) => {
     const { id, category_name } = await spend()
@@ -157,7 +164,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [() => owner.delete(`/expenses/categories/${kind.id}`)]
   },
   'POST /expenses/day-close': async ({ owner, galla, salesman }) => {
-    await saved(owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 50_000 }))
+    await expectOk(owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 50_000 }))
     return [
       () => salesman.post('/expenses/day-close', { counted: 30_000 }),
       { before: 50_000, after: 30_000, amount: -20_000, user_name: 'salesman' },
@@ -170,12 +177,14 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     () => owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 5_000 }),
   ],
   'DELETE /ledger/accounts/:id': async ({ owner }) => {
-    const { id } = await saved<CashAccount>(owner.post('/ledger/accounts', { kind: 'bank', name: 'Meezan' }))
+    const { id } = await expectOk<CashAccount>(
+      owner.post('/ledger/accounts', { kind: 'bank', name: 'Meezan' }),
+    )
     return [() => owner.delete(`/ledger/accounts/${id}`)]
   },
   'POST /ledger/transfers': async ({ manager, toBank }) => [() => manager.post('/ledger/transfers', toBank)],
   'POST /ledger/groups/:id/reverse': async ({ manager, toBank }) => {
-    const { id } = await saved<{ id: string }>(manager.post('/ledger/transfers', toBank))
+    const { id } = await expectOk<{ id: string }>(manager.post('/ledger/transfers', toBank))
     return [() => manager.post(`/ledger/groups/${id}/reverse`, { reason })]
   },
   'POST /ledger/parties/:id/opening-balance': async ({ manager, ali }) => [
@@ -183,7 +192,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   ],
   'POST /ledger/opening-balances/:id/undo': async ({ manager, ali }) => {
     const path = `/ledger/parties/${ali.id}/opening-balance`
-    const { group_id } = await saved<{ group_id: string }>(
+    const { group_id } = await expectOk<{ group_id: string }>(
       manager.post(path, { party_owes: true, amount: 900 }),
     )
     return [() => manager.post(`/ledger/opening-balances/${group_id}/undo`, { reason })]
@@ -214,7 +223,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     ]
   },
   'POST /loans/:id/sell': async ({ manager, ali, phone }) => {
-    const { id } = await saved<{ id: string }>(
+    const { id } = await expectOk<{ id: string }>(
       manager.post('/loans', { party_id: ali.id, device_id: phone.id }),
     )
     return [() => manager.post(`/loans/${id}/sell`, { price: 39_000, paid: 39_000 })]
@@ -222,14 +231,14 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   'POST /repairs/:id/deliver': async ({ manager, cable, ali, guard, ownRepaired }) => {
     await guard()
     const job = { party_id: ali.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
-    const path = `/repairs/${(await saved<{ id: string }>(manager.post('/repairs', job))).id}`
+    const path = `/repairs/${(await expectOk<{ id: string }>(manager.post('/repairs', job))).id}`
     const part = { description: 'Cable', accessory_id: cable.id, qty: 1, unit_price: 100 }
-    await saved(manager.put(`${path}/parts`, [part]))
-    await saved(manager.post(`${path}/status`, { status: 'repaired' }))
+    await expectOk(manager.put(`${path}/parts`, [part]))
+    await expectOk(manager.post(`${path}/status`, { status: 'repaired' }))
     const own = await ownRepaired()
     return [
       async () => {
-        await saved(manager.post(`${own}/deliver`, { outside_cost: 5_000 }))
+        await expectOk(manager.post(`${own}/deliver`, { outside_cost: 5_000 }))
         return manager.post(`${path}/deliver`, { paid: 100 })
       },
       { kind: 'stock_adjust', before: 40_000, after: 45_150, amount: -150, user_name: 'manager' },
@@ -239,7 +248,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /exchanges': async ({ exchange }) => [await exchange(41_000)],
   'POST /exchanges/:id/void': async ({ manager, exchange }) => {
-    const { id } = await saved<{ id: string }>((await exchange(45_000))())
+    const { id } = await expectOk<{ id: string }>((await exchange(45_000))())
     return [() => manager.post(`/exchanges/${id}/void`, { reason })]
   },
   'POST /returns/purchase': async ({ manager, salesman, technician }) => {
@@ -268,7 +277,10 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   'POST /purchases': async ({ manager, ali }) => {
     const purchased_at = new Date(Date.now() - 9 * 86_400_000).toISOString()
     const bill = { kind: 'supplier', party_id: ali.id, paid: 0, purchased_at, devices: [await phoneLine()] }
-    return [() => manager.post('/purchases', bill), { after: dayText(addDays(today(), -9)), amount: 40_000 }]
+    return [
+      () => manager.post('/purchases', bill),
+      { after: formatDay(addDays(today(), -9)), amount: 40_000 },
+    ]
   },
   'POST /purchases/:id/replace': async ({ manager, bought }) => {
     const bill = await bought()
@@ -332,7 +344,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [() => manager.post(`/devices/${id}/use-for-parts`, { parts: [] })]
   },
   'POST /devices/:id/turned-up': async ({ manager, phone }) => {
-    await saved(
+    await expectOk(
       manager.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Stolen', missing: true }),
     )
     return [() => manager.post(`/devices/${phone.id}/turned-up`)]
@@ -350,7 +362,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /devices/:id/events': async ({ owner, salesman, phone, ownRepaired }) => {
     await ownRepaired()
-    await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 40_100 }))
+    await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 40_100 }))
     return [
       () => salesman.post(`/devices/${phone.id}/events`, { type: 'repair_returned' }),
       { before: 40_000, after: 40_150, amount: -50, user_name: 'salesman' },
@@ -392,8 +404,8 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     () => manager.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }),
   ],
   'POST /accessories/:id/movements/:movement_id/undo': async ({ manager, cable }) => {
-    await saved(manager.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }))
-    const [{ id }] = await saved<[{ id: string }]>(manager.get(`/accessories/${cable.id}/timeline`))
+    await expectOk(manager.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }))
+    const [{ id }] = await expectOk<[{ id: string }]>(manager.get(`/accessories/${cable.id}/timeline`))
     return [() => manager.post(`/accessories/${cable.id}/movements/${id}/undo`, { reason })]
   },
   'DELETE /accessories/:id': async ({ manager }) => {
@@ -405,7 +417,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   'PATCH /repairs/:id': async ({ technician, repaired }) => {
     const job = await repaired()
     // Also after he has taken the finished job back to the bench.
-    await saved(technician.post(`${job}/status`, { status: 'in_progress' }))
+    await expectOk(technician.post(`${job}/status`, { status: 'in_progress' }))
     return [() => technician.patch(job, { labour: 0 }), { before: 8_000, after: 7_000, amount: -1_000 }]
   },
   'PUT /repairs/:id/parts': async ({ technician, repaired }) => {
@@ -421,7 +433,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /repairs/:id/reopen': async ({ manager, repaired }) => {
     const job = await repaired()
-    await saved(manager.post(`${job}/deliver`, { paid: 7_500 }))
+    await expectOk(manager.post(`${job}/deliver`, { paid: 7_500 }))
     return [() => manager.post(`${job}/reopen`, { reason })]
   },
   'POST /repairs/:id/cancel': async ({ manager, repaired }) => {
@@ -443,14 +455,14 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /bulk/imports/:id/undo': async ({ manager }) => {
     const sheet = Buffer.from('name,type,opening,direction\r\nHamid,Customer,900,Owes me')
-    const [form, headers] = await formWith(sheet, 'udhaar.csv')
-    await saved(manager.post('/bulk/import/people', form, headers))
-    const [{ id }] = await saved<[{ id: string }]>(manager.get('/bulk/imports'))
+    const [form, headers] = await createUploadForm(sheet, 'udhaar.csv')
+    await expectOk(manager.post('/bulk/import/people', form, headers))
+    const [{ id }] = await expectOk<[{ id: string }]>(manager.get('/bulk/imports'))
     return [() => manager.post(`/bulk/imports/${id}/undo`), { amount: 900, user_name: 'manager' }]
   },
   'POST /bulk/import/:kind': async ({ manager, phone }) => {
     const sheet = Buffer.from(`imei1,price,date\r\n${phone.imei1},13333,${addDays(today(), -60)}`)
-    const [form, headers] = await formWith(sheet, 'old bills.csv', { allow_below_cost: true })
+    const [form, headers] = await createUploadForm(sheet, 'old bills.csv', { allow_below_cost: true })
     return [
       () => manager.post('/bulk/import/sales', form, headers),
       { kind: 'below_cost', before: 40_000, after: 13_333, amount: -26_667, user_name: 'manager' },
@@ -467,7 +479,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [() => remove().then(restore)]
   },
   'POST /admin/shops/:id/restore': async ({ provided }) => {
-    await saved((await provided('delete', { confirm_name: 'Bilal Mobiles' }))())
+    await expectOk((await provided('delete', { confirm_name: 'Bilal Mobiles' }))())
     return [await provided('restore')]
   },
   'POST /admin/shops/:id/enter': async ({ provided }) => [await provided('enter')],
@@ -505,7 +517,7 @@ const colours = {
 async function addName({ manager }: Shop, list: CatalogueKind) {
   const { brand_id } = await findModel()
   const row = { name: list === 'storages' ? '96GB' : 'Mine', gigabytes: 96, brand_id }
-  return `/catalogue/${list}/${(await saved<{ id: string }>(manager.post(`/catalogue/${list}`, row))).id}`
+  return `/catalogue/${list}/${(await expectOk<{ id: string }>(manager.post(`/catalogue/${list}`, row))).id}`
 }
 async function renaming(at: Shop, list: CatalogueKind): Promise<Write> {
   const path = await addName(at, list)
@@ -518,7 +530,7 @@ async function deleting(at: Shop, list: CatalogueKind): Promise<Write> {
 
 test.each(Object.entries(writes))('the owner is told of %s', async (route, prepare) => {
   // By day: until 06:00 the sheet is that of the evening before.
-  await goTo(shopDay(new Date()))
+  await travelTo(shopDay(new Date()))
   const shop = await openShop()
   const { database } = await testApp()
   // Not as the owner: some of these writes sign him out.
@@ -528,7 +540,7 @@ test.each(Object.entries(writes))('the owner is told of %s', async (route, prepa
   // An older row calls a phone by the name that it has now.
   const keyOf = (row: SecurityEvent) => JSON.stringify({ ...row, label: '' })
   const before = (await look()).map(keyOf)
-  await saved(write() as ReturnType<TestUser['post']>)
+  await expectOk(write() as ReturnType<TestUser['post']>)
   const rows = (await look()).filter((row) => !before.includes(keyOf(row)))
   const { security } = traces[route as Listed]
   expect([...new Set(rows.map(({ kind }) => kind))].sort()).toEqual([...security].sort())
@@ -541,16 +553,16 @@ test('an edited bill names the goods that it let go, however its total stayed', 
   const bill = { party_id: ali.id, kind: 'supplier', paid: 0 } as const
   const bought = await buy(owner, { ...bill, devices: [stays, goes], misc: [piecesOf(cable, 10, 100)] })
   const changed = { ...bill, devices: [stays, comes], misc: [piecesOf(cable, 10, 100)], reason }
-  await saved(manager.post(`/purchases/${bought.id}/replace`, changed))
+  await expectOk(manager.post(`/purchases/${bought.id}/replace`, changed))
 
   const sold = await sell(owner, { devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 1, 1_200)] })
   const [returned] = sold.lines
   const back = { invoice_id: sold.id, line_ids: [returned!.id], settlement: 'refund' }
-  await saved(owner.post('/returns/sale', back))
+  await expectOk(owner.post('/returns/sale', back))
   const dearer = aSale({ misc: [piecesOf(cable, 4, 300)] })
-  await saved(manager.post(`/sales/${sold.id}/replace`, { ...dearer, reason }))
+  await expectOk(manager.post(`/sales/${sold.id}/replace`, { ...dearer, reason }))
 
-  const { rows } = await saved<{ rows: SecurityEvent[] }>(
+  const { rows } = await expectOk<{ rows: SecurityEvent[] }>(
     owner.get('/shop-audit/security?preset=today&kind=void'),
   )
   const nameOf = ({ device }: typeof goes) => `Samsung Galaxy A15 (${device.imei1})`
@@ -568,7 +580,7 @@ test('who is called a dealer with his first bill keeps its money no more quietly
       paid: 40_000,
       devices: [await phoneLine()],
     })
-    await saved(
+    await expectOk(
       salesman.post('/returns/purchase', { purchase_id: id, line_ids: lines.map((line) => line.id) }),
     )
     return (await owner.get('/shop-audit/security?preset=today&kind=sent_back')).body.rows

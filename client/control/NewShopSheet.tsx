@@ -1,7 +1,7 @@
 import { MessageCircle, Plus, Store } from 'lucide-react'
 import { useState } from 'react'
 import type { CustomerShop, ShopRequest } from '../../contract/control.ts'
-import { shortestPassword } from '../../contract/users/secrets.ts'
+import { minPasswordLength } from '../../contract/users/secrets.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { isValidPhone, phoneForApi, whatsappLink } from '../foundation/format/index.ts'
 import {
@@ -60,7 +60,7 @@ export function NewShopSheet({
     form.shop_name.trim().length >= 2 &&
     form.owner_name.trim().length >= 2 &&
     isValidPhone(form.phone) &&
-    form.password.length >= shortestPassword
+    form.password.length >= minPasswordLength
   const startAnew = () => {
     opening.reset()
     setForm(newShopDefaults)

@@ -1,7 +1,7 @@
 import { MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { CustomerShop, PasswordRequest } from '../../contract/control.ts'
-import { longestPin, shortestPassword, shortestPin } from '../../contract/users/secrets.ts'
+import { maxPinLength, minPasswordLength, minPinLength } from '../../contract/users/secrets.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { whatsappLink } from '../foundation/format/index.ts'
@@ -94,7 +94,7 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
         <Button
           variant="secondary"
           text="common.save"
-          disabled={password.length < shortestPassword}
+          disabled={password.length < minPasswordLength}
           loading={saving.isPending}
         />
       </div>
@@ -135,13 +135,13 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
             autoComplete="off"
             data-secret
             value={pin}
-            onChange={(typed) => setPin(typed.replace(/[^0-9]/g, '').slice(0, longestPin))}
+            onChange={(typed) => setPin(typed.replace(/[^0-9]/g, '').slice(0, maxPinLength))}
           />
           <Button
             variant="secondary"
             text="common.save"
             data-testid="admin-pin-save"
-            disabled={pin.length < shortestPin}
+            disabled={pin.length < minPinLength}
             loading={saving.isPending}
           />
         </div>

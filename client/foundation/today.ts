@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { type Day, eveningOf } from '../../contract/days.ts'
+import { businessDayOf, type Day } from '../../contract/days.ts'
 import { localDate } from './format/dates.ts'
 
 /*
@@ -19,7 +19,7 @@ export function onWaking(listener: () => void): () => void {
 
 /** At midnight, and when the night ends that the drawer counts to the evening before. */
 export function onNewDay(listener: () => void): () => void {
-  const now = () => `${localDate()} ${eveningOf(new Date())}`
+  const now = () => `${localDate()} ${businessDayOf(new Date())}`
   let day = now()
   const heed = () => {
     if (day === now()) return

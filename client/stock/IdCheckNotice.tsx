@@ -1,6 +1,6 @@
 import { ShieldAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { shortestReason } from '../../contract/reasons.ts'
+import { minReasonLength } from '../../contract/reasons.ts'
 import type { Device } from '../../contract/stock/devices.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { useSession } from '../foundation/connection/session.ts'
@@ -65,5 +65,5 @@ export const mayPassIdCheck = (
   role: Role | undefined,
 ) =>
   verification_status === 'flagged'
-    ? role === 'owner' && reason.trim().length >= shortestReason
+    ? role === 'owner' && reason.trim().length >= minReasonLength
     : verification_status !== 'pending' || reason.trim() !== ''

@@ -3,7 +3,7 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { z } from 'zod'
 import { type Address, file } from '../../contract/answers.ts'
 import { type Api, api } from '../../contract/api.ts'
-import { seenIn } from '../../contract/looks.ts'
+import { stateTokenFields } from '../../contract/state-tokens.ts'
 import type { Me } from '../../contract/users/users.ts'
 import { setOnline } from '../foundation/connection/online.ts'
 import { useSession } from '../foundation/connection/session.ts'
@@ -54,7 +54,7 @@ export function serve(
       return new Response(null, { status: 404 })
     }
     requests.push(asked)
-    const seen = seenIn[asked.address as keyof typeof seenIn]
+    const seen = stateTokenFields[asked.address as keyof typeof stateTokenFields]
     if (seen && !(seen in { ...asked.query, ...asked.body }) && !(asked.body instanceof FormData))
       faults.push(`${asked.address} doesn't say what its user has seen (${seen})`)
     const given = answers[asked.address] ?? otherwise

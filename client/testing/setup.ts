@@ -1,11 +1,11 @@
 import { cleanup, configure } from '@testing-library/react'
 import { afterEach, vi } from 'vitest'
-import { limits, slowness } from '../../scripts/patience.ts'
+import { slowness, testTimeouts } from '../../scripts/test-timeouts.ts'
 import { loadLanguage } from '../foundation/text/dictionary.ts'
 
 // What is loaded on first need takes more than the usual second on a busy machine.
 configure({ asyncUtilTimeout: 15_000 * slowness() })
-vi.setConfig(limits(60))
+vi.setConfig(testTimeouts(60))
 
 // In the browser these come in a quiet moment.
 await Promise.all((['en', 'roman', 'ur'] as const).map(loadLanguage))

@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode, useState } from 'react'
-import { inLots } from '../../contract/trade/lots.ts'
+import { groupIntoLots } from '../../contract/trade/lots.ts'
 import { formatWhole } from '../foundation/format/index.ts'
 import { CardList, ListRow } from '../foundation/kit/index.ts'
 
@@ -32,7 +32,7 @@ export function LotRows<Line extends { id: string }>(props: Props<Line>) {
   const [opened, setOpened] = useState<string>()
   return (
     <CardList>
-      {inLots(lines, likeness).map((lot) => {
+      {groupIntoLots(lines, likeness).map((lot) => {
         const [{ id }] = lot as [Line]
         const isOpen = opened === id
         return (

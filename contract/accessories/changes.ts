@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { date, moment, money, record, secret } from '../answers.ts'
-import { mostPieces, mostRupees, optionalText, reason, reasonOfFix, rupees } from '../fields.ts'
+import { date, money, record, secret, timestamp } from '../answers.ts'
+import { fixReason, maxPieces, maxRupees, optionalText, reason, rupees } from '../fields.ts'
 import { AccessoryItem, ItemChanges } from './items.ts'
 import { bulkPriceFields, packUnits } from './values.ts'
 
@@ -26,7 +26,7 @@ export type ItemBatch = z.output<typeof ItemBatch>
 const changedPrice = secret(money.nullable(), ({ field }) => field === 'avg_cost' || field === 'min_price')
 const PriceChange = record({
   kind: z.literal('price'),
-  at: moment,
+  at: timestamp,
   field: z.string(),
   old: changedPrice,
   new: changedPrice,
@@ -36,7 +36,7 @@ const PriceChange = record({
 const billed = secret(money.nullable(), ({ document_type }) => document_type !== 'invoice')
 const ItemMovement = record({
   kind: z.literal('move'),
-  at: moment,
+  at: timestamp,
   /** Null for an adjustment that is not its own to undo: a transfer, a piece made a unit. */
   id: word,
   reason: z.enum(['purchase', 'sale', 'return', 'adjust', 'void', 'repair']),
@@ -58,17 +58,17 @@ export const ItemTimelineEntry = z.discriminatedUnion('kind', [PriceChange, Item
 export type ItemTimelineEntry = z.output<typeof ItemTimelineEntry>
 
 const AdjustRequest = z.object({
-  qty_delta: z.number().int().min(-mostPieces).max(mostPieces),
+  qty_delta: z.number().int().min(-maxPieces).max(maxPieces),
   /** Of one added piece; without it, the average cost. */
   unit_cost: rupees.nullish(),
-  note: reasonOfFix,
+  note: fixReason,
 })
 
 /** The percent first, then the amount. Below 0 they lower. */
 const BulkPriceRequest = z.object({
   field: z.enum(bulkPriceFields),
   pct: z.number().min(-100).max(1000).nullish(),
-  amount: z.number().min(-mostRupees).max(mostRupees).nullish(),
+  amount: z.number().min(-maxRupees).max(maxRupees).nullish(),
   category: optionalText(20),
 })
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, money, noSecret, record, secret } from '../answers.ts'
-import { day, id, ifSent, optionalText, pieces, queryFlag, rupees, text } from '../fields.ts'
+import { day, id, optionalFields, optionalText, pieces, queryFlag, rupees, text } from '../fields.ts'
 import { itemGrades, packUnits } from './values.ts'
 
 const word = z.string().nullable()
@@ -116,7 +116,7 @@ export const ItemRequest = z
 export type ItemRequest = z.input<typeof ItemRequest>
 
 /** Only what is sent changes. */
-export const ItemChanges = z.object(ifSent(ItemRequest.shape))
+export const ItemChanges = z.object(optionalFields(ItemRequest.shape))
 export type ItemChanges = z.input<typeof ItemChanges>
 
 /** With the pieces that are on the shelf already, and what one of them cost. */

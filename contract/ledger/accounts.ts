@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { moment, money, record } from '../answers.ts'
+import { money, record, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
-import { id, LongListQuery, optionalText, rupees, rupeesAboveZero, text } from '../fields.ts'
+import { id, optionalText, PaginationQuery, rupees, rupeesAboveZero, text } from '../fields.ts'
 import { cashAccountKinds, openedAccountKinds } from './books.ts'
 
 export const CashAccountKind = z.enum(cashAccountKinds)
@@ -35,7 +35,7 @@ export const BookRow = record({
   entry_id: z.string(),
   memo: z.string().nullable(),
   memo_ur: z.string().nullable(),
-  at: moment,
+  at: timestamp,
   in: money,
   out: money,
   balance: money,
@@ -66,7 +66,7 @@ export const AccountTransfer = record({
   from_name_ur: z.string().nullable(),
   to_name: z.string(),
   to_name_ur: z.string().nullable(),
-  at: moment,
+  at: timestamp,
   posted_by_name: z.string().nullable(),
   memo: z.string().nullable(),
   amount: money,
@@ -79,7 +79,7 @@ export const accountsApi = {
   'POST /ledger/accounts': { body: CashAccountRequest, answer: CashAccount },
   'PATCH /ledger/accounts/:id': { body: CashAccountChanges, answer: CashAccount },
   'DELETE /ledger/accounts/:id': {},
-  'GET /ledger/accounts/:id/book': { query: LongListQuery, answer: AccountBook },
+  'GET /ledger/accounts/:id/book': { query: PaginationQuery, answer: AccountBook },
   'GET /ledger/transfers': { query: TransferFilter, answer: z.array(AccountTransfer) },
   'POST /ledger/transfers': { body: TransferRequest, answer: record({ id: z.string() }) },
   'POST /ledger/groups/:id/reverse': { body: VoidRequest },

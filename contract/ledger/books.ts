@@ -82,4 +82,4 @@ export const accountKinds = ['asset', 'liability', 'equity', 'income', 'expense'
 export type AccountKind = (typeof accountKinds)[number]
 
 /** The most entries of one account that a screen is sent. */
-export const mostLedgerRows = 5_000
+export const maxLedgerRows = 5_000

@@ -9,7 +9,7 @@ import {
   pastDay,
   rupees,
   rupeesAboveZero,
-  seenToken,
+  stateToken,
   text,
 } from '../fields.ts'
 
@@ -27,9 +27,9 @@ export const ExpenseCategory = record({
 export type ExpenseCategory = z.output<typeof ExpenseCategory>
 
 /** Paid out and entered like an expense, but none, so it lowers no profit. Each is an account of the books by its key. */
-export const noExpenses = ['owner_drawing', 'tax_payable'] as const
-export const isNoExpense = (categoryKey: string): categoryKey is (typeof noExpenses)[number] =>
-  noExpenses.some((key) => key === categoryKey)
+export const nonExpenseCategories = ['owner_drawing', 'tax_payable'] as const
+export const isNonExpense = (categoryKey: string): categoryKey is (typeof nonExpenseCategories)[number] =>
+  nonExpenseCategories.some((key) => key === categoryKey)
 
 export const Expense = record({
   id: z.string(),
@@ -39,7 +39,7 @@ export const Expense = record({
   category_name: z.string(),
   category_name_ur: z.string().nullable(),
   amount: money,
-  date: date,
+  date,
   description: z.string().nullable(),
   notes: z.string().nullable(),
   /** A member of the staff whom it concerns, such as a salary. */
@@ -71,7 +71,7 @@ export const ExpenseCorrection = ExpenseRequest.extend({
   party_id: id.nullish(),
   staff_user_id: id.nullish(),
   notes: optionalText(1000),
-  expense_token: seenToken,
+  expense_token: stateToken,
 })
 export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
@@ -90,7 +90,7 @@ const Drawer = record({
 
 /** What a closed day keeps, whatever is booked on it later. Nothing is booked for the difference. */
 export const DayClose = Drawer.extend({
-  date: date,
+  date,
   counted: money,
   /** Below 0: cash was missing. */
   difference: money,
@@ -112,7 +112,7 @@ export type DayClosePreview = z.output<typeof DayClosePreview>
 
 /** The day that the sheet has shown: the night may have ended while the cash was counted. */
 const CountedDay = z.object({ date: pastDay.nullish() })
-export const DayCloseRequest = CountedDay.extend({ counted: rupees, drawer_token: seenToken })
+export const DayCloseRequest = CountedDay.extend({ counted: rupees, drawer_token: stateToken })
 
 export const expensesApi = {
   'GET /expenses': {

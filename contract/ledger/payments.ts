@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { date, file, moment, money, record, successor } from '../answers.ts'
+import { date, file, money, record, successor, timestamp } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
-import { PageQuery } from '../documents.ts'
+import { PrintQuery } from '../documents.ts'
 import {
   DatedListQuery,
   day,
@@ -10,7 +10,7 @@ import {
   pastDay,
   reason,
   rupeesAboveZero,
-  seenToken,
+  stateToken,
   text,
 } from '../fields.ts'
 import { NotificationMessage } from '../settings/messages.ts'
@@ -92,7 +92,7 @@ export const PaymentCorrection = z.object({
   notes: optionalText(1000),
   due_date: day.nullish(),
   reason,
-  payment_token: seenToken,
+  payment_token: stateToken,
 })
 export type PaymentCorrection = z.input<typeof PaymentCorrection>
 
@@ -106,7 +106,7 @@ export const Payment = record({
   party_name: z.string(),
   /** What tells him from his namesakes: his number, or else his place. */
   party_known_by: z.string().nullable(),
-  date: date,
+  date,
   method: PaymentMethod,
   status: z.enum(['posted', 'voided']),
   direction: Direction,
@@ -124,7 +124,7 @@ export type Payment = z.output<typeof Payment>
 export const LendingEntry = record({
   id: z.string(),
   no: z.string(),
-  date: date,
+  date,
   notes: z.string().nullable(),
   /** `out`: given, `in`: taken. */
   direction: Direction,
@@ -142,7 +142,7 @@ export const LendingDue = record({
   due_date: date,
   days_late: z.number(),
   side: z.enum(['we_owe', 'they_owe']),
-  reminded_at: moment.nullable(),
+  reminded_at: timestamp.nullable(),
 })
 export type LendingDue = z.output<typeof LendingDue>
 
@@ -173,7 +173,7 @@ export const paymentsApi = {
   'POST /payments': { body: PaymentRequest, answer: PaymentResult },
   'PUT /payments/:id': { body: PaymentCorrection, answer: Payment },
   'POST /payments/:id/void': { body: VoidRequest },
-  'GET /payments/:id/receipt': { query: PageQuery, answer: file },
+  'GET /payments/:id/receipt': { query: PrintQuery, answer: file },
   'GET /delete-check/payment/:id': { answer: DeleteCheck },
   'GET /delete-check/lending/:id': { answer: DeleteCheck },
 

@@ -1,16 +1,16 @@
 import { z } from 'zod'
-import { date, file, moment, money, record } from '../answers.ts'
+import { date, file, money, record, timestamp } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
-import { PageQuery, PeriodExportQuery, StickerQuery } from '../documents.ts'
+import { PeriodExportQuery, PrintQuery, StickerQuery } from '../documents.ts'
 import {
   day,
   id,
-  LongListQuery,
   optionalText,
+  PaginationQuery,
   pieces,
   queryFlag,
   rupees,
-  seenToken,
+  stateToken,
   text,
 } from '../fields.ts'
 import { PublicBill } from '../trade/bills.ts'
@@ -88,7 +88,7 @@ export const RepairJob = RepairRow.extend({
   public_url: word,
   /** Oldest first. `unfixed`: the work was given up, and the phone waits for its owner. */
   status_log: z.array(
-    record({ to_status: status, unfixed: z.boolean(), note: word, at: moment, user_name: z.string() }),
+    record({ to_status: status, unfixed: z.boolean(), note: word, at: timestamp, user_name: z.string() }),
   ),
 })
 export type RepairJob = z.output<typeof RepairJob>
@@ -149,7 +149,7 @@ export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
 export const repairsApi = {
   /** The open ones come at once, all of them as a long list. */
   'GET /repairs': {
-    query: LongListQuery.extend({ open_only: queryFlag, q: optionalText(100), party_id: id.optional() }),
+    query: PaginationQuery.extend({ open_only: queryFlag, q: optionalText(100), party_id: id.optional() }),
     answer: z.array(RepairRow),
   },
   'GET /repairs/fault-codes': { answer: z.array(FaultCode) },
@@ -190,7 +190,7 @@ export const repairsApi = {
       paid: rupees.default(0),
       warranty_days: z.number().int().min(0).max(3650).nullish(),
       outside_cost: rupees.nullish(),
-      bill_token: seenToken,
+      bill_token: stateToken,
       /** The owner's, where the bill is lower than a salesman may make it. */
       approval_pin: optionalText(20),
     }),
@@ -200,7 +200,7 @@ export const repairsApi = {
   'GET /delete-check/repair/:id': { answer: DeleteCheck },
   'POST /repairs/:id/cancel': { body: VoidRequest },
   'GET /repairs/:id/job-sheet': {
-    query: PageQuery.extend({ format: z.enum(['thermal', 'a4']).default('a4') }),
+    query: PrintQuery.extend({ format: z.enum(['thermal', 'a4']).default('a4') }),
     answer: file,
   },
   'GET /labels/repairs': { query: StickerQuery, answer: file },

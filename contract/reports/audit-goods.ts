@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, moment, money, record, secret } from '../answers.ts'
+import { date, money, record, secret, timestamp } from '../answers.ts'
 import { deviceConditions, deviceStatuses, ptaStatuses, verificationStatuses } from '../stock/values.ts'
 import { AsOfQuery, AuditQuery, Granularity } from './periods.ts'
 
@@ -101,7 +101,14 @@ export const AuditVerification = record({
     }),
   ),
   rows: z.array(
-    record({ ...unit, user_name: z.string(), at: moment, party_name: text, reason: text, previous: Check }),
+    record({
+      ...unit,
+      user_name: z.string(),
+      at: timestamp,
+      party_name: text,
+      reason: text,
+      previous: Check,
+    }),
   ),
 })
 export type AuditVerification = z.output<typeof AuditVerification>

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { moment, money, record, secret } from '../answers.ts'
+import { money, record, secret, timestamp } from '../answers.ts'
 import { AuditQuery } from './periods.ts'
 
 const count = z.number()
@@ -40,7 +40,7 @@ export const SecurityEvent = record({
   label: z.string(),
   ref: z.string().nullable(),
   user_name: z.string().nullable(),
-  at: moment,
+  at: timestamp,
   /** Rupees; of a stock adjustment pieces. Words where a name, a khata or a day has changed. */
   before: z.union([z.number(), z.string()]).nullable(),
   after: z.union([z.number(), z.string()]).nullable(),

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, money, record } from '../answers.ts'
-import { day, inOrder, optionalText } from '../fields.ts'
+import { day, isPeriodInOrder, optionalText } from '../fields.ts'
 import { invoiceGroups } from './values.ts'
 
 /** `open`: a repair that is not finished. */
@@ -34,7 +34,7 @@ export const invoicesApi = {
         state: state.optional(),
         limit: z.coerce.number().int().min(1).max(500).default(200),
       })
-      .refine(inOrder, 'period'),
+      .refine(isPeriodInOrder, 'period'),
     /** The sums are of all that fit, also beyond the limit. */
     answer: record({ rows: z.array(InvoiceRow), to_get: money, to_give: money }),
   },

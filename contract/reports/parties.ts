@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, file, money, record, secret } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
-import { id, LongListQuery, optionalText } from '../fields.ts'
+import { id, optionalText, PaginationQuery } from '../fields.ts'
 import { AsOfQuery } from './periods.ts'
 import { balanceViews } from './values.ts'
 
@@ -182,7 +182,7 @@ export const partyReportsApi = {
   'GET /parties/:id/units': { answer: PartyUnits },
   /** Those of bills that are still due, then the others; newest first. Who sees no buying price has his purchases among the others. */
   'GET /parties/:id/units/rows': {
-    query: LongListQuery.extend({ model_id: id.optional() }),
+    query: PaginationQuery.extend({ model_id: id.optional() }),
     answer: z.array(PartyUnitRow),
   },
   /** Oldest bill first. */

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { moment, money, record } from '../answers.ts'
-import { LongListQuery } from '../fields.ts'
+import { money, record, timestamp } from '../answers.ts'
+import { PaginationQuery } from '../fields.ts'
 import { AttendanceStatus } from '../users/attendance.ts'
 import { Role } from '../users/users.ts'
 import { PeriodQuery } from './periods.ts'
@@ -13,7 +13,7 @@ export const StaffActivityRow = record({
   /** The software provider, who worked in the shop on a visit. */
   is_provider: z.boolean(),
   is_active: z.boolean(),
-  last_login_at: moment.nullable(),
+  last_login_at: timestamp.nullable(),
   today: AttendanceStatus.nullable(),
   sales_count: z.number(),
   sales_total: money,
@@ -33,7 +33,7 @@ export const ActivityEntry = record({
   action: z.string(),
   entity: z.string(),
   ref: z.string().nullable(),
-  at: moment,
+  at: timestamp,
   amount: money.nullable(),
 })
 export type ActivityEntry = z.output<typeof ActivityEntry>
@@ -45,7 +45,7 @@ export type ShopActivityEntry = z.output<typeof ShopActivityEntry>
 export const staffActivityApi = {
   'GET /staff-activity': { query: PeriodQuery, answer: z.array(StaffActivityRow) },
   'GET /staff-activity/:user_id/log': {
-    query: PeriodQuery.extend(LongListQuery.shape),
+    query: PeriodQuery.extend(PaginationQuery.shape),
     answer: z.array(ActivityEntry),
   },
 } as const

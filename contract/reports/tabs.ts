@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, file, moment, money, record, secret } from '../answers.ts'
+import { date, file, money, record, secret, timestamp } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
 import { deviceCategories } from '../stock/values.ts'
 import { PeriodQuery } from './periods.ts'
@@ -95,7 +95,7 @@ export const PriceChange = record({
   label: z.string(),
   imei1: z.string(),
   user_name: z.string().nullable(),
-  at: moment,
+  at: timestamp,
   invoice_no: z.string().nullable(),
   old_asking: money.nullable(),
   new_asking: money.nullable(),

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { noSecret, record, secret } from '../answers.ts'
-import { mostRupees, phone } from '../fields.ts'
+import { maxRupees, phone } from '../fields.ts'
 import { isLandline } from '../typed/phones.ts'
 import {
   businessTypes,
@@ -134,7 +134,7 @@ export const SettingsChanges = z
         .length(4)
         .refine((bands) => bands.every((band, i) => i === 0 || band > (bands[i - 1] ?? 0)), 'rising')
         .default(audit_prefs.age_bands),
-      high_value: z.number().min(0).max(mostRupees).default(audit_prefs.high_value),
+      high_value: z.number().min(0).max(maxRupees).default(audit_prefs.high_value),
       low_margin_pct: noSecret(percent.default(audit_prefs.low_margin_pct), 'a threshold, no figure'),
       top_share: percent.default(audit_prefs.top_share),
       low_units: z.number().int().min(0).max(100_000).default(audit_prefs.low_units),

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { file, record } from '../answers.ts'
-import { PageQuery } from '../documents.ts'
-import { mostRupees } from '../fields.ts'
+import { PrintQuery } from '../documents.ts'
+import { maxRupees } from '../fields.ts'
 import { PriceCode } from './changes.ts'
 import { printerKinds, rollSizes } from './printers.ts'
 
@@ -37,7 +37,7 @@ const PriceCodePreview = record({
 })
 export type PriceCodePreview = z.output<typeof PriceCodePreview>
 
-const { lang } = PageQuery.shape
+const { lang } = PrintQuery.shape
 
 export const labelSettingsApi = {
   'GET /barcodes/settings': { answer: BarcodeSettings },
@@ -47,7 +47,7 @@ export const labelSettingsApi = {
   'POST /labels/price-code/preview': {
     body: z.object({
       pattern: PriceCode,
-      amounts: z.array(z.number().int().min(0).max(mostRupees)).max(20),
+      amounts: z.array(z.number().int().min(0).max(maxRupees)).max(20),
     }),
     answer: PriceCodePreview,
   },

@@ -1,13 +1,13 @@
 import { z } from 'zod'
-import { date, moment, money, record } from '../answers.ts'
-import { id, LongListQuery, optionalText, phone, queryFlag, timeOfDay } from '../fields.ts'
+import { date, money, record, timestamp } from '../answers.ts'
+import { id, optionalText, PaginationQuery, phone, queryFlag, timeOfDay } from '../fields.ts'
 
 /** A message that the server wrote: sent by itself where it can, else by hand through `link`. */
 export const NotificationMessage = record({
   id: z.string(),
   channel: z.enum(['whatsapp', 'email']),
   recipient: z.string(),
-  created_at: moment,
+  created_at: timestamp,
   status: z.enum(['queued', 'sent', 'failed']),
   body: z.string(),
   error: z.string().nullable(),
@@ -29,7 +29,7 @@ export const ReminderRow = record({
   due_on: date.nullable(),
   /** Days since the last entry on the khata. */
   days_since: z.number().nullable(),
-  last_reminded_at: moment.nullable(),
+  last_reminded_at: timestamp.nullable(),
 })
 export type ReminderRow = z.output<typeof ReminderRow>
 
@@ -77,7 +77,7 @@ const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z.boolea
 
 export const messagesApi = {
   'GET /notifications': {
-    query: LongListQuery.extend({ failed: queryFlag }),
+    query: PaginationQuery.extend({ failed: queryFlag }),
     answer: z.array(NotificationMessage),
   },
   'GET /notifications/:id': { answer: NotificationMessage },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { codePrice, inPattern } from './price-code.ts'
+import { encodePrice, encodeWithPattern } from './price-code.ts'
 
 const pattern = {
   digits: [...'0123456789'],
@@ -23,7 +23,7 @@ test.each([
   [285_500, { lakh: '', thousand: '', hundred: '' }, '285500'],
   [4499.6, { style: 'digits', digits: [...'ابپتٹثجچحخ'], prefix: '<', postfix: '>' }, '<ٹثاا>'],
 ] as [number, object, string][])('%d in the pattern %o reads %s', (rupees, own, code) => {
-  expect(inPattern(rupees, { ...pattern, ...own })).toBe(code)
+  expect(encodeWithPattern(rupees, { ...pattern, ...own })).toBe(code)
 })
 
 test.each([
@@ -31,5 +31,5 @@ test.each([
   { rule: 'its own word', label_code_word: 'MANGOFRUIT', price_code: null, code: 'OFMMM' },
   { rule: 'its pattern before its word', label_code_word: 'MANGOFRUIT', price_code: pattern, code: '45T' },
 ])('a shop codes with $rule', ({ code, ...shop }) => {
-  expect(codePrice(45_000, shop)).toBe(code)
+  expect(encodePrice(45_000, shop)).toBe(code)
 })

@@ -6,17 +6,19 @@ import type { PriceCodePattern, ShopSettings } from './settings.ts'
 export const defaultCodeWord = 'BLACKHORSE'
 
 /** Whole rupees in the shop's own pattern, else in its code word. */
-export function codePrice(
+export function encodePrice(
   rupees: number,
   { price_code, label_code_word }: Pick<ShopSettings, 'price_code' | 'label_code_word'>,
 ): string {
-  return price_code ? inPattern(rupees, price_code) : inCodeWord(rupees, label_code_word || defaultCodeWord)
+  return price_code
+    ? encodeWithPattern(rupees, price_code)
+    : encodeWithWord(rupees, label_code_word || defaultCodeWord)
 }
 
 /** 0 is the word's first letter, 9 its tenth. */
-export const inCodeWord = (rupees: number, word: string) => inSigns(Math.round(rupees), [...word])
+export const encodeWithWord = (rupees: number, word: string) => inSigns(Math.round(rupees), [...word])
 
-export function inPattern(rupees: number, pattern: PriceCodePattern): string {
+export function encodeWithPattern(rupees: number, pattern: PriceCodePattern): string {
   const { digits, lakh, thousand, hundred, prefix, postfix, style } = pattern
   const amount = Math.round(rupees)
   const sizes = [

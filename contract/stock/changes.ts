@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { ifSent, optionalText, reason, reasonOfFix, rupees, text } from '../fields.ts'
+import { fixReason, optionalFields, optionalText, reason, rupees, text } from '../fields.ts'
 import { Device, DeviceDetails } from './devices.ts'
 
 /** What "Edit details" may change. The rest has a way of its own, which leaves a line in the unit's history. */
@@ -33,7 +33,7 @@ export const editableDetails = Object.keys(editable) as EditableDetail[]
 
 /** Only what is sent changes. */
 export const DeviceChanges = z.object({
-  ...ifSent(editable),
+  ...optionalFields(editable),
   /** 0 takes it away. */
   asking_price: rupees.optional(),
   asking_reason: optionalText(200),
@@ -54,7 +54,7 @@ const ImeiCorrection = z.object({
   imei1: optionalText(64),
   imei2: optionalText(64),
   clear_imei2: z.boolean().default(false),
-  reason: reasonOfFix,
+  reason: fixReason,
 })
 
 export const deviceChangesApi = {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, moment, money, record, secret } from '../answers.ts'
+import { date, money, record, secret, timestamp } from '../answers.ts'
 import { day, id, optionalText, queryFlag, queryList, queryNumber, rupees, text } from '../fields.ts'
 import { entryTypes } from '../ledger/books.ts'
 import {
@@ -90,10 +90,10 @@ export const Device = record({
   current_party_id: word,
   current_party_name: word,
   /** When it last came in, bought or brought back by a customer. */
-  first_seen_at: moment,
+  first_seen_at: timestamp,
   /** Null while it is the shop's own. */
-  left_at: moment.nullable(),
-  last_event_at: moment,
+  left_at: timestamp.nullable(),
+  last_event_at: timestamp,
   /** By which a search finds it (search.ts). */
   words: z.string(),
 })
@@ -175,7 +175,7 @@ const changed = secret(
 export const DeviceHistoryEntry = record({
   seq: z.number(),
   type: z.enum(deviceEventTypes),
-  at: moment,
+  at: timestamp,
   user_name: z.string(),
   party_id: word,
   party_name: word,

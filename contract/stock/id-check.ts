@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { file, record } from '../answers.ts'
-import { PageQuery } from '../documents.ts'
-import { id, optionalText, seenToken, text } from '../fields.ts'
-import { shortestOfOverride } from '../reasons.ts'
+import { PrintQuery } from '../documents.ts'
+import { id, optionalText, stateToken, text } from '../fields.ts'
+import { minOverrideReasonLength } from '../reasons.ts'
 import { ptaStatuses } from './values.ts'
 
 /** What the police's portal for stolen phones said. */
@@ -76,15 +76,15 @@ export const idCheckApi = {
   'GET /devices/:id/verification': { query: OfEntry, answer: SavedVerification },
   /** Replaces the check before. */
   'PUT /devices/:id/verification': {
-    body: VerificationRequest.extend({ check_token: seenToken }),
+    body: VerificationRequest.extend({ check_token: stateToken }),
     answer: VerificationResult,
   },
   'POST /devices/:id/verification/override': {
-    body: z.object({ reason: text(500, shortestOfOverride) }),
+    body: z.object({ reason: text(500, minOverrideReasonLength) }),
     answer: VerificationResult,
   },
   'GET /devices/:id/verification/declaration': {
-    query: OfEntry.extend(PageQuery.pick({ lang: true }).shape),
+    query: OfEntry.extend(PrintQuery.pick({ lang: true }).shape),
     answer: file,
   },
 } as const

@@ -80,10 +80,10 @@ export function sortRowsBy<Row>(
 export const stickerSizes = ['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4'] as const
 
 /** So many units or items get their stickers at once: their ids travel in the address. */
-export const mostStickers = 500
+export const maxStickers = 500
 
 /** By price: on the screen, in its table and in the download. A unit without one has no place among them, and stands last. */
-export const priceInOrder = (unit: { asking_price: number | null }) => unit.asking_price || null
+export const priceSortKey = (unit: { asking_price: number | null }) => unit.asking_price || null
 
 /** The kinds that a unit can be changed into. */
 export const retypeTargets = ['phone', 'tablet', 'watch'] as const

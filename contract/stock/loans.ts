@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, moment, record } from '../answers.ts'
+import { date, record, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { day, id, optionalText, rupees, rupeesAboveZero } from '../fields.ts'
 import { loanViews, verificationStatuses } from './values.ts'
@@ -17,9 +17,9 @@ export const Loan = record({
   party_known_by: z.string().nullable(),
   status: z.enum(['out', 'returned', 'sold', 'cancelled']),
   overdue: z.boolean(),
-  out_at: moment,
+  out_at: timestamp,
   expected_back_at: date.nullable(),
-  settled_at: moment.nullable(),
+  settled_at: timestamp.nullable(),
   /** The sale to its holder. */
   invoice_id: z.string().nullable(),
 })

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { file, moment, money, record } from '../answers.ts'
+import { file, money, record, timestamp } from '../answers.ts'
 import { ExportQuery, StickerQuery } from '../documents.ts'
 import { id, queryFlag, queryList } from '../fields.ts'
 import { DeviceFilter } from './devices.ts'
@@ -70,8 +70,8 @@ export const TallyAccess = record({
       id: z.string(),
       name: z.string(),
       status: requestStatus,
-      requested_at: moment,
-      decided_at: moment.nullable(),
+      requested_at: timestamp,
+      decided_at: timestamp.nullable(),
     }),
   ),
 })

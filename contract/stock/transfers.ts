@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { moment, money, record, secret } from '../answers.ts'
+import { money, record, secret, timestamp } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
-import { id, LongListQuery, optionalText, pieces } from '../fields.ts'
+import { id, optionalText, PaginationQuery, pieces } from '../fields.ts'
 
 /** Goods that went from one shop of a business to another, at cost. Ids are those of the shop that reads it. */
 export const BranchTransfer = record({
@@ -9,7 +9,7 @@ export const BranchTransfer = record({
   no: z.string(),
   direction: z.enum(['out', 'in']),
   other_shop: z.string(),
-  at: moment,
+  at: timestamp,
   note: z.string().nullable(),
   lines: z.array(
     record({
@@ -33,7 +33,7 @@ export type Branch = z.output<typeof Branch>
 const Made = record({ id: z.string() })
 
 export const transfersApi = {
-  'GET /transfers': { query: LongListQuery, answer: z.array(BranchTransfer) },
+  'GET /transfers': { query: PaginationQuery, answer: z.array(BranchTransfer) },
   'GET /transfers/branches': { answer: z.array(Branch) },
   'GET /transfers/:id': { answer: BranchTransfer },
   'POST /transfers': {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { date, file, moment, money, record, secret } from '../answers.ts'
-import { ExportQuery, PageQuery } from '../documents.ts'
+import { date, file, money, record, secret, timestamp } from '../answers.ts'
+import { ExportQuery, PrintQuery } from '../documents.ts'
 import { entryTypes } from '../ledger/books.ts'
 import { PaymentMethod } from '../ledger/payments.ts'
 import { DeviceHistoryEntry } from './devices.ts'
@@ -55,7 +55,7 @@ export const UnitTimelineEntry = record({
   no: word,
   /** The day of a bill, payment or return. */
   date: date.optional(),
-  at: moment,
+  at: timestamp,
   party_id: word,
   party_name: word,
   amount: entryFigure,
@@ -102,7 +102,7 @@ export const unitPageApi = {
   'GET /devices/sheet-options': { answer: DeviceSheetOptions },
   /** `fields` are joined by commas. Those that are not the user's to print are passed over. */
   'GET /devices/:id/sheet': {
-    query: PageQuery.extend({ fields: z.string().max(400).optional() }),
+    query: PrintQuery.extend({ fields: z.string().max(400).optional() }),
     answer: file,
   },
   'GET /exports/devices/:id/history': { query: ExportQuery, answer: file },

@@ -31,7 +31,7 @@ export const authorityReasons = {
 }
 
 /** For the reader's language. Older bills kept the Urdu; what the authority itself says stays as it is. */
-export const readAuthorityReason = (kept: string) =>
+export const translateAuthorityReason = (kept: string) =>
   Object.values(authorityReasons).find(({ en, ur }) => kept === en || kept === ur) ?? {
     en: kept,
     roman: kept,

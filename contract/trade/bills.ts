@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, file, money, record } from '../answers.ts'
-import { PageQuery, PeriodExportQuery } from '../documents.ts'
-import { id, reasonOfFix } from '../fields.ts'
+import { PeriodExportQuery, PrintQuery } from '../documents.ts'
+import { fixReason, id } from '../fields.ts'
 import { CurrencySettings } from '../users/users.ts'
 
 export const PublicShop = record({
@@ -59,8 +59,8 @@ export type PublicBill = z.output<typeof PublicBill>
 
 /** A sale once it is saved: on paper, in a list, in the customer's hand, under another name. */
 export const billsApi = {
-  'GET /sales/:id/receipt': { query: PageQuery, answer: file },
+  'GET /sales/:id/receipt': { query: PrintQuery, answer: file },
   'GET /exports/sales': { query: PeriodExportQuery, answer: file },
-  'POST /sales/:id/customer': { body: z.object({ party_id: id, reason: reasonOfFix }) },
+  'POST /sales/:id/customer': { body: z.object({ party_id: id, reason: fixReason }) },
   'GET /public/bill/:token': { answer: PublicBill },
 } as const

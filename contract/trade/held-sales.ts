@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { moment, money, record, secret } from '../answers.ts'
+import { money, record, secret, timestamp } from '../answers.ts'
 import { optionalText, rupees } from '../fields.ts'
 
 /** In signs: room for a dealer's bill of some hundred phones. */
@@ -18,7 +18,7 @@ export const HeldSale = record({
   /** How many lines it has. */
   items: z.number(),
   cart: SaleCart,
-  created_at: moment,
+  created_at: timestamp,
   created_by_name: z.string(),
 })
 export type HeldSale = z.output<typeof HeldSale>

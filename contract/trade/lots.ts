@@ -2,7 +2,7 @@
  * A wholesaler's bill holds fifty phones alike. On paper and on screens they are one lot, where the first of them stands.
  * `sameness` is all that tells a line from others but its own number.
  */
-export function inLots<Line>(
+export function groupIntoLots<Line>(
   lines: readonly Line[],
   sameness: (line: Line, at: number) => unknown,
 ): Line[][] {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { money, record } from '../answers.ts'
-import { day, id, reason, reasonOfFix, rupees, seenToken, text } from '../fields.ts'
+import { day, fixReason, id, reason, rupees, stateToken, text } from '../fields.ts'
 import { PaymentDetails } from '../ledger/payments.ts'
 import { Purchase, PurchaseRequest } from './purchases.ts'
 
@@ -9,7 +9,7 @@ const keptText = (most: number) => text(most, 0).nullish()
 /** The bill as it should have been. Of its notes and days, what is left out stays as it was; null takes it away. */
 export const PurchaseReplacement = PurchaseRequest.extend({
   reason,
-  bill_token: seenToken,
+  bill_token: stateToken,
   reference: keptText(120),
   supplier_invoice_no: keptText(40),
   extra_costs_note: keptText(120),
@@ -29,16 +29,16 @@ const PaidCorrection = z.object({
   /** How more was paid than is recorded. Absent: cash. */
   payment: PaymentDetails.nullish(),
   due_date: day.nullish(),
-  reason: reasonOfFix,
+  reason: fixReason,
 })
 
 export const purchaseCorrectionsApi = {
   'POST /purchases/:id/replace': { body: PurchaseReplacement, answer: Purchase },
-  'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: reasonOfFix }) },
+  'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: fixReason }) },
   'GET /purchases/:id/paid': { answer: PurchasePaidInfo },
   'POST /purchases/:id/paid': { body: PaidCorrection },
   /** One unit's price on its bill. The difference was `paid` with the bill, or is owed on the `khata`. */
   'POST /purchases/cost': {
-    body: z.object({ device_id: id, cost: rupees, mode: z.enum(['paid', 'khata']), reason: reasonOfFix }),
+    body: z.object({ device_id: id, cost: rupees, mode: z.enum(['paid', 'khata']), reason: fixReason }),
   },
 } as const

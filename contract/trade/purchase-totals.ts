@@ -1,4 +1,4 @@
-import { type Paisa, shareBy, spread, sumOf } from '../money.ts'
+import { type Paisa, splitByWeight, splitInWholeRupees, sumOf } from '../money.ts'
 
 interface PurchaseTotals {
   subtotal: Paisa
@@ -18,11 +18,14 @@ export function purchaseTotals(values: Paisa[], discount: Paisa, freight: Paisa)
   const subtotal = sumOf(values, (value) => value)
   const net = Math.max(0, subtotal - discount)
   // Goods that cost nothing share their freight evenly.
-  const freights = subtotal ? shareBy(freight, values) : spread(freight, values)
+  const freights = subtotal ? splitInWholeRupees(freight, values) : splitByWeight(freight, values)
   return {
     subtotal,
     discount: subtotal - net,
     total: net + freight,
-    lines: shareBy(net, values).map((part, index) => ({ net: part, landed: part + freights[index]! })),
+    lines: splitInWholeRupees(net, values).map((part, index) => ({
+      net: part,
+      landed: part + freights[index]!,
+    })),
   }
 }

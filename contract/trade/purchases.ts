@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { packUnits } from '../accessories/values.ts'
-import { date, file, moment, money, openTo, record, secret, successor } from '../answers.ts'
+import { date, file, money, openTo, record, secret, successor, timestamp } from '../answers.ts'
 import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
-import { day, earliestDay, id, LongListQuery, optionalText, pieces, rupees, text } from '../fields.ts'
+import { day, earliestDay, id, optionalText, PaginationQuery, pieces, rupees, text } from '../fields.ts'
 import { PaymentDetails } from '../ledger/payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
 import { deviceCategories, verificationStatuses } from '../stock/values.ts'
@@ -66,7 +66,7 @@ export const PurchaseLine = record({
   net_cost: secret(money),
   /** With its share of the freight. */
   landed_cost: secret(money),
-  returned_at: moment.nullable(),
+  returned_at: timestamp.nullable(),
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
 
@@ -74,7 +74,7 @@ export type PurchaseLine = z.output<typeof PurchaseLine>
 export const PurchaseRow = record({
   id: z.string(),
   no: z.string(),
-  date: date,
+  date,
   party_id: z.string(),
   party_name: z.string(),
   kind: z.enum(purchaseKinds),
@@ -92,7 +92,7 @@ export const Purchase = openTo(
   PurchaseRow.extend({
     /** Sent back with an edit: what has changed since is not undone by it. */
     bill_token: z.string(),
-    purchased_at: moment,
+    purchased_at: timestamp,
     created_by: z.string(),
     created_by_name: z.string(),
     edited_by_name: word,
@@ -123,7 +123,7 @@ export const Purchase = openTo(
 export type Purchase = z.output<typeof Purchase>
 
 export const purchasesApi = {
-  'GET /purchases': { query: LongListQuery, answer: z.array(PurchaseRow) },
+  'GET /purchases': { query: PaginationQuery, answer: z.array(PurchaseRow) },
   'GET /purchases/:id': { answer: Purchase },
   'POST /purchases': { body: PurchaseRequest, answer: Purchase },
   'POST /purchases/:id/void': { body: VoidRequest },

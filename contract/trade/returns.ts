@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, money, noSecret, record, secret } from '../answers.ts'
 import { ChangePreview, DeleteCheck, VoidRequest } from '../corrections.ts'
-import { id, optionalText, reasonOfFix, rupees, seenToken } from '../fields.ts'
+import { fixReason, id, optionalText, rupees, stateToken } from '../fields.ts'
 import { AuditQuery, PeriodQuery } from '../reports/periods.ts'
 import { deviceStatuses } from '../stock/values.ts'
 import { returnReasons } from './values.ts'
@@ -33,7 +33,7 @@ export const SaleReturnRequest = z.object({
   item_condition: ItemCondition.nullish(),
   /** The undone return that it corrects. */
   replaces_id: id.nullish(),
-  preview_token: seenToken,
+  preview_token: stateToken,
 })
 export type SaleReturnRequest = z.input<typeof SaleReturnRequest>
 
@@ -47,11 +47,11 @@ export const PurchaseReturnRequest = z.object({
   cash_account_id: id.nullish(),
   reason: optionalText(300),
   reason_code: z.enum(returnReasons.purchase).nullish(),
-  preview_token: seenToken,
+  preview_token: stateToken,
 })
 export type PurchaseReturnRequest = z.input<typeof PurchaseReturnRequest>
 
-const Replacement = z.object({ reason: reasonOfFix, sale: SaleReturnRequest, preview_token: seenToken })
+const Replacement = z.object({ reason: fixReason, sale: SaleReturnRequest, preview_token: stateToken })
 
 /** A sold unit, or without `device_id` a bill. */
 export const SoldGoods = record({
@@ -89,7 +89,7 @@ export const ReturnRecord = record({
   kind: ReturnKind,
   status: z.enum(['posted', 'voided']),
   no: z.string(),
-  date: date,
+  date,
   days_after: z.number().nullable(),
   bill_id: z.string(),
   bill_no: z.string(),
@@ -119,7 +119,7 @@ export const ReturnRecord = record({
       price: amountOfKind,
       cost: secret(money.nullable()),
       status_now: z.enum(deviceStatuses).nullable(),
-      sold_again: record({ price: money, date: date, profit: secret(money.nullable()) }).nullable(),
+      sold_again: record({ price: money, date, profit: secret(money.nullable()) }).nullable(),
     }),
   ),
   amount: amountOfKind,

@@ -1,4 +1,4 @@
-import { type Paisa, type Rupees, spread, sumOf, toPaisa, toRupees } from '../money.ts'
+import { type Paisa, type Rupees, splitByWeight, sumOf, toPaisa, toRupees } from '../money.ts'
 import type { ShopSettings } from '../settings/settings.ts'
 import type { DeviceCategory } from '../stock/values.ts'
 import type { Sale, SaleLine } from './sales.ts'
@@ -74,7 +74,7 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
   const nets = taxed.map((line, index) => line.amount - shares[index]!)
   const taxes = taxed.every((line) => line.rate === sale.tax_rate && !line.inclusive)
     ? // One rate for all: the tax is that of the whole bill, and the lines only share it.
-      spread(toPaisa(roundTax((roundTax(gross - discount) * sale.tax_rate) / 100)), nets).map(toRupees)
+      splitByWeight(toPaisa(roundTax((roundTax(gross - discount) * sale.tax_rate) / 100)), nets).map(toRupees)
     : taxed.map(({ rate, inclusive }, index) =>
         roundTax((nets[index]! * rate) / (inclusive ? 100 + rate : 100)),
       )

@@ -1,16 +1,16 @@
 import { z } from 'zod'
-import { date, moment, money, record, secret, successor } from '../answers.ts'
+import { date, money, record, secret, successor, timestamp } from '../answers.ts'
 import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import {
   day,
   id,
-  LongListQuery,
   optionalText,
+  PaginationQuery,
   pieces,
   reason,
   rupees,
   rupeesAboveZero,
-  seenToken,
+  stateToken,
   text,
 } from '../fields.ts'
 import { PaymentDetails } from '../ledger/payments.ts'
@@ -102,7 +102,7 @@ export const SaleLine = record({
   warranty_days: z.number(),
   accessories_given: z.array(accessoryKind),
   accessories_pending: z.array(record({ kind: accessoryKind, promised_at: date.nullable() })),
-  returned_at: moment.nullable(),
+  returned_at: timestamp.nullable(),
 })
 export type SaleLine = z.output<typeof SaleLine>
 
@@ -110,7 +110,7 @@ export type SaleLine = z.output<typeof SaleLine>
 export const SaleRow = record({
   id: z.string(),
   no: z.string(),
-  date: date,
+  date,
   party_id: word,
   party_name: word,
   /** What tells him from his namesakes: his number, or else his place. */
@@ -127,7 +127,7 @@ export type SaleRow = z.output<typeof SaleRow>
 export const Sale = SaleRow.extend({
   /** Sent back with an edit: what has changed since is not undone by it. */
   bill_token: z.string(),
-  at: moment,
+  at: timestamp,
   /** Who sold. An edit leaves him, and names who edited it last. */
   created_by_name: z.string(),
   edited_by_name: word,
@@ -165,7 +165,7 @@ export type SavedSale = z.output<typeof SavedSale>
 
 export const salesApi = {
   'GET /sales': {
-    query: LongListQuery.extend({ status: z.enum(saleStatuses).optional() }),
+    query: PaginationQuery.extend({ status: z.enum(saleStatuses).optional() }),
     answer: z.array(SaleRow),
   },
   'GET /sales/:id': { answer: Sale },
@@ -173,7 +173,7 @@ export const salesApi = {
   'POST /sales/:id/replace': {
     body: SaleRequest.extend({
       reason,
-      bill_token: seenToken,
+      bill_token: stateToken,
       /** As the screen shows it. Absent: a page of an earlier release, which taxes everything by today's settings. */
       total: rupees.nullish(),
     }),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { moment, money, record } from '../answers.ts'
+import { money, record, timestamp } from '../answers.ts'
 import { optionalText, text } from '../fields.ts'
 import { fbrKinds } from './values.ts'
 
@@ -21,15 +21,15 @@ export const FbrSubmission = record({
   id: z.string(),
   invoice_id: z.string(),
   invoice_no: z.string(),
-  created_at: moment,
+  created_at: timestamp,
   status: z.enum(['pending', 'sent', 'rejected']),
   fbr_invoice_no: z.string().nullable(),
-  /** To be read by `readAuthorityReason`. */
+  /** To be read by `translateAuthorityReason`. */
   last_error: z.string(),
   /** Filed, but deleted, edited or returned since: the tax that the authority has of it, and that in the books. */
   to_correct: record({ filed_tax: money, tax: money }).nullable(),
   /** When somebody last saw to it in the authority's portal, and who: whatever its status, it is not sent again. */
-  corrected: record({ at: moment, by: z.string() }).nullable(),
+  corrected: record({ at: timestamp, by: z.string() }).nullable(),
 })
 export type FbrSubmission = z.output<typeof FbrSubmission>
 

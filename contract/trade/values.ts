@@ -27,4 +27,4 @@ export const returnReasons = {
 } as const
 
 /** So many are answered to a search for sold goods. */
-export const mostSold = 100
+export const maxSoldResults = 100

@@ -42,7 +42,7 @@ export function findAmount(text: string, decimals = 2): { amount: number; rest: 
 }
 
 /** The amount that a text is, and nothing beside it. Without decimals it is a count: 1.5 is none, and no 15 either. */
-export function readAmount(text: string, decimals = 2): number | undefined {
+export function parseAmount(text: string, decimals = 2): number | undefined {
   const found = findAmount(text, decimals)
   return found?.rest === '' ? found.amount : undefined
 }

@@ -22,7 +22,7 @@ const months = [
 ].map((words) => new RegExp(`^(?:${words})$`))
 
 /** 1 to 12, of a month's name as people write it. */
-export const monthNamed = (word: string): number | undefined =>
+export const parseMonth = (word: string): number | undefined =>
   months.findIndex((words) => words.test(word)) + 1 || undefined
 
 const weekday =
@@ -34,19 +34,19 @@ const ofMonth = /(\d)(?:st|nd|rd|th)\b|\b(?:ko|tak|tari[kq]h|tareekh|date)\b|(?:
  * The day that a text is, and nothing beside it. Without its year, or its month, it is the nearest one of that name: `from` a day
  * on, or `until` a day. With neither it has to be written in full.
  */
-export function readDay(text: string, near: { from?: Day; until?: Day } = {}): Day | undefined {
+export function parseDay(text: string, near: { from?: Day; until?: Day } = {}): Day | undefined {
   const line = foldDigits(text.toLowerCase()).replace(/\p{Cf}/gu, '')
   const bare = line.replace(weekday, ' ').replace(ofMonth, '$1 ')
   if (!/^[\s\d\p{L}/.,،-]+$/u.test(bare)) return
   const parts = bare.match(/\d+|\p{L}+/gu) ?? []
-  const named = parts.findIndex((part) => monthNamed(part))
+  const named = parts.findIndex((part) => parseMonth(part))
   // Feb 15: a month in words may stand first.
   if (named === 0) parts.splice(0, 2, parts[1] ?? '', parts[0]!)
   const [date = '', month, year] = parts[0]?.length === 4 ? [...parts].reverse() : parts
   if (parts.length > 3 || !/^\d\d?$/.test(date) || !/^((19|20)?\d\d)?$/.test(year ?? '')) return
   // "15" alone may be as many days.
   if (month === undefined && line.replace(weekday, ' ') === bare) return
-  const asked = month === undefined ? undefined : (monthNamed(month) ?? Number(month))
+  const asked = month === undefined ? undefined : (parseMonth(month) ?? Number(month))
   if (year) return dayOf(Number(year.length === 2 ? `20${year}` : year), asked!, Number(date))
 
   const around = Number((near.from ?? near.until)?.slice(0, 4))

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { findAmount, readAmount } from './amounts.ts'
-import { readDay } from './days.ts'
+import { findAmount, parseAmount } from './amounts.ts'
+import { parseDay } from './days.ts'
 import { findImeis } from './imeis.ts'
 import { phoneForApi } from './phones.ts'
 import {
@@ -11,20 +11,20 @@ import {
   phoneSpellings,
 } from './spellings.ts'
 
-test.each(amountSpellings)('the amount %s is %s', (text, rupees) => expect(readAmount(text)).toBe(rupees))
-test.each(countSpellings)('the count %s is %s', (text, count) => expect(readAmount(text, 0)).toBe(count))
+test.each(amountSpellings)('the amount %s is %s', (text, rupees) => expect(parseAmount(text)).toBe(rupees))
+test.each(countSpellings)('the count %s is %s', (text, count) => expect(parseAmount(text, 0)).toBe(count))
 test.each(phoneSpellings)('the number %s is stored as %s', (text, stored) =>
   expect(phoneForApi(text)).toBe(stored),
 )
 
 const today = '2026-12-28'
-test.each(daySpellings)('the day %s is %s', (text, day) => expect(readDay(text)).toBe(day))
+test.each(daySpellings)('the day %s is %s', (text, day) => expect(parseDay(text)).toBe(day))
 test.each(nearDaySpellings)('without its year, the day %s is %s', (text, day) => {
-  expect(readDay(text, { from: today })).toBe(day)
-  expect(readDay(text)).toBeUndefined()
+  expect(parseDay(text, { from: today })).toBe(day)
+  expect(parseDay(text)).toBeUndefined()
 })
 test('of what is past, it is the last day of that name', () => {
-  expect(['28/12', '29 Dec', '15 ko'].map((text) => readDay(text, { until: today }))).toEqual([
+  expect(['28/12', '29 Dec', '15 ko'].map((text) => parseDay(text, { until: today }))).toEqual([
     '2026-12-28',
     '2025-12-29',
     '2026-12-15',

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { date, moment, record } from '../answers.ts'
+import { date, record, timestamp } from '../answers.ts'
 import { id, optionalText } from '../fields.ts'
 import { PeriodQuery } from '../reports/periods.ts'
 import { Role } from './users.ts'
@@ -11,8 +11,8 @@ export type AttendanceStatus = z.output<typeof AttendanceStatus>
 export const AttendanceDay = record({
   id: z.string(),
   day: date,
-  in_at: moment.nullable(),
-  out_at: moment.nullable(),
+  in_at: timestamp.nullable(),
+  out_at: timestamp.nullable(),
   /** From check-in to check-out, with one decimal. */
   hours: z.number().nullable(),
   note: z.string().nullable(),
@@ -39,7 +39,11 @@ export type AttendanceSummaryRow = z.output<typeof AttendanceSummaryRow>
 export const attendanceApi = {
   'GET /attendance/today': {
     answer: record({
-      record: record({ in_at: moment, out_at: moment.nullable(), hours: z.number().nullable() }).nullable(),
+      record: record({
+        in_at: timestamp,
+        out_at: timestamp.nullable(),
+        hours: z.number().nullable(),
+      }).nullable(),
     }),
   },
   'POST /attendance/check-in': { body: z.object({}) },

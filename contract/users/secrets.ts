@@ -1,5 +1,5 @@
 /* How long what opens a shop is, for screens and server alike. No schemas here: screens load this file. */
 
-export const shortestPassword = 6
-export const shortestPin = 4
-export const longestPin = 6
+export const minPasswordLength = 6
+export const minPinLength = 4
+export const maxPinLength = 6

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { moment, record } from '../answers.ts'
+import { record, timestamp } from '../answers.ts'
 import { timeOfDay } from '../fields.ts'
 import { Role } from './users.ts'
 
@@ -14,10 +14,10 @@ export const LoginSession = record({
   /** Used within the last five minutes. */
   online: z.boolean(),
   this_device: z.boolean(),
-  started_at: moment,
+  started_at: timestamp,
   method: z.enum(['password', 'pin', 'fingerprint', 'passkey', 'signup', 'reset', 'resumed']),
-  last_seen_at: moment,
-  ended_at: moment.nullable(),
+  last_seen_at: timestamp,
+  ended_at: timestamp.nullable(),
   /** `owner` when the owner ended it. */
   end_reason: z.string().nullable(),
 })
@@ -39,9 +39,9 @@ export const SecurityDevice = record({
   role: Role,
   label: z.string().nullable(),
   ip: z.string().nullable(),
-  requested_at: moment,
-  last_used_at: moment.nullable(),
-  decided_at: moment.nullable(),
+  requested_at: timestamp,
+  last_used_at: timestamp.nullable(),
+  decided_at: timestamp.nullable(),
 })
 export type SecurityDevice = z.output<typeof SecurityDevice>
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { moment, record } from '../answers.ts'
+import { record, timestamp } from '../answers.ts'
 /** Who works in a shop, and what a signed-in user's record tells the client. */
 export const Role = z.enum(['owner', 'manager', 'salesman', 'technician'])
 export type Role = z.output<typeof Role>
@@ -63,7 +63,7 @@ export const CredentialEvent = record({
   /** `code`: the user himself, after a one-time code. */
   by_kind: z.enum(['self', 'owner', 'super_admin', 'code']),
   by_name: z.string().nullable(),
-  at: moment,
+  at: timestamp,
   user_agent: z.string(),
 })
 export type CredentialEvent = z.output<typeof CredentialEvent>
@@ -73,8 +73,8 @@ export const FingerprintKey = record({
   id: z.string(),
   name: z.string(),
   kind: z.enum(['device', 'passkey']),
-  created_at: moment,
-  last_used_at: moment.nullable(),
+  created_at: timestamp,
+  last_used_at: timestamp.nullable(),
 })
 export type FingerprintKey = z.output<typeof FingerprintKey>
 

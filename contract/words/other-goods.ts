@@ -77,7 +77,7 @@ interface Texts {
 }
 
 /** A text of the system as a shop of these goods reads it. */
-export function nameGoods<T extends Texts>(texts: T, goods: OtherGoods | undefined): T {
+export function adaptToGoods<T extends Texts>(texts: T, goods: OtherGoods | undefined): T {
   if (!goods) return texts
   const noun = nouns[goods]
   return {
@@ -89,5 +89,5 @@ export function nameGoods<T extends Texts>(texts: T, goods: OtherGoods | undefin
 }
 
 /** The name of a count of phones. A shop of accessories has one only where it had phones, and then they were phones. */
-export const nameDevices = <T extends Texts>(texts: T, goods: OtherGoods | undefined): T =>
-  goods === 'items' ? texts : nameGoods(texts, goods)
+export const adaptDeviceCount = <T extends Texts>(texts: T, goods: OtherGoods | undefined): T =>
+  goods === 'items' ? texts : adaptToGoods(texts, goods)

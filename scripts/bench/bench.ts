@@ -7,11 +7,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import type { BulkImportResult } from '../../contract/bulk.ts'
 import { shopDay } from '../../contract/days.ts'
-import { type Luck, throwDice } from '../demo/luck.ts'
-import { bring, withPostgres } from '../machine.ts'
+import { createSeededRandom, type SeededRandom } from '../demo/seeded-random.ts'
+import { findOrInstall, withPostgres } from '../machine.ts'
 import { controlRoomPages, startControlRoom } from './control-room.ts'
-import { type Counter, measures, standAtCounter } from './counter.ts'
-import { khataMeasures, sitAtDesk } from './khatas.ts'
+import { type Counter, measures, openCounter } from './counter.ts'
+import { khataMeasures, openDesk } from './khatas.ts'
 import { listFiles, periodsOf, reports } from './reports.ts'
 import { sheetOfPhones, sheetOfSales } from './sheet.ts'
 import { runScript, type Shop, startShop } from './shop.ts'
@@ -20,7 +20,7 @@ import {
   hasGrown,
   lineOf,
   type Measure,
-  mostGrowth,
+  maxGrowth,
   percentile,
   type Row,
   time,
@@ -56,8 +56,8 @@ function note(row: Row, rows = summary) {
 const isWanted = ({ name }: { name: string }) => new RegExp(options.only).test(name)
 
 const running = new Map<string, Shop>()
-const bothShops = whenNeeded(() => openBoth('fill', [stretches.large, stretches.small], standAtCounter))
-const bothDesks = whenNeeded(() => openBoth('fill-khatas', [10_000, 1_000], sitAtDesk))
+const bothShops = whenNeeded(() => openBoth('fill', [stretches.large, stretches.small], openCounter))
+const bothDesks = whenNeeded(() => openBoth('fill-khatas', [10_000, 1_000], openDesk))
 
 /** Those that only read come first: they find the shop as it was filled. */
 const parts: Record<string, () => Promise<void>> = {
@@ -191,7 +191,7 @@ async function timeReports() {
     const grown = rows.filter(hasGrown).map(({ name }) => name.split(',')[0])
     if (grown.length)
       remarks.push(
-        `**Missed:** a month takes more than ${mostGrowth} times as long in the large shop in ${grown.join(', ')}. Their figures stand under *Every report*; [figures.md](figures.md) tells what in a month's report grows with the years.`,
+        `**Missed:** a month takes more than ${maxGrowth} times as long in the large shop in ${grown.join(', ')}. Their figures stand under *Every report*; [figures.md](figures.md) tells what in a month's report grows with the years.`,
       )
   }
 }
@@ -248,7 +248,7 @@ async function sellBeside(
 
 /** Most shops import on their first day, when the database has no idea yet how long its tables will be. */
 async function timeImport() {
-  const luck = throwDice('sheet')
+  const luck = createSeededRandom('sheet')
   const imeis = newImeis(luck)
   const sheet = await sheetOfPhones(luck, imeis)
   const [large] = await bothShops()
@@ -289,20 +289,20 @@ async function takeIn(shop: Shop, path: string, sheet: FormData, rows = 2_000) {
 }
 
 /** A till that can sell for a while. A shelf of thousands would be no shop's: phones come only when few are left. */
-async function openTill(shop: Shop, luck: Luck) {
-  const till = await standAtCounter(shop)
+async function openTill(shop: Shop, luck: SeededRandom) {
+  const till = await openCounter(shop)
   if (till.countShelf() >= 600) return till
   await takeIn(shop, '/bulk/import/stock', await sheetOfPhones(luck, newImeis(luck, 600)), 600)
-  return standAtCounter(shop)
+  return openCounter(shop)
 }
 
-function newImeis(luck: Luck, length = 2_000) {
+function newImeis(luck: SeededRandom, length = 2_000) {
   return Array.from({ length }, () => newImei(luck))
 }
 
 async function timeExports() {
   const [large] = await bothShops()
-  const luck = throwDice('exports')
+  const luck = createSeededRandom('exports')
   const files = {
     'all sales of five years as Excel': `/exports/sales?format=xlsx&${periods.allTime}`,
     'all sales of five years as PDF': `/exports/sales?format=pdf&${periods.allTime}`,
@@ -328,7 +328,7 @@ async function timeExports() {
 /** Beside which of all reports and files a till waits longest. */
 async function timeWaits() {
   const [large] = await bothShops()
-  const luck = throwDice('waits')
+  const luck = createSeededRandom('waits')
   const long = reports.filter(({ takesDays }) => takesDays)
   const groups = {
     reports: long.map(({ name, pathFor }) => ({ name, path: pathFor(periods.allTime) })),
@@ -359,7 +359,7 @@ async function timeWaits() {
 }
 
 async function timeControlRoom() {
-  const postgres = bring('postgresql')
+  const postgres = findOrInstall('postgresql')
   if ('missing' in postgres) {
     remarks.push(`The control room was not measured. ${postgres.missing}`)
     return console.log(remarks.at(-1))
@@ -390,7 +390,7 @@ function writePage() {
 
 Written by \`npm run bench\`, on ${availableParallelism()} cores under a load of ${percentile(loads, 0.5).toFixed(1)}. Medians of the owner's requests through HTTP to a server on the embedded database, whose commits reach the disk.
 
-The shop of five years has 20,000 units, 3,000 items, 40,000 sales, 10,000 people and 10,000 repairs; that of half a year the same trade a month, and the same 500 phones on its shelf. Two weeks are lived through the real routes and repeated by SQL, and the books must then pass their six checks. What does not depend on history may take ${mostGrowth} times as long in the large shop; other ratios stand in brackets.
+The shop of five years has 20,000 units, 3,000 items, 40,000 sales, 10,000 people and 10,000 repairs; that of half a year the same trade a month, and the same 500 phones on its shelf. Two weeks are lived through the real routes and repeated by SQL, and the books must then pass their six checks. What does not depend on history may take ${maxGrowth} times as long in the large shop; other ratios stand in brackets.
 
 ${[table(summary), ...remarks].join('\n\n')}
 

@@ -6,17 +6,17 @@ import type { RepairRow } from '../../contract/repairs/jobs.ts'
 import type { Device } from '../../contract/stock/devices.ts'
 import type { PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { SaleRequest } from '../../contract/trade/sales.ts'
-import { throwDice } from '../demo/luck.ts'
+import { createSeededRandom } from '../demo/seeded-random.ts'
 import { openParty, savePayment } from './khatas.ts'
 import type { Shop } from './shop.ts'
 import type { Measure } from './timing.ts'
 import { newPhone, onePiece } from './trade.ts'
 
-export type Counter = Awaited<ReturnType<typeof standAtCounter>>
+export type Counter = Awaited<ReturnType<typeof openCounter>>
 
 /** Looks around in a filled shop, so that no measured request has to. */
-export async function standAtCounter(shop: Shop) {
-  const luck = throwDice('counter')
+export async function openCounter(shop: Shop) {
+  const luck = createSeededRandom('counter')
   const units = await shop.read<Device[]>('/devices?limit=1000')
   const shelf = units.filter(
     ({ status, verification_status }) => status === 'in_stock' && verification_status !== 'pending',

@@ -1,11 +1,11 @@
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { BooksChecks } from '../../contract/reports/checks.ts'
 import { buildApp } from '../../server/app.ts'
-import { openPool } from '../../server/core/database/database.ts'
+import { wrapPool } from '../../server/core/database/database.ts'
 import { openEmbedded } from '../../server/core/database/embedded.ts'
 import { migrate } from '../../server/core/database/migrations.ts'
 import { readEnvironment } from '../../server/core/environment.ts'
-import { borrowClock } from '../demo/clock.ts'
+import { fakeClock } from '../demo/clock.ts'
 import { momentOf } from '../demo/days.ts'
 import { enter, openShop } from '../demo/staff.ts'
 import { markBeginning, repeatStretch } from './repeat.ts'
@@ -20,11 +20,11 @@ const [folder, count] = process.argv.slice(2)
 const stretches = Number(count)
 const now = new Date()
 const first = addDays(shopDay(now), -stretches * stretchDays)
-const clock = borrowClock(momentOf(first, 9))
+const clock = fakeClock(momentOf(first, 9))
 
 const environment = readEnvironment({ DATA_DIR: folder })
 const { pool, close } = await openEmbedded(environment.DATA_DIR)
-const database = openPool(pool, console.error)
+const database = wrapPool(pool, console.error)
 await pool.query('set synchronous_commit to off')
 await migrate(database)
 const app = await buildApp(database, environment)

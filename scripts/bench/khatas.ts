@@ -1,14 +1,14 @@
 import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import type { Party } from '../../contract/parties.ts'
-import { throwDice } from '../demo/luck.ts'
+import { createSeededRandom } from '../demo/seeded-random.ts'
 import type { Shop } from './shop.ts'
 import type { Measure } from './timing.ts'
 
-export type Desk = Awaited<ReturnType<typeof sitAtDesk>>
+export type Desk = Awaited<ReturnType<typeof openDesk>>
 
 /** Looks around in a shop of `fill-khatas.ts`. */
-export async function sitAtDesk(shop: Shop) {
-  const luck = throwDice('desk')
+export async function openDesk(shop: Shop) {
+  const luck = createSeededRandom('desk')
   const parties = await shop.read<Party[]>('/parties')
   const [drawer] = await shop.read<CashAccount[]>('/ledger/accounts')
   return {

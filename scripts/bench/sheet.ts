@@ -1,5 +1,5 @@
 import writeExcelFile from 'write-excel-file/node'
-import type { Luck } from '../demo/luck.ts'
+import type { SeededRandom } from '../demo/seeded-random.ts'
 
 const models = [
   ['Samsung', 'Galaxy A15'],
@@ -9,7 +9,7 @@ const models = [
 ]
 
 /** Half of these phones are old stock, the others come from ten suppliers. */
-export const sheetOfPhones = (luck: Luck, imeis: string[]) =>
+export const sheetOfPhones = (luck: SeededRandom, imeis: string[]) =>
   toForm([
     ['imei1', 'brand', 'model', 'condition', 'cost', 'asking', 'supplier_name', 'supplier_phone'],
     ...imeis.map((imei, row) => {

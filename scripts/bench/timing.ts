@@ -19,7 +19,7 @@ export interface Row {
 
 export type Measure<Place> = Omit<Row, 'large' | 'small'> & { work: (shop: Place) => Promise<unknown> }
 
-export const mostGrowth = 1.5
+export const maxGrowth = 1.5
 
 export function percentile(values: number[], share: number) {
   return (
@@ -78,7 +78,7 @@ export async function time<Place extends Shop>(
 }
 
 export const hasGrown = ({ isFlat, large, small }: Row) =>
-  isFlat && small && large.all > mostGrowth * small.all
+  isFlat && small && large.all > maxGrowth * small.all
 
 export function cellsOf(row: Row): string[] {
   const { name, large, small, target, isFlat } = row

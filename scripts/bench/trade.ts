@@ -10,8 +10,8 @@ import { luhnValid } from '../../contract/stock/values.ts'
 import type { Purchase, PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { Sale, SaleRequest } from '../../contract/trade/sales.ts'
 import { momentOf } from '../demo/days.ts'
-import { type Luck, throwDice } from '../demo/luck.ts'
 import { people } from '../demo/names.ts'
+import { createSeededRandom, type SeededRandom } from '../demo/seeded-random.ts'
 import type { Staff } from '../demo/staff.ts'
 
 /* What the benchmark's shop does, by the requests that the screens send. */
@@ -21,12 +21,12 @@ export const stretchDays = 14
 type Model = Pick<CatalogueModel, 'id' | 'brand_id'>
 type Item = Pick<AccessoryItem, 'id' | 'name'>
 
-export function newImei(luck: Luck) {
+export function newImei(luck: SeededRandom) {
   const start = `86${luck.round(100_000, 999_999)}${luck.round(100_000, 999_999)}`
   return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
 }
 
-export function newPhone(luck: Luck, models: Model[], isUsed = false): DeviceLine {
+export function newPhone(luck: SeededRandom, models: Model[], isUsed = false): DeviceLine {
   const { id: model_id, brand_id } = luck.pick(models)
   const state = isUsed
     ? ({ condition: 'used', lock_checked: true } as const)
@@ -49,7 +49,7 @@ export const onePiece = ({ id, name }: Item) => ({
 
 /** Takes on those who stay for all the years: dealers, shops around, labs, and the items that always sell. */
 export async function openTrade(staff: Staff) {
-  const luck = throwDice('benchmark')
+  const luck = createSeededRandom('benchmark')
   const persons = people(luck)
   const addParty = (kind: PartyKind) =>
     staff.manager.post<Party>('/parties', { ...persons.next().value, kinds: [kind] })

@@ -1,7 +1,7 @@
 import type { CashAccount, CashAccountRequest, TransferRequest } from '../../contract/ledger/accounts.ts'
 import type { DayClosePreview } from '../../contract/ledger/expenses.ts'
 import type { Subject } from './days.ts'
-import { throwDice } from './luck.ts'
+import { createSeededRandom } from './seeded-random.ts'
 import type { Colleague } from './staff.ts'
 
 type Money = Record<'drawer' | 'bank' | CashAccount['kind'], CashAccount>
@@ -29,7 +29,7 @@ export async function bringCash(colleague: Colleague, amount: number) {
 
 /** Where the shop's money is: what the drawer has too much goes to the bank, and every evening it is counted. */
 export const accounts: Subject = async ({ owner, manager }) => {
-  const luck = throwDice('accounts')
+  const luck = createSeededRandom('accounts')
   const { drawer, bank } = await readMoney(owner)
   await owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 86_500 })
   await owner.patch(`/ledger/accounts/${bank.id}`, { name: 'Meezan Bank', opening_balance: 742_300 })

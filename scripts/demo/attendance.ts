@@ -1,9 +1,9 @@
 import type { Subject } from './days.ts'
-import { throwDice } from './luck.ts'
+import { createSeededRandom } from './seeded-random.ts'
 
 /** The staff check in and out. Now and then one stays away or leaves at noon, and the owner marks it. */
 export const attendance: Subject = async ({ owner, manager, salesmen, technician }) => {
-  const luck = throwDice('attendance')
+  const luck = createSeededRandom('attendance')
   const users = await owner.get<{ id: string; phone: string }[]>('/staff')
   const someMinutes = () => (luck.chance(0.5) ? 0.1 : 0) + (luck.chance(0.3) ? 0.35 : 0)
   return (day) => {

@@ -4,7 +4,7 @@
  * and no request from outside can ask for more than usual. (A database elsewhere keeps its own clock. There, too,
  * everything counts on its day; only when it was typed in reads today.)
  */
-export function borrowClock(start: Date) {
+export function fakeClock(start: Date) {
   const RealDate = Date
   let ahead = start.getTime() - RealDate.now()
   const now = () => RealDate.now() + ahead

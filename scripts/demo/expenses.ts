@@ -6,7 +6,7 @@ import type {
 } from '../../contract/ledger/expenses.ts'
 import { bringCash } from './accounts.ts'
 import type { Subject } from './days.ts'
-import { throwDice } from './luck.ts'
+import { createSeededRandom } from './seeded-random.ts'
 import type { Colleague } from './staff.ts'
 
 /** By month, from January: in summer the air conditioner runs all day. */
@@ -31,7 +31,7 @@ const treats = {
 }
 
 export const expenses: Subject = async ({ owner, manager, salesmen, technician }) => {
-  const luck = throwDice('expenses')
+  const luck = createSeededRandom('expenses')
   const categories = await owner.get<ExpenseCategory[]>('/expenses/categories')
   const idOf = Object.fromEntries(categories.map(({ key, id }) => [key, id]))
 

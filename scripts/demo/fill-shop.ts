@@ -2,7 +2,7 @@ import type { FastifyInstance } from 'fastify'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { accounts } from './accounts.ts'
 import { attendance } from './attendance.ts'
-import { borrowClock } from './clock.ts'
+import { fakeClock } from './clock.ts'
 import { momentOf, openDays, type Subject } from './days.ts'
 import { expenses } from './expenses.ts'
 import { khatas } from './khatas.ts'
@@ -35,7 +35,7 @@ export async function fillShop({
   const now = new Date()
   const today = shopDay(now)
   const first = addDays(today, -days)
-  const clock = borrowClock(momentOf(first, 9))
+  const clock = fakeClock(momentOf(first, 9))
   try {
     const secrets = newSecrets()
     const staff = await openShop(await openApp(), secrets)

@@ -3,9 +3,9 @@ import type { PaymentCorrection, PaymentRequest, PaymentResult } from '../../con
 import type { OpeningBalanceRequest, Party } from '../../contract/parties.ts'
 import { bringCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
-import { throwDice } from './luck.ts'
 import { businessPages, customerPages, type Habit, type Page } from './old-register.ts'
-import { howPaid } from './payment-ways.ts'
+import { choosePaymentDetails } from './payment-ways.ts'
+import { createSeededRandom } from './seeded-random.ts'
 
 interface Khata {
   party: Party
@@ -28,7 +28,7 @@ const remarks = [
 
 /** A page of the old register is copied when its person first turns up, and paid off from then on. */
 export const khatas: Subject = async ({ owner, manager, salesmen }) => {
-  const luck = throwDice('khatas')
+  const luck = createSeededRandom('khatas')
   const customers = customerPages(luck)
   const khatas: Khata[] = []
 
@@ -55,7 +55,7 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
     const direction = party.balance > 0 ? 'in' : 'out'
     // Nobody leaves a few hundred rupees for another day.
     const amount = open < instalment + 1_000 ? open : instalment
-    const payment = howPaid(luck, { amount, direction, day })
+    const payment = choosePaymentDetails(luck, { amount, direction, day })
     if (direction === 'out' && !payment) await bringCash(manager, amount)
 
     const notes = luck.chance(0.12) ? luck.pick(remarks) : null

@@ -10,7 +10,7 @@ import type { Party, PartyKind } from '../../contract/parties.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { bringCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
-import { throwDice } from './luck.ts'
+import { createSeededRandom } from './seeded-random.ts'
 
 interface Loan {
   id: string
@@ -31,7 +31,7 @@ const reasons = [
 
 /** Len-den with the shops around: cash that goes over for some days and comes back, mostly when it was promised. */
 export const lending: Subject = async ({ owner, manager }) => {
-  const luck = throwDice('lending')
+  const luck = createSeededRandom('lending')
   const loans: Loan[] = []
 
   const hand = async (party: Party, direction: Direction, amount: number, more: Partial<PaymentRequest>) => {

@@ -1,5 +1,5 @@
 import type { PartyRequest } from '../../contract/parties.ts'
-import type { Luck } from './luck.ts'
+import type { SeededRandom } from './seeded-random.ts'
 
 /** Whom a shop in Hall Road deals with. All of them are made up. */
 
@@ -108,7 +108,7 @@ const remarks = [
 ]
 
 /** Customers without end, each name once. */
-export function* people(luck: Luck): Generator<PartyRequest> {
+export function* people(luck: SeededRandom): Generator<PartyRequest> {
   const pairs = luck.shuffle(
     [...men, ...women].flatMap((first) => families.map((family) => ({ first, family }))),
   )
@@ -134,14 +134,14 @@ export function* people(luck: Luck): Generator<PartyRequest> {
 }
 
 /** No network gives out numbers that begin like these: a reminder sent from the demo shop reaches no stranger. */
-const newPhone = (luck: Luck) => `039${luck.round(0, 7)}${luck.round(2_000_000, 9_999_999)}`
+const newPhone = (luck: SeededRandom) => `039${luck.round(0, 7)}${luck.round(2_000_000, 9_999_999)}`
 
-const newCnic = (luck: Luck, isWoman: boolean) =>
+const newCnic = (luck: SeededRandom, isWoman: boolean) =>
   `35${luck.pick([201, 202, 404])}-${luck.round(1_000_000, 9_999_999)}-${luck.pick(isWoman ? [2, 4, 6, 8] : [1, 3, 5, 7, 9])}`
 
 const listed =
   (kinds: PartyRequest['kinds'], names: [name: string, urdu: string, city?: string, notes?: string][]) =>
-  (luck: Luck): PartyRequest[] =>
+  (luck: SeededRandom): PartyRequest[] =>
     names.map(([name, name_ur, city = 'Lahore', notes]) => ({
       name,
       name_ur,

@@ -1,6 +1,6 @@
 import type { OpeningBalanceRequest, PartyRequest } from '../../contract/parties.ts'
-import type { Luck } from './luck.ts'
 import { dealers, people, shops, technicians } from './names.ts'
+import type { SeededRandom } from './seeded-random.ts'
 
 /** A page of the paper khata from before: whose it is, what stands open on it, and how that is paid off. */
 export interface Page {
@@ -61,7 +61,7 @@ const memos = [
 ]
 
 /** Customers without end. */
-export function* customerPages(luck: Luck): Generator<Page> {
+export function* customerPages(luck: SeededRandom): Generator<Page> {
   for (const person of people(luck)) {
     const open = luck.chance(0.35) ? { amount: luck.round(1_500, 38_000, 500) } : goodsThatWent(luck)
     yield {
@@ -73,7 +73,7 @@ export function* customerPages(luck: Luck): Generator<Page> {
 }
 
 /** A phone, perhaps something to go with it, and what was paid of it at once. */
-function goodsThatWent(luck: Luck): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
+function goodsThatWent(luck: SeededRandom): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
   const line = ([description, least, most]: Goods, qty: number) => ({
     description,
     qty,
@@ -85,7 +85,7 @@ function goodsThatWent(luck: Luck): Pick<OpeningBalanceRequest, 'items' | 'settl
 }
 
 /** The shops around owe this one; it owes its dealers and the technicians outside. */
-export function businessPages(luck: Luck): Page[] {
+export function businessPages(luck: SeededRandom): Page[] {
   const pages = (
     persons: PartyRequest[],
     party_owes: boolean,

@@ -1,10 +1,10 @@
 import type { Day } from '../../contract/days.ts'
 import type { Direction, PaymentDetails } from '../../contract/ledger/payments.ts'
-import type { Luck } from './luck.ts'
+import type { SeededRandom } from './seeded-random.ts'
 
 /** How money moves in Hall Road: mostly as notes, then by phone. What is large goes through a bank. Nothing: cash. */
-export function howPaid(
-  luck: Luck,
+export function choosePaymentDetails(
+  luck: SeededRandom,
   { amount, direction, day }: { amount: number; direction: Direction; day: Day },
 ): PaymentDetails | undefined {
   const reference = String(luck.round(10_000_000, 99_999_999))
@@ -22,7 +22,7 @@ export function howPaid(
 const rate = 74.2
 
 /** A brother in Riyadh pays what is owed at home. */
-const fromAbroad = (luck: Luck, amount: number, reference: string): PaymentDetails => ({
+const fromAbroad = (luck: SeededRandom, amount: number, reference: string): PaymentDetails => ({
   method: 'remittance',
   currency: 'SAR',
   country: 'Saudi Arabia',

@@ -1,11 +1,11 @@
 import type { NotificationMessage, ReminderRow } from '../../contract/settings/messages.ts'
 import type { Subject } from './days.ts'
-import { throwDice } from './luck.ts'
+import { createSeededRandom } from './seeded-random.ts'
 
 /** On Mondays somebody writes to those whose khata has been quiet longest. */
 export const reminders: Subject = async ({ salesmen }) => {
   const salesman = salesmen[0]!
-  const luck = throwDice('reminders')
+  const luck = createSeededRandom('reminders')
   const remind = async () => {
     const quiet = await salesman.get<ReminderRow[]>('/notifications/reminders?min_days=30')
     const next = quiet

@@ -4,7 +4,7 @@ import type { Party } from '../../contract/parties.ts'
 import type { NewRepair } from '../../contract/repairs/jobs.ts'
 import { bringCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
-import { throwDice } from './luck.ts'
+import { createSeededRandom } from './seeded-random.ts'
 
 const phones = [
   'Samsung A32',
@@ -30,7 +30,7 @@ const troubles: { fault: string; work: number; part?: [name: string, cost: numbe
 
 /** The repair desk and its two labs. A job takes a step on each day that the shop is open. */
 export const repairs: Subject = async ({ manager, salesmen, technician }) => {
-  const luck = throwDice('repairs')
+  const luck = createSeededRandom('repairs')
   const addParty = (name: string, phone: string, kind: string) =>
     manager.post<Party>('/parties', { name, phone, kinds: [kind], city: 'Lahore' })
   const labs = [

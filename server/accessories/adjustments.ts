@@ -1,27 +1,27 @@
 import { randomUUID } from 'node:crypto'
-import { mostRupees } from '../../contract/fields.ts'
+import { maxRupees } from '../../contract/fields.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { credit, debit, type Line, post, reverse } from '../books/ledger.ts'
+import { credit, debit, type Line, postEntry, reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { itemLabel } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { moveItems } from './moves.ts'
 import { type ItemCause, type ItemMove, isUndone } from './plan-moves.ts'
 
-export const adjustments = subject((on) => {
+export const adjustments = defineRoutes((on) => {
   on.post('/accessories/:id/adjust', { who: ownerOrManager, once: true }, adjustCount)
   on.post('/accessories/:id/movements/:movement_id/undo', { who: ownerOrManager, once: true }, undoAdjustment)
 })
 
 /** Of `item_movement movement`: a count put right by hand. A transfer or a piece made a unit has its document's number. */
-export const isByHand = sql`(movement.reason = 'adjust' and movement.document_type = 'other' and movement.document_no is null)`
+export const isManualAdjustment = sql`(movement.reason = 'adjust' and movement.document_type = 'other' and movement.document_no is null)`
 
 /** The other side of stock that came from nowhere (above 0), or went there. */
-export const foundOrLost = (paisa: Paisa): Line =>
+export const stockDifferenceLine = (paisa: Paisa): Line =>
   credit(paisa > 0 ? 'other_income' : 'expense:stock_loss', paisa)
 
 async function adjustCount(
@@ -32,7 +32,7 @@ async function adjustCount(
   if (!qty_delta) throw new Refusal('no_change')
   const item = await readListedItem(tx, asker.shop, id)
   const added = qty_delta * (unit_cost == null ? item.avg_cost_paisa : toPaisa(unit_cost))
-  if (added > toPaisa(mostRupees)) throw new Refusal('amount_too_large')
+  if (added > toPaisa(maxRupees)) throw new Refusal('amount_too_large')
   if (qty_delta < 0 && item.fitted > 0 && item.qty + qty_delta < item.fitted)
     throw new Refusal('pieces_fitted', { item: item.label, qty: item.fitted })
   const move: ItemMove =
@@ -49,14 +49,14 @@ async function bookCount(
   label: string,
   move: ItemMove,
   note: string,
-  how: Pick<ItemCause, 'wasFitted'> = {},
+  how: Pick<ItemCause, 'alreadyGone'> = {},
 ) {
   const document = { type: 'other', id: randomUUID() } as const
   const [moved] = await moveItems(tx, asker, { reason: 'adjust', document, note, ...how }, [move])
   const { item, qty_delta, value_paisa } = moved!
-  await post(tx, asker, { type: 'other', document, memo: `${label}: ${note}` }, [
+  await postEntry(tx, asker, { type: 'other', document, memo: `${label}: ${note}` }, [
     debit({ item }, value_paisa),
-    foundOrLost(value_paisa),
+    stockDifferenceLine(value_paisa),
   ])
   await logActivity(tx, asker, {
     action: 'update',
@@ -72,7 +72,7 @@ async function undoAdjustment(
   { id, movement_id, reason }: RequestTo<'POST /accessories/:id/movements/:movement_id/undo'>,
 ) {
   const made = await tx.read<{ id: string; document_id: string; is_by_hand: boolean }>(sql`
-    select id, document_id, ${isByHand} as is_by_hand from item_movement movement
+    select id, document_id, ${isManualAdjustment} as is_by_hand from item_movement movement
     where shop_id = ${asker.shop} and item_id = ${id} and id = ${movement_id}`)
   if (!made.is_by_hand) throw new Refusal('not_an_adjustment')
   await undoCount(tx, asker, made, reason)
@@ -90,25 +90,25 @@ async function undoCount(
 ) {
   const document = { type: 'adjust_undo', id: made.id } as const
   await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [{ undo: made.id }])
-  await reverse(tx, asker, made.document_id, { cause: 'void', reason })
+  await reverseEntries(tx, asker, made.document_id, { cause: 'void', reason })
 }
 
 /** Pieces that were found in a phone are no longer in it, and nobody has found them on the shelf. */
-export async function loseAgain(
+export async function writeOffPieces(
   tx: Transaction,
   asker: Asker,
   { item, qty, why }: { item: string; qty: number; why: string },
 ) {
   const { label } = await tx.one<{ label: string }>(sql`
     select ${itemLabel} as label from item where shop_id = ${asker.shop} and id = ${item}`)
-  await bookCount(tx, asker, label, { item, out: qty }, why, { wasFitted: true })
+  await bookCount(tx, asker, label, { item, out: qty }, why, { alreadyGone: true })
 }
 
 /**
  * Pieces that a count since this moment called missing turn out to be in a repaired phone. They are no loss, and must not cost
  * the shop a second time as that phone's part: so many come back into the books, the rest of the loss stays. Answers how many.
  */
-export async function takeBackLosses(
+export async function undoLosses(
   tx: Transaction,
   asker: Asker,
   { item, qty, since, why }: { item: string; qty: number; since: string; why: string },
@@ -123,14 +123,14 @@ export async function takeBackLosses(
     select movement.id, document_id, -qty_delta as lost, coalesce(note, '') as note, ${itemLabel} as label
     from item_movement movement join item on item.shop_id = movement.shop_id and item.id = item_id
     where movement.shop_id = ${asker.shop} and item_id = ${item} and at >= ${since} and qty_delta < 0
-      and ${isByHand} and undoes_id is null and not ${isUndone}
+      and ${isManualAdjustment} and undoes_id is null and not ${isUndone}
     order by movement.seq desc`)
   let wanted = qty
   for (const { lost, note, label, ...loss } of losses) {
     if (wanted <= 0) break
     await undoCount(tx, asker, loss, why)
     if (lost > wanted)
-      await bookCount(tx, asker, label, { item, out: lost - wanted }, note, { wasFitted: true })
+      await bookCount(tx, asker, label, { item, out: lost - wanted }, note, { alreadyGone: true })
     wanted -= lost
   }
   return qty - Math.max(0, wanted)

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { sumOf, toPaisa } from '../../contract/money.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, enterItem, piecesOf, readLedger, saved } from '../testing/goods.ts'
-import { startChance } from '../testing/random.ts'
+import { addParty, enterItem, expectOk, piecesOf, readLedger } from '../testing/goods.ts'
+import { createSeededRandom } from '../testing/random.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
 /*
@@ -179,8 +179,8 @@ test.each<{
           continue
         }
         const [kind, bill, lines] = deed
-        if (lines) bills[bill] = (await saved<{ id: string }>(write(kind, lines, bills[bill]))).id
-        else await saved(remove(`/${kind}s/${bills[bill]}`))
+        if (lines) bills[bill] = (await expectOk<{ id: string }>(write(kind, lines, bills[bill]))).id
+        else await expectOk(remove(`/${kind}s/${bills[bill]}`))
       }
       const { inventory, sales, cogs } = (await readLedger(shop)) as Record<string, number>
       const read = { stock: inventory, profit: Number((-sales! - cogs!).toFixed(2)) }
@@ -192,43 +192,43 @@ test.each<{
 
 test('a sale from before movements kept how they were valued costs what it did, however the shop values its items since', async () => {
   const { shop, choose, write } = await startWithCables(10, 100, 'avg')
-  await saved(write('purchase', [[10, 200]]))
-  const sale = await saved<{ id: string }>(write('sale', [[5, 300]]))
+  await expectOk(write('purchase', [[10, 200]]))
+  const sale = await expectOk<{ id: string }>(write('sale', [[5, 300]]))
   const { database } = await testApp()
   await database.transaction(async (tx) => {
     await tx.run(sql`update item_movement set valuation = null where shop_id = ${shop}`)
     await tx.run(sql`update shop set valued_before = null where id = ${shop}`)
   })
   await choose({ valuation: 'fifo' })
-  await saved(write('sale', [[5, 300]], sale.id))
+  await expectOk(write('sale', [[5, 300]], sale.id))
   expect(await readLedger(shop)).toMatchObject({ inventory: 2250, cogs: 750 })
 })
 
 test('what was sold by the average comes back into a shop that values batch by batch, and has sold past zero', async () => {
   const { shop, owner, choose, write } = await startWithCables(3, 1000, 'avg')
-  await saved(write('purchase', [[3, 100]]))
-  const sale = await saved<{ id: string; lines: { id: string }[] }>(write('sale', [[3, 900]]))
+  await expectOk(write('purchase', [[3, 100]]))
+  const sale = await expectOk<{ id: string; lines: { id: string }[] }>(write('sale', [[3, 900]]))
   await choose({ valuation: 'fifo', allow_negative_stock: true })
-  await saved(write('sale', [[5, 900]]))
+  await expectOk(write('sale', [[5, 900]]))
   const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
-  await saved(owner.post('/returns/sale', back))
+  await expectOk(owner.post('/returns/sale', back))
   expect((await readLedger(shop)).inventory).toBe(550)
   await checkBooks(shop)
 })
 
 test('a purchase can be deleted where release 1.0.1 had levelled the batches, of which no taking tells', async () => {
   const { shop, choose, write, remove } = await startWithCables(10, 100, 'avg')
-  const purchase = await saved<{ id: string }>(write('purchase', [[10, 300]]))
-  await saved(write('sale', [[5, 300]]))
+  const purchase = await expectOk<{ id: string }>(write('purchase', [[10, 300]]))
+  await expectOk(write('sale', [[5, 300]]))
   await choose({ valuation: 'fifo' })
-  await saved(write('sale', [[1, 300]]))
+  await expectOk(write('sale', [[1, 300]]))
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(sql`
       update item_movement set valuation = null, takings = jsonb_path_query_array(takings, '$[*] ? (@.qty > 0)')
       where shop_id = ${shop}`),
   )
-  await saved(remove(`/purchases/${purchase.id}`))
+  await expectOk(remove(`/purchases/${purchase.id}`))
   expect((await readLedger(shop)).inventory).toBe(400)
   await checkBooks(shop)
 })
@@ -236,10 +236,10 @@ test('a purchase can be deleted where release 1.0.1 had levelled the batches, of
 test('a count can be undone after pieces came back of which release 1.0.1 had taken others', async () => {
   const { shop, owner, cable, write } = await startWithCables(10, 100, 'avg')
   const path = `/accessories/${cable.id}`
-  await saved(write('purchase', [[20, 200]]))
-  const sale = await saved<{ id: string; lines: { id: string }[] }>(write('sale', [[2, 300]]))
-  await saved(owner.post(`${path}/adjust`, { qty_delta: 1, unit_cost: 100, note: 'found' }))
-  await saved(write('sale', [[9, 300]]))
+  await expectOk(write('purchase', [[20, 200]]))
+  const sale = await expectOk<{ id: string; lines: { id: string }[] }>(write('sale', [[2, 300]]))
+  await expectOk(owner.post(`${path}/adjust`, { qty_delta: 1, unit_cost: 100, note: 'found' }))
+  await expectOk(write('sale', [[9, 300]]))
   const { database } = await testApp()
   await database.transaction(async (tx) => {
     const { id } = await tx.one<{ id: string }>(
@@ -254,21 +254,21 @@ test('a count can be undone after pieces came back of which release 1.0.1 had ta
       where shop_id = ${shop} and id = batch`)
   })
   const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
-  await saved(owner.post('/returns/sale', back))
-  const timeline = await saved<{ id: string; reason?: string }[]>(owner.get(`${path}/timeline`))
+  await expectOk(owner.post('/returns/sale', back))
+  const timeline = await expectOk<{ id: string; reason?: string }[]>(owner.get(`${path}/timeline`))
   const { id: found } = timeline.find(({ reason }) => reason === 'adjust')!
-  await saved(owner.post(`${path}/movements/${found}/undo`, { reason: 'miscounted' }))
+  await expectOk(owner.post(`${path}/movements/${found}/undo`, { reason: 'miscounted' }))
   expect((await readLedger(shop)).inventory).toBe(3500)
   await checkBooks(shop)
 })
 
 test('pieces of two sales come back after release 1.0.1 had deleted an earlier one, and left these as they stood', async () => {
   const { shop, owner, write, remove } = await startWithCables(8, 150, 'avg')
-  await saved(write('purchase', [[5, 160]]))
-  const sell = (qty: number) => saved<{ id: string; lines: { id: string }[] }>(write('sale', [[qty, 300]]))
+  await expectOk(write('purchase', [[5, 160]]))
+  const sell = (qty: number) => expectOk<{ id: string; lines: { id: string }[] }>(write('sale', [[qty, 300]]))
   const deleted = await sell(4)
   const sales = [await sell(8)]
-  await saved(remove(`/sales/${deleted.id}`))
+  await expectOk(remove(`/sales/${deleted.id}`))
   const { database } = await testApp()
   await database.transaction(async (tx) => {
     await tx.run(sql`
@@ -282,7 +282,7 @@ test('pieces of two sales come back after release 1.0.1 had deleted an earlier o
   })
   sales.push(await sell(3))
   for (const { id, lines } of sales)
-    await saved(
+    await expectOk(
       owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }),
     )
   expect((await readLedger(shop)).inventory).toBe(2000)
@@ -363,7 +363,7 @@ test.each<[Valuation, boolean]>([
   ['fifo', false],
   ['fifo', true],
 ])('so they are after a random life (%s, past zero: %s)', async (valuation, allow_negative_stock) => {
-  const { pick } = startChance(24)
+  const { pick } = createSeededRandom(24)
   const { shop, owner, cable, choose, write, remove } = await startWithCables(30, 150, valuation)
   await choose({ valuation, allow_negative_stock })
   let steps: Step[] = [{ qty: 30, cost: 15_000 }]

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, aSale, buy, enterItem, piecesOf, readLedger, saved, sell } from '../testing/goods.ts'
+import { addParty, aSale, buy, enterItem, expectOk, piecesOf, readLedger, sell } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 
 const timelineOf = async (user: TestUser, { id }: { id: string }) =>
@@ -107,7 +107,7 @@ test.each([
   const misc = edit.qty
     ? [piecesOf(item, edit.qty, 250)]
     : [{ description: 'Glass', qty: 1, unit_price: 200 }]
-  await saved(owner.post(`/sales/${sale.id}/replace`, { ...aSale({ misc }), reason: 'Typed wrong' }))
+  await expectOk(owner.post(`/sales/${sale.id}/replace`, { ...aSale({ misc }), reason: 'Typed wrong' }))
   expect((await owner.get('/accessories')).body).toMatchObject(edit.listed)
   expect((await owner.get('/accessories')).body).toHaveLength(edit.listed.length)
   await checkBooks(id)
@@ -206,17 +206,17 @@ test.each([
     const wrong = await read()
     expect(wrong.price).toBeLessThan(50)
 
-    const back = await saved<{ id: string }>(
+    const back = await expectOk<{ id: string }>(
       owner.post('/returns/purchase', { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }),
     )
     expect(await read()).toEqual(before)
-    await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not sent' }))
+    await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not sent' }))
     expect(await read()).toEqual(wrong)
 
     const edit = { ...goods, kind: 'supplier', party_id: bought.party_id, paid: 0, reason: 'Udhaar' }
-    const edited = await saved<{ id: string }>(owner.post(`/purchases/${bought.id}/replace`, edit))
+    const edited = await expectOk<{ id: string }>(owner.post(`/purchases/${bought.id}/replace`, edit))
     expect(await read()).toEqual(wrong)
-    await saved(owner.post(`/purchases/${edited.id}/void`, { reason: 'Typed wrong' }))
+    await expectOk(owner.post(`/purchases/${edited.id}/void`, { reason: 'Typed wrong' }))
     expect(await read()).toEqual(before)
     expect((await timelineOf(owner, cable)).slice(0, 2)).toMatchObject([
       { field: 'price', old: wrong.price, new: price },
@@ -240,7 +240,7 @@ test.each([
     await owner.patch('/shops/current', { item_prefs: { valuation } })
     const cable = await enterItem(owner, { price: 0, pricing_mode: 'markup', markup_pct: 40 })
     const read = async () => (await owner.get(`/accessories/${cable.id}`)).body
-    const undo = (path: string) => saved(owner.post(`${path}/void`, { reason: 'Typed wrong' }))
+    const undo = (path: string) => expectOk(owner.post(`${path}/void`, { reason: 'Typed wrong' }))
     const before = await readLedger(id)
 
     const bought = await buy(owner, { misc: [piecesOf(cable, 10, cost)], paid: 0 })
@@ -251,7 +251,7 @@ test.each([
     const invoice = sales[0]!
     const ofSale = { invoice_id: invoice.id, line_ids: [invoice.lines[0]!.id], settlement: 'refund' }
     const stood = await readLedger(id)
-    const back = await saved<{ id: string }>(owner.post('/returns/sale', ofSale))
+    const back = await expectOk<{ id: string }>(owner.post('/returns/sale', ofSale))
     await undo(`/returns/${back.id}`)
     expect(await readLedger(id)).toEqual(stood)
     for (const sale of sales) await undo(`/sales/${sale.id}`)
@@ -268,13 +268,13 @@ test('a price that follows the cost does so whatever changes it, and not when pi
   const path = `/accessories/${cable.id}`
   const prices: number[] = []
   const look = async () => prices.push((await owner.get(path)).body.price)
-  await saved(owner.post(`${path}/adjust`, { qty_delta: 10, unit_cost: 250, note: 'found' }))
+  await expectOk(owner.post(`${path}/adjust`, { qty_delta: 10, unit_cost: 250, note: 'found' }))
   await look()
   const { id } = await sell(owner, { misc: [piecesOf(cable, 10, 400)] })
   await look()
-  await saved(owner.post(`${path}/adjust`, { qty_delta: 10, unit_cost: 150, note: 'found' }))
+  await expectOk(owner.post(`${path}/adjust`, { qty_delta: 10, unit_cost: 150, note: 'found' }))
   await look()
-  await saved(owner.post(`/sales/${id}/void`, { reason: 'Typed wrong' }))
+  await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Typed wrong' }))
   await look()
   expect(prices).toEqual([280, 280, 280, 260])
 })
@@ -293,13 +293,14 @@ test('an edited purchase leaves costs and profit as if it had been typed so, a d
     await buyPieces(5, 95)
     await sellPieces(2)
     const back = { invoice_id: first.id, line_ids: [first.lines[0]!.id], settlement: 'refund' }
-    await saved(owner.post('/returns/sale', back))
+    await expectOk(owner.post('/returns/sale', back))
     if (typed && edited) {
       const { kind, party_id } = typed
       const bill = { kind, party_id, misc: [piecesOf(cable, 10, edited)], paid: 0, reason: 'Typed wrong' }
-      typed = await saved<typeof typed>(owner.post(`/purchases/${typed.id}/replace`, bill))
+      typed = await expectOk<typeof typed>(owner.post(`/purchases/${typed.id}/replace`, bill))
     }
-    if (typed && isDeleted) await saved(owner.post(`/purchases/${typed.id}/void`, { reason: 'Typed twice' }))
+    if (typed && isDeleted)
+      await expectOk(owner.post(`/purchases/${typed.id}/void`, { reason: 'Typed twice' }))
     await checkBooks(id)
     return { ledger: await readLedger(id), cost: (await owner.get(`/accessories/${cable.id}`)).body.avg_cost }
   }

@@ -1,4 +1,4 @@
-import { type Paisa, spread, sumOf } from '../../contract/money.ts'
+import { type Paisa, splitByWeight, sumOf } from '../../contract/money.ts'
 
 /*
  * What pieces of an item cost as they come and go. Nothing here touches the database: `plan-moves.ts` tells what has moved an
@@ -61,7 +61,7 @@ interface Missing {
  * and all that came after it is lived again: as if it had been typed so from the start. Answers how the item stands then, and what
  * the pieces of each step cost.
  */
-export function live<Item extends Holding>(stood: Item, steps: Step[]) {
+export function replaySteps<Item extends Holding>(stood: Item, steps: Step[]) {
   const holding = structuredClone(stood)
   const missing: Missing[] = []
   if (holding.qty < 0)
@@ -176,7 +176,7 @@ function levelBatches({ batches, value }: Holding) {
   const open = batches.filter((batch) => batch.qty > 0)
   const own = sumOf(open, (batch) => batch.value)
   if (own === value || !open.length) return
-  const parts = spread(
+  const parts = splitByWeight(
     value,
     open.map((batch) => (own ? batch.value : batch.qty)),
   )

@@ -1,19 +1,26 @@
 import { ItemRequest } from '../../contract/accessories/items.ts'
-import { mostRupees } from '../../contract/fields.ts'
+import { maxRupees } from '../../contract/fields.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { reverse } from '../books/ledger.ts'
+import { reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
-import { assignments, noSql, rawSql, removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import {
+  deleteIfUnused,
+  emptySql,
+  rawSql,
+  setClause,
+  sql,
+  type Transaction,
+} from '../core/database/database.ts'
 import { fitInto } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
 import { isListed, itemLabel, partsOfOpenJobs } from './item-sql.ts'
 import { itemColumns, readItem, saveSupplierCodes } from './items.ts'
 import { readListedItem } from './listed.ts'
 import { undoItemMoves } from './moves.ts'
 
-export const edits = subject((on) => {
+export const edits = defineRoutes((on) => {
   on.patch('/accessories/:id', { who: ownerOrManager }, editItem)
   on.delete('/accessories/:id', { who: ownerOrManager, once: true }, deleteItem)
   on.post('/accessories/bulk-price', { who: ownerOrManager, once: true }, changePrices)
@@ -42,7 +49,7 @@ async function editItem(
     where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
   // The Urdu name was that of the old one.
   const saved = name === request.name ? columns : { ...columns, name_ur: null }
-  await tx.run(sql`update item set ${assignments(saved)} where shop_id = ${shop} and id = ${id}`)
+  await tx.run(sql`update item set ${setClause(saved)} where shop_id = ${shop} and id = ${id}`)
   await saveSupplierCodes(tx, shop, id, request.supplier_skus)
   await logActivity(tx, asker, {
     action: 'update',
@@ -70,7 +77,7 @@ export async function cancelOpeningItem(
   if (moved) throw new Refusal('item_was_moved', { item })
   const why = { cause: 'void', reason } as const
   await undoItemMoves(tx, asker, id, why)
-  await reverse(tx, asker, id, why)
+  await reverseEntries(tx, asker, id, why)
   await deleteItem(tx, asker, { id })
 }
 
@@ -85,7 +92,7 @@ async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELE
   if (held) throw new Refusal('item_reserved', { item })
 
   const it = sql`shop_id = ${asker.shop} and id = ${id}`
-  if (!(await removeUnused(tx, sql`delete from item where ${it}`)))
+  if (!(await deleteIfUnused(tx, sql`delete from item where ${it}`)))
     await tx.run(sql`update item set hidden_at = now() where ${it}`)
   await logActivity(tx, asker, { action: 'delete', entity: 'accessory', ref: item })
 }
@@ -104,10 +111,10 @@ async function changePrices(
       select round(${price} * (100 + ${pct ?? 0}::numeric) / 10000 + ${amount ?? 0}::numeric)::bigint * 100 as becomes
     ) changed
     where shop_id = ${asker.shop} and ${isListed} and ${price} > 0 and becomes <> ${price}
-      ${field === 'price' ? sql`and markup_pct is null` : noSql}
-      ${category ? sql`and lower(category) = lower(${category})` : noSql}`
+      ${field === 'price' ? sql`and markup_pct is null` : emptySql}
+      ${category ? sql`and lower(category) = lower(${category})` : emptySql}`
   const unsound = await tx.find<{ label: string; becomes: Paisa }>(sql`
-    ${changes} and becomes not between 0 and ${toPaisa(mostRupees)} order by becomes limit 1`)
+    ${changes} and becomes not between 0 and ${toPaisa(maxRupees)} order by becomes limit 1`)
   if (unsound)
     throw unsound.becomes < 0
       ? new Refusal('price_below_zero', { item: unsound.label })

@@ -1,10 +1,10 @@
 import type { ItemBatch, ItemTimelineEntry } from '../../contract/accessories/changes.ts'
-import { listLong, sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, mayManage, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
-import { isByHand } from './adjustments.ts'
+import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { type Asker, canManage, defineRoutes, ownerOrManager, shopStaff } from '../core/http/requests.ts'
+import { isManualAdjustment } from './adjustments.ts'
 import { readItem } from './items.ts'
 
-export const history = subject((on) => {
+export const history = defineRoutes((on) => {
   on.get('/accessories/:id/batches', { who: ownerOrManager }, (tx, asker, { id }) =>
     listBatches(tx, asker.shop, id),
   )
@@ -26,7 +26,7 @@ async function listBatches(tx: Transaction, shop: string, id: string) {
 async function listTimeline(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   await readItem(tx, shop, id)
-  const rows = await listLong<{ entry: ItemTimelineEntry }>(
+  const rows = await listAsJson<{ entry: ItemTimelineEntry }>(
     tx,
     sql`
     with billed as (
@@ -37,7 +37,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
     entry as (
       -- A back-dated bill stands where it was entered: else the counts after each line would not follow one another.
       select max(movement.at) over (order by movement.seq) as place, movement.seq, 0 as rank, json_build_object(
-        'kind', 'move', 'at', moment(movement.at), 'id', case when movement.reason <> 'adjust' or ${isByHand} then movement.id end,
+        'kind', 'move', 'at', moment(movement.at), 'id', case when movement.reason <> 'adjust' or ${isManualAdjustment} then movement.id end,
         'reason', movement.reason, 'qty_delta', qty_delta, 'qty_after', qty_after,
         'unit_cost', rupees(nullif(round(movement.value_paisa::numeric / qty_delta)::bigint, 0)),
         'party_name', (select name from party where party.shop_id = movement.shop_id and party.id = movement.party_id),
@@ -56,7 +56,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
         'kind', 'price', 'at', moment(at), 'field', field, 'old', rupees(old_paisa), 'new', rupees(new_paisa)
       )
       from item_price_change
-      where shop_id = ${shop} and item_id = ${id} and (${mayManage(asker)} or field not in ('avg_cost', 'min_price'))
+      where shop_id = ${shop} and item_id = ${id} and (${canManage(asker)} or field not in ('avg_cost', 'min_price'))
     )
     select entry.entry from entry order by place desc, rank desc, seq desc`,
   )

@@ -8,18 +8,25 @@ import type {
 } from '../../contract/accessories/items.ts'
 import { builtInItemKinds, defaultItemKinds, itemGrades } from '../../contract/accessories/values.ts'
 import type { Day } from '../../contract/days.ts'
-import { mostRupees } from '../../contract/fields.ts'
+import { maxRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
-import { credit, debit, post } from '../books/ledger.ts'
+import { credit, debit, postEntry } from '../books/ledger.ts'
 import { findGoods, holdsGoodsWords, isNamedSo } from '../catalogue/goods-search.ts'
 import { logActivity } from '../core/activity.ts'
-import { joinSql, listTexts, noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import {
+  emptySql,
+  joinSql,
+  listJsonChunks,
+  rawSql,
+  sql,
+  type Transaction,
+} from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
+import { allocateBarcodes, readBarcodeSettings } from '../settings/own-barcodes.ts'
 import { priceByMarkup } from './costing.ts'
 import {
   fittedInList,
@@ -33,7 +40,7 @@ import {
 } from './item-sql.ts'
 import { moveItems } from './moves.ts'
 
-export const items = subject((on) => {
+export const items = defineRoutes((on) => {
   on.get('/accessories', { who: shopStaff }, listItems)
   on.get('/accessories/options', { who: shopStaff }, (tx, asker) => readOptions(tx, asker.shop))
   on.get('/accessories/categories', { who: shopStaff }, (tx, asker) => listKinds(tx, asker.shop))
@@ -66,7 +73,7 @@ export async function addItem(
 ): Promise<string> {
   const id = randomUUID()
   const settings = await readBarcodeSettings(tx, asker.shop)
-  const { code, barcode } = (await takeBarcodes(tx, asker, settings, 1))[0]!
+  const { code, barcode } = (await allocateBarcodes(tx, asker, settings, 1))[0]!
   const columns = await itemColumns(tx, asker.shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa && opening)
     columns.price_paisa = priceByMarkup(opening.cost_paisa, columns.markup_pct)
@@ -86,12 +93,12 @@ export async function addItem(
   if (!opening?.qty) return id
 
   const value_paisa = opening.qty * opening.cost_paisa
-  if (value_paisa > toPaisa(mostRupees)) throw new Refusal('amount_too_large')
+  if (value_paisa > toPaisa(maxRupees)) throw new Refusal('amount_too_large')
   const document = { type: 'opening_stock', id, no: 'Opening stock' } as const
   await moveItems(tx, asker, { reason: 'purchase', document }, [
     { item: id, in: opening.qty, value_paisa, source: 'opening' },
   ])
-  await post(tx, asker, { type: 'opening_stock', document: { id, no: code }, memo: request.name }, [
+  await postEntry(tx, asker, { type: 'opening_stock', document: { id, no: code }, memo: request.name }, [
     debit({ item: id }, value_paisa),
     credit('equity', value_paisa),
   ])
@@ -177,23 +184,23 @@ async function listItems(tx: Transaction, { shop, day }: Asker, filter: RequestT
   const ofDealers = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
   const list = (typed = filter.q) => {
     const q = typed?.toLowerCase()
-    return listTexts(
+    return listJsonChunks(
       tx,
       sql`
-      select ${columns} from item ${filter.for_repair ? withRepairUse(shop, day, filter.for_repair) : noSql}
+      select ${columns} from item ${filter.for_repair ? withRepairUse(shop, day, filter.for_repair) : emptySql}
       where shop_id = ${shop} and ${isListed}
-        ${q ? sql`and (${holdsGoodsWords(q, itemTexts)} or id in (${ofDealers} and strpos(lower(code.sku), ${q}) > 0))` : noSql}
-        ${filter.category ? sql`and lower(category) = lower(${filter.category})` : noSql}
-        ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : noSql}
-        ${filter.grade ? sql`and grade = ${filter.grade}` : noSql}
-        ${filter.low_only ? sql`and ${isLow(shop)}` : noSql}
-        ${filter.out_only ? sql`and ${isOut(shop)}` : noSql}
-        ${filter.sale_only ? sql`and show_in_sale` : noSql}
-        ${filter.for_repair ? sql`and not ${isOut(shop)}` : noSql}
-      order by ${filter.for_repair ? sql`coalesce(likeness, 0) desc, coalesce(repairs, 0) desc, show_in_sale, ${isCounterGoods},` : noSql}
-        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc, ${isNamedSo(q, itemTexts.words)} desc,` : noSql}
+        ${q ? sql`and (${holdsGoodsWords(q, itemTexts)} or id in (${ofDealers} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
+        ${filter.category ? sql`and lower(category) = lower(${filter.category})` : emptySql}
+        ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : emptySql}
+        ${filter.grade ? sql`and grade = ${filter.grade}` : emptySql}
+        ${filter.low_only ? sql`and ${isLow(shop)}` : emptySql}
+        ${filter.out_only ? sql`and ${isOut(shop)}` : emptySql}
+        ${filter.sale_only ? sql`and show_in_sale` : emptySql}
+        ${filter.for_repair ? sql`and not ${isOut(shop)}` : emptySql}
+      order by ${filter.for_repair ? sql`coalesce(likeness, 0) desc, coalesce(repairs, 0) desc, show_in_sale, ${isCounterGoods},` : emptySql}
+        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc, ${isNamedSo(q, itemTexts.words)} desc,` : emptySql}
         lower(name), lower(variant) nulls first, sku
-      ${filter.for_repair ? sql`limit 8` : noSql}`,
+      ${filter.for_repair ? sql`limit 8` : emptySql}`,
     )
   }
   return new JsonAnswer(await findGoods(tx, shop, filter.q, list, itemNames(shop)))

@@ -6,13 +6,13 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import {
   credit,
   debit,
-  momentOn,
-  postAll,
+  postEntries,
   type Reversal,
-  readUndoingDays,
+  readReversalDays,
+  timestampOn,
   typeWhenReversed,
 } from '../books/ledger.ts'
-import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { emptySql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { priceByMarkup } from './costing.ts'
 import {
@@ -38,10 +38,10 @@ import {
  * the caller posts exactly that with his document. What pieces turn out to have cost beyond it is posted here.
  */
 export const moveItems = async (tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]) =>
-  makeMoves(tx, asker, cause, await planMoves(tx, asker, cause, moves))
+  savePlannedMoves(tx, asker, cause, await planMoves(tx, asker, cause, moves))
 
 /** The same door for who had to know before what his pieces cost. */
-export async function makeMoves(
+export async function savePlannedMoves(
   tx: Transaction,
   asker: Asker,
   cause: ItemCause,
@@ -65,7 +65,7 @@ export async function makeMoves(
   })
   const sent = await revalueSent(tx, asker, cause, plan)
   // Entries of their own: the document's may be reversed one day, and these stay true.
-  await postAll(
+  await postEntries(
     tx,
     asker,
     [...items.values()].map(({ id: item, label }) => {
@@ -95,7 +95,7 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
     ...({ type: 'branch_transfer', document: { id: transfer, no }, day, memo } as const),
     lines: [debit({ item }, paisa), credit('branch_transfer', paisa)],
   })
-  await postAll(
+  await postEntries(
     tx,
     asker,
     revalued.map((line) => entryOf(line, line.to_shop, line.item, line.excess)),
@@ -103,7 +103,7 @@ async function revalueSent(tx: Transaction, asker: Asker, cause: ItemCause, { se
   for (const branch of new Set(revalued.map((line) => line.branch))) {
     const there = { ...asker, shop: branch }
     const came = revalued.filter((line) => line.branch === branch)
-    await postAll(
+    await postEntries(
       tx,
       there,
       came.map((line) => entryOf(line, line.from_shop, line.there, -line.excess)),
@@ -237,7 +237,7 @@ function listChangedBatches({ items, before }: MovePlan) {
   }
 }
 
-/** Takes back all that a document has moved, as `reverse` takes back what it has posted. */
+/** Takes back all that a document has moved, as `reverseEntries` takes back what it has posted. */
 export async function undoItemMoves(tx: Transaction, asker: Asker, document: string, why: Reversal) {
   const moves = await tx.list<{
     undo: string
@@ -250,7 +250,7 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
     from item_movement movement where ${movesOf(asker.shop, document)} order by seq desc`)
   const [last] = moves
   if (!last) return
-  const { dayOfUndoing } = await readUndoingDays(tx, asker, document, why)
+  const { dayOfUndoing } = await readReversalDays(tx, asker, document, why)
   const cause: ItemCause = {
     reason: 'void',
     document: { type: typeWhenReversed(last.type), id: document, no: last.no },
@@ -281,7 +281,7 @@ export function listItemBlockers(
       from item_movement movement
       join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (takings -> 0 ->> 'batch')::uuid
       where ${movesOf(shop, document)} and qty_delta > 0 and undoes_id is null
-        ${only ? sql`and movement.id = any(${only}::uuid[])` : noSql}
+        ${only ? sql`and movement.id = any(${only}::uuid[])` : emptySql}
       group by movement.item_id
     )
     select case when gone > 0 then 'not_in_shop' when who is null then 'fitted' else 'reserved' end as code,
@@ -302,7 +302,7 @@ type Changes = Record<'items' | 'batches', { id: string }[]> &
 function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes) {
   const { shop, user } = asker
   const day = cause.day ?? asker.day
-  const at = momentOn(asker, day)
+  const at = timestampOn(asker, day)
   const rows = (name: keyof Changes) => sql`jsonb_to_recordset(${JSON.stringify(changes[name])}::jsonb)`
   return tx.run(sql`
     with batch as (select * from ${rows('batches')} as batch (id uuid, qty int, value bigint)),

@@ -3,11 +3,11 @@ import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import { listLong, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { listAsJson, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { type Batch, type Holding, live, type Step, type Taking, type Valuation } from './costing.ts'
+import { type Batch, type Holding, replaySteps, type Step, type Taking, type Valuation } from './costing.ts'
 import { heldPieces, itemLabel, piecesKeptFor, type Taken } from './item-sql.ts'
 
 /* What a document's pieces would do to their items. Nothing is written here: `moves.ts` carries a plan out. */
@@ -28,7 +28,7 @@ export interface ItemCause {
   /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
   onlyOnHand?: true
   /** The pieces were in a customer's phone, or are missing since a count, whatever the books say. */
-  wasFitted?: true
+  alreadyGone?: true
 }
 
 interface NewBatch {
@@ -82,7 +82,7 @@ interface PlannedMove extends MovedItem {
 export async function planMoves(
   tx: Transaction,
   asker: Asker,
-  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'wasFitted' | 'replaces' | 'isReplaced'>,
+  cause: Pick<ItemCause, 'reason' | 'party' | 'onlyOnHand' | 'alreadyGone' | 'replaces' | 'isReplaced'>,
   moves: ItemMove[],
 ): Promise<MovePlan> {
   if (!moves.length && !cause.replaces)
@@ -105,7 +105,7 @@ export async function planMoves(
   const rules: Rules = {
     // A part that is in a customer's phone was there, whatever the books say: the next purchase tells what it cost.
     mayPassZero:
-      (allow_negative_stock || cause.reason === 'repair' || cause.wasFitted === true) && !cause.onlyOnHand,
+      (allow_negative_stock || cause.reason === 'repair' || cause.alreadyGone === true) && !cause.onlyOnHand,
     // A piece that is lost is lost, for whomever it was kept.
     mayTakeKept: cause.reason === 'adjust' && !cause.onlyOnHand,
   }
@@ -146,7 +146,7 @@ export async function planMoves(
 
 function liveAgain({ stood, steps, undoings }: Life) {
   const never = listUndone(undoings)
-  return live(
+  return replaySteps(
     stood,
     steps.filter((step) => !never.has(step.id)),
   )
@@ -355,7 +355,7 @@ interface Movement extends MovedItem, Found {
  */
 async function listPast(tx: Transaction, shop: string, undoes: string[], replaces: string | null = null) {
   if (!undoes.length && !replaces) return []
-  return listLong<Movement>(
+  return listAsJson<Movement>(
     tx,
     sql`
     with recursive since (item_id, seq, until) as (

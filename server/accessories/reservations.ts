@@ -3,14 +3,14 @@ import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { itemLabel } from './item-sql.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 
 /* Pieces are kept for a customer until he buys them or somebody releases them: the day `until` only tells staff when to. */
 
-export const itemReservations = subject((on) => {
+export const itemReservations = defineRoutes((on) => {
   on.get('/accessories/:id/reservations', { who: shopStaff }, (tx, asker, { id }) =>
     listReservations(tx, asker.shop, id),
   )

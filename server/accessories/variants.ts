@@ -8,14 +8,14 @@ import { holdsWord } from '../catalogue/goods-search.ts'
 import { logActivity } from '../core/activity.ts'
 import { joinSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject, type Who } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff, type Who } from '../core/http/requests.ts'
 import { isListed, itemTexts } from './item-sql.ts'
 import { addItem, readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 
 const counterStaff: Who<Asker> = { needs: 'shop', roles: ['owner', 'manager', 'salesman'] }
 
-export const variants = subject((on) => {
+export const variants = defineRoutes((on) => {
   on.get('/accessories/similar', { who: shopStaff }, listSimilar)
   on.get('/accessories/:id/variants', { who: shopStaff }, (tx, asker, { id }) =>
     listVariants(tx, asker.shop, id),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, saved } from '../testing/goods.ts'
+import { addParty, expectOk } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test.each([
@@ -16,15 +16,15 @@ test.each([
   },
 ])('money by $method.method $method.bank goes into the account $name', async ({ method, kind, name }) => {
   const { id, owner } = await startShop()
-  const open = (account: object) => saved<CashAccount>(owner.post('/ledger/accounts', account))
+  const open = (account: object) => expectOk<CashAccount>(owner.post('/ledger/accounts', account))
   await open({ kind: 'bank', name: 'Meezan 0123' })
   // It was used, so it is kept when it is deleted.
   const old = await open({ kind: 'jazzcash', name: 'Old wallet', opening_balance: 5 })
-  await saved(owner.patch(`/ledger/accounts/${old.id}`, { opening_balance: 0 }))
-  await saved(owner.delete(`/ledger/accounts/${old.id}`))
+  await expectOk(owner.patch(`/ledger/accounts/${old.id}`, { opening_balance: 0 }))
+  await expectOk(owner.delete(`/ledger/accounts/${old.id}`))
 
   const party_id = (await addParty(owner)).id
-  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 700, payment: method }))
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 700, payment: method }))
   const accounts = (await owner.get('/ledger/accounts')).body
   expect(accounts.filter((account: CashAccount) => account.balance)).toMatchObject([
     { kind, name, balance: 700 },

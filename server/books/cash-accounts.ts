@@ -2,7 +2,7 @@ import { type Day, startOfDay } from '../../contract/days.ts'
 import { givenNames } from '../../contract/ledger/account-names.ts'
 import type { AccountTransfer, CashAccount, CashAccountKind } from '../../contract/ledger/accounts.ts'
 import { reasonsIn, reasonsOut } from '../../contract/ledger/books.ts'
-import { noExpenses } from '../../contract/ledger/expenses.ts'
+import { nonExpenseCategories } from '../../contract/ledger/expenses.ts'
 import type { PaymentDetails } from '../../contract/ledger/payments.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
@@ -38,7 +38,7 @@ function kindFor(payment: PaymentDetails | null | undefined): CashAccountKind {
 }
 
 /** What a new shop starts with: its drawer and a bank. Wallets and holding accounts open with their first payment. */
-export async function openFirstAccounts(tx: Transaction, shop: string, today: Day) {
+export async function createFirstAccounts(tx: Transaction, shop: string, today: Day) {
   await openAccount(tx, shop, today, 'cash')
   await openAccount(tx, shop, today, 'bank')
 }
@@ -146,7 +146,7 @@ const setApart = (shop: string, period: Period) => {
   ),
   no_expense as materialized (
     select entry.id as entry_id from journal_entry entry
-    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and account = any(${noExpenses})
+    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and account = any(${nonExpenseCategories})
     where entry.shop_id = ${shop} and entry.type = 'expense' and entry.id = any(array(
       select id from journal_entry where shop_id = ${shop} and type = 'expense' and ${within(period)}
       union all

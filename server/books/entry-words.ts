@@ -1,7 +1,7 @@
 import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
 import type { PaymentMethod } from '../../contract/ledger/payments.ts'
-import { type KeptWords, readKept } from '../../contract/words/kept-words.ts'
+import { type StoredTexts, translateStored } from '../../contract/words/stored-texts.ts'
 import type { Words } from '../core/documents/paper.ts'
 
 /** What an entry is called on printed lists. */
@@ -33,7 +33,7 @@ export const correctionMemos = {
   cost: 'Purchase price corrected',
 }
 
-const memos: KeptWords = [
+const memos: StoredTexts = [
   [/^Installment of (\S+)$/, '$1 ki qist', 'بل $1 کی قسط'],
   [/^Change of (\S+)$/, '$1 ki bachi hui raqam', 'بل $1 کی بچی ہوئی رقم'],
   [/^Above (\S+)$/, '$1 se zyada raqam', 'بل $1 سے زائد رقم'],
@@ -47,14 +47,14 @@ const memos: KeptWords = [
 ]
 
 /** The ledger keeps one text, in English where the words are ours. What people typed stays as they typed it. */
-export function memoWords(memo: string): Words & { roman: string }
-export function memoWords(memo: string | null): (Words & { roman: string }) | null
-export function memoWords(memo: string | null) {
-  return memo ? readKept(memos, memo) : null
+export function translateMemo(memo: string): Words & { roman: string }
+export function translateMemo(memo: string | null): (Words & { roman: string }) | null
+export function translateMemo(memo: string | null) {
+  return memo ? translateStored(memos, memo) : null
 }
 
 /** How money came or went: by a way of paying, or into an account. */
-export const wayWords: Record<PaymentMethod | CashAccountKind, Words> = {
+export const paymentMethodWords: Record<PaymentMethod | CashAccountKind, Words> = {
   cash: { en: 'Cash', ur: 'نقد' },
   online: { en: 'Online', ur: 'آن لائن' },
   cheque: { en: 'Cheque', ur: 'چیک' },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Statement } from '../../contract/parties.ts'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test('a khata tells in words what was bought, paid, handed back and corrected, on the screen and on paper', async () => {
@@ -11,12 +11,12 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
     devices: [unitAt(await enterPhone(owner), 50_000)],
     paid: 40_000,
   })
-  const payment = await saved<{ id: string; no: string }>(
+  const payment = await expectOk<{ id: string; no: string }>(
     owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000, notes: 'Eid' }),
   )
   const edited = await owner.put(`/payments/${payment.id}`, { amount: 2_000, reason: 'a slip' })
-  await saved(owner.post(`/payments/${edited.body.id}/void`, { reason: 'a mistake' }))
-  const back = await saved<{ no: string }>(
+  await expectOk(owner.post(`/payments/${edited.body.id}/void`, { reason: 'a mistake' }))
+  const back = await expectOk<{ no: string }>(
     owner.post('/returns/sale', {
       invoice_id: sale.id,
       line_ids: [sale.lines[0]!.id],
@@ -30,12 +30,12 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
     devices: [unitAt(await enterPhone(owner), 45_000)],
     paid: 10_000,
   })
-  await saved(owner.post(`/sales/${moved.id}/customer`, { party_id: bilal.id, reason: 'his brother' }))
+  await expectOk(owner.post(`/sales/${moved.id}/customer`, { party_id: bilal.id, reason: 'his brother' }))
   const purchase = await buy(owner, { party_id: bilal.id, devices: [await phoneLine(20_000)], paid: 5_000 })
-  await saved(owner.post(`/purchases/${purchase.id}/paid`, { paid_now: 4_000, reason: 'miscounted' }))
+  await expectOk(owner.post(`/purchases/${purchase.id}/paid`, { paid_now: 4_000, reason: 'miscounted' }))
 
   const read = async ({ id }: { id: string }) =>
-    (await saved<Statement>(owner.get(`/ledger/parties/${id}/statement`))).rows
+    (await expectOk<Statement>(owner.get(`/ledger/parties/${id}/statement`))).rows
   const rows = await read(ali)
   expect(rows.map(({ memo, debit, credit }) => [memo, debit - credit])).toEqual([
     [`Bill ${sale.no}`, 50_000],

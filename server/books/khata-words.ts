@@ -2,7 +2,7 @@ import type { Day } from '../../contract/days.ts'
 import type { EntryType, KhataMovement } from '../../contract/ledger/books.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { Words } from '../core/documents/paper.ts'
-import { correctionMemos, entryWords, memoWords } from './entry-words.ts'
+import { correctionMemos, entryWords, translateMemo } from './entry-words.ts'
 
 export interface KhataEntry {
   entry_id: string
@@ -116,7 +116,7 @@ function findNote({ cause, memo }: KhataEntry): KhataWords | null {
   if (cause === 'void') return say('Undone', 'Mansookh', 'منسوخ')
   if (cause && !memo?.startsWith('Edited, replaced by '))
     return say('Edited', 'Durust kiya gaya', 'درست کیا گیا')
-  return isCorrection(memo) ? null : memoWords(memo)
+  return isCorrection(memo) ? null : translateMemo(memo)
 }
 
 const isCorrection = (memo: string | null) => memo === correctionMemos.cost || memo === correctionMemos.paid

@@ -1,5 +1,5 @@
 import type { Paisa } from '../../contract/money.ts'
-import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
 import { describeEntry, type KhataEntry } from './khata-words.ts'
 
 /** A person as the books know him. */
@@ -21,7 +21,7 @@ export type KhataRow = KhataEntry & ReturnType<typeof describeEntry>
 
 /** Everything that moved a khata, oldest first, each row with the balance after it. */
 export async function listKhata(tx: Transaction, shop: string, party: string): Promise<KhataRow[]> {
-  const entries = await listLong<KhataEntry>(
+  const entries = await listAsJson<KhataEntry>(
     tx,
     sql`
     select entry.id as entry_id, line.day, moment(entry.at) as at, entry.type, entry.document_id, entry.document_no, entry.memo,

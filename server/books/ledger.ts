@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { type Day, middayOf, shopDay } from '../../contract/days.ts'
 import type { EntryType, KhataMovement, MoneyReason } from '../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import { noSql, sql, type Transaction } from '../core/database/database.ts'
+import { emptySql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { dayOf } from '../core/periods.ts'
+import { shopDaySql } from '../core/periods.ts'
 import { firstOpenDay, isDayOpen } from './days.ts'
 
 /**
@@ -50,18 +50,18 @@ interface NewEntry {
   document: { id: string; no?: string | null }
   /** The day on which it counts. Without one, the day on which the request was made. Cash keeps off closed days by itself. */
   day?: Day
-  /** Of a correction: what `reverse` answered of the record whose place this one takes. */
+  /** Of a correction: what `reverseEntries` answered of the record whose place this one takes. */
   replaces?: Corrected | undefined
   party?: string | null
   memo?: string | null
 }
 
 /** Posts one entry. Lines of nothing are left out, so that a bill may name its discount whether it has one or not. */
-export const post = (tx: Transaction, asker: Asker, entry: NewEntry, lines: Line[]) =>
-  postAll(tx, asker, [{ ...entry, lines }])
+export const postEntry = (tx: Transaction, asker: Asker, entry: NewEntry, lines: Line[]) =>
+  postEntries(tx, asker, [{ ...entry, lines }])
 
 /** Posts many entries at once: a shelf of old stock has one for each phone. */
-export async function postAll(tx: Transaction, asker: Asker, entries: (NewEntry & { lines: Line[] })[]) {
+export async function postEntries(tx: Transaction, asker: Asker, entries: (NewEntry & { lines: Line[] })[]) {
   const filled = entries
     .map(({ lines, ...entry }) => ({ ...entry, rows: lines.filter((line) => line.amount !== 0).map(toRow) }))
     .filter(({ rows }) => rows.length)
@@ -109,10 +109,10 @@ export interface Corrected {
  * The day on which the undoing of each part of a record counts, of its goods as of its money. A voided one was in the books until
  * today. But never on the days before it was entered: one that was dated back, like one that is corrected, leaves its own day.
  */
-export async function readUndoingDays(tx: Transaction, asker: Asker, document: string, why: Reversal) {
+export async function readReversalDays(tx: Transaction, asker: Asker, document: string, why: Reversal) {
   const { entered_on, is_dated_back } = await tx.one<{ entered_on: Day | null; is_dated_back: boolean }>(sql`
     select entered_on, coalesce(first_day < entered_on, false) as is_dated_back from (
-      select min(day) as first_day, min(coalesce(entered_on, ${dayOf(sql`written_at`)})) as entered_on
+      select min(day) as first_day, min(coalesce(entered_on, ${shopDaySql(sql`written_at`)})) as entered_on
       from journal_entry where shop_id = ${asker.shop} and document_id = ${document} and not reversed
     ) entry`)
   const leavesItsDay = why.cause === 'correction' || is_dated_back
@@ -123,21 +123,21 @@ export async function readUndoingDays(tx: Transaction, asker: Asker, document: s
 }
 
 /** The moment of what is booked on a day: now, or for another day its middle. */
-export const momentOn = (asker: Asker, day: Day) => (day === asker.day ? asker.at : middayOf(day))
+export const timestampOn = (asker: Asker, day: Day) => (day === asker.day ? asker.at : middayOf(day))
 
 /**
  * Undoes everything that a record has posted. A voided record's money moves today, and earlier days stay as they
  * then stood; a corrected record's counter entries stand on the days of the first ones, so that nothing counts twice.
  */
-export async function reverse(
+export async function reverseEntries(
   tx: Transaction,
   asker: Asker,
   documentId: string,
   why: Reversal,
   /** Begins with `and`, of `journal_entry entry`: undoes a part of what the record has posted. */
-  only = noSql,
+  only = emptySql,
 ): Promise<Corrected> {
-  const { entered_on, dayOfUndoing } = await readUndoingDays(tx, asker, documentId, why)
+  const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, why)
   const entries = await tx.list<
     Omit<Required<NewEntry>, 'replaces'> & { id: string; has_stayed: boolean; mirror: Row[] }
   >(sql`
@@ -208,7 +208,7 @@ async function write(
     ...replaces,
     id: randomUUID(),
     day,
-    at: momentOn(asker, day),
+    at: timestampOn(asker, day),
   }))
   const entries = dated.map(({ rows, ...entry }) => entry)
   const today = shopDay(new Date())
@@ -232,7 +232,7 @@ async function write(
       from jsonb_to_recordset(${JSON.stringify(entries)}::jsonb)
         as entry (id uuid, type text, day date, at timestamptz, document jsonb, party uuid, memo text, entered_on date)
     ),
-    ${reverses ? sql`marked as (update journal_entry set reversed_by_id = ${entries[0]!.id} where shop_id = ${shop} and id = ${reverses.id}),` : noSql}
+    ${reverses ? sql`marked as (update journal_entry set reversed_by_id = ${entries[0]!.id} where shop_id = ${shop} and id = ${reverses.id}),` : emptySql}
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),

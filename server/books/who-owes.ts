@@ -3,7 +3,7 @@ import type { Paper, Words } from '../core/documents/paper.ts'
 import type { Khata } from './khata.ts'
 
 /** A khata's balance as the last line of a paper: nobody should have to know what a minus means. */
-export function sayWhoOwes(
+export function describeWhoOwes(
   paper: Paper,
   { name, name_ur }: Pick<Khata, 'name' | 'name_ur'>,
   balance: Paisa,

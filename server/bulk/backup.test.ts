@@ -3,12 +3,12 @@ import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { download } from '../testing/downloads.ts'
 import { addParty, enterPhone, sell, unitAt } from '../testing/goods.ts'
-import { formWith, startShop, testApp } from '../testing/shop.ts'
-import { chosenRows, leftOut, listTables } from './backup.ts'
+import { createUploadForm, startShop, testApp } from '../testing/shop.ts'
+import { chosenRows, excludedTables, listTables } from './backup.ts'
 
 test('every table is in the backup, or is named as left out', async () => {
   const tables = await (await testApp()).database.snapshot(listTables)
-  const named = [...Object.keys(chosenRows), ...leftOut]
+  const named = [...Object.keys(chosenRows), ...excludedTables]
   expect(tables.filter(({ name, columns }) => !columns.includes('shop_id') && !named.includes(name))).toEqual(
     [],
   )
@@ -21,7 +21,7 @@ test("the owner's backup holds his shop and its pictures, and no secret and no n
   const phone = await enterPhone(shop.owner)
   await sell(shop.owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
   const picture = Buffer.from('\x89PNG\r\n\x1a\nlogo', 'latin1')
-  const { path } = (await shop.owner.post('/files', ...(await formWith(picture, 'logo.png')))).body
+  const { path } = (await shop.owner.post('/files', ...(await createUploadForm(picture, 'logo.png')))).body
   const token = await (await testApp()).database.transaction(async (tx) => {
     const { public_token } = await tx.one<{ public_token: string }>(
       sql`select public_token from sale where shop_id = ${shop.id}`,

@@ -2,30 +2,30 @@ import { Readable } from 'node:stream'
 import { logActivity } from '../core/activity.ts'
 import {
   type Database,
+  emptySql,
   joinSql,
-  letTillsIn,
-  noSql,
+  pauseForRequests,
   rawSql,
   type Sql,
   sql,
   type Transaction,
 } from '../core/database/database.ts'
 import type { FileStore } from '../core/files.ts'
-import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
-import { type Asker, owner, subject } from '../core/http/requests.ts'
+import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
+import { type Asker, defineRoutes, owner } from '../core/http/requests.ts'
 import { type Entry, zip } from '../core/zip.ts'
 import { namedPictures } from '../stock/id-check/pictures.ts'
 import { listShopIds } from '../users/businesses.ts'
 
 /** The whole shop as one archive: a JSON file for each table, and its pictures. It leaves while it is still being read. */
-export const backup = subject((on) => {
+export const backup = defineRoutes((on) => {
   on.get('/plan/backup', { who: owner, heavy: true, ownTransactions: true }, async (database, asker) => {
     const tables = await database.snapshot(async (tx) => {
       const found = await listTables(tx)
       await logActivity(tx, asker, { action: 'export', entity: 'backup' })
       return found
     })
-    return new LateAnswer(
+    return new DeferredAnswer(
       async (files) =>
         new FileAnswer(
           'application/zip',
@@ -99,7 +99,7 @@ export const chosenRows: Record<string, (asker: Asker) => Sql> = {
 }
 
 // biome-ignore format: lists of names
-export const leftOut = [
+export const excludedTables = [
   // Ways in, and what guards them.
   'sign_in', 'sign_in_token', 'fingerprint_key', 'passkey_challenge', 'known_device', 'attempt', 'one_time_code',
   'password_request', 'credential_event',
@@ -148,7 +148,7 @@ export async function listTables(tx: Transaction): Promise<Table[]> {
 }
 
 function whichRows({ name, columns }: Table, asker: Asker): Sql | undefined {
-  if (leftOut.includes(name)) return undefined
+  if (excludedTables.includes(name)) return undefined
   return chosenRows[name]?.(asker) ?? (columns.includes('shop_id') ? sql`shop_id = ${asker.shop}` : undefined)
 }
 
@@ -170,8 +170,8 @@ async function* readTable(
   let last: string[] | undefined
   yield '['
   for (;;) {
-    await letTillsIn()
-    const after = last ? sql`and (${place}) > (${joinSql(last)})` : noSql
+    await pauseForRequests()
+    const after = last ? sql`and (${place}) > (${joinSql(last)})` : emptySql
     const next = await database.snapshot((tx) =>
       tx.list<{ text: string; place: string[] }>(sql`
         select to_json(kept)::text as text, array[${texts}] as place

@@ -1,7 +1,7 @@
 import { folded } from '../../contract/search.ts'
 import type { Text, Words } from '../core/documents/paper.ts'
 
-export const mostRows = 2000
+export const maxRows = 2000
 
 export type Cell = string | number | null
 
@@ -44,7 +44,7 @@ export const namedChoice = (row: { id: string; name: string; name_ur?: string | 
 export const say = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
 
 /** Neither case, blanks, signs nor the keyboard make another word of it. */
-export const plain = (text: string) => folded(text).replace(/[^\p{L}\p{N}]/gu, '')
+export const normalizeCell = (text: string) => folded(text).replace(/[^\p{L}\p{N}]/gu, '')
 
 /** A plain CSV writes علی as ???, or on an Urdu Windows as عل?. "PTA??" is somebody's own doubt. */
 export const hasLostLetters = (text: string) =>

@@ -1,9 +1,9 @@
 import Papa from 'papaparse'
 import type { DocumentLanguage } from '../../contract/documents.ts'
-import { nameDevices } from '../../contract/words/other-goods.ts'
+import { adaptDeviceCount } from '../../contract/words/other-goods.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
-import { numberText } from '../core/documents/format.ts'
+import { formatNumber } from '../core/documents/format.ts'
 import {
   columnName,
   dateValue,
@@ -11,22 +11,22 @@ import {
   type Sheet as WorkbookSheet,
   writeWorkbook,
 } from '../core/documents/workbook.ts'
-import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { inTurns } from '../core/turns.ts'
-import { type Cell, type Column, type Lists, mostRows, say, words } from './columns.ts'
+import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
+import { inTimeSlices } from '../core/time-slices.ts'
+import { type Cell, type Column, type Lists, maxRows, say, words } from './columns.ts'
 import type { Sheet } from './sheet.ts'
 import { readSheet } from './sheets/index.ts'
 
 /** A sheet to fill in, and the shop's own rows in the same columns. */
-export const downloads = subject((on) => {
+export const downloads = defineRoutes((on) => {
   on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
     const sheet = nameSheet(readSheet(kind), asker)
     const rows = sheet.samples.map((cells) =>
       cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : say(cell, lang))),
     )
     const lists = await sheet.listChoices(tx, asker.shop)
-    return workbook(`${kind}-template`, sheet, lists, lang, { rows, areSamples: true, room: mostRows })
+    return workbook(`${kind}-template`, sheet, lists, lang, { rows, areSamples: true, room: maxRows })
   })
   on.get('/bulk/export/:kind', { who: ownerOrManager, ofYears: true }, exportSheet)
 })
@@ -49,10 +49,10 @@ async function exportSheet(
   if (format === 'xlsx') return workbook(name, sheet, lists, lang, { rows, areSamples: false, room: 100 })
 
   const headings = sheet.columns.map((column) => headingOf(column, lang))
-  return new LateAnswer(async () => {
+  return new DeferredAnswer(async () => {
     // With the mark in front, spreadsheets read the Urdu.
     let text = '\uFEFF'
-    for await (const row of inTurns([headings, ...rows]))
+    for await (const row of inTimeSlices([headings, ...rows]))
       text += `${Papa.unparse([row], { escapeFormulae: /^[=+\-@\t\r]/ })}\r\n`
     return new FileAnswer('text/csv; charset=utf-8', text, `${name}.csv`)
   })
@@ -61,7 +61,7 @@ async function exportSheet(
 /** Its title; a row without a kind is a phone in every shop. */
 const nameSheet = (sheet: Sheet, { goods }: Asker): Sheet => ({
   ...sheet,
-  title: nameDevices(sheet.title, goods),
+  title: adaptDeviceCount(sheet.title, goods),
 })
 
 const headingOf = ({ label, required }: Column, lang: DocumentLanguage) =>
@@ -78,8 +78,8 @@ const howTo = (hasSamples: boolean) => [
   ),
   ...(hasSamples ? [ofSamples] : []),
   words(
-    `Up to ${numberText(mostRows)} rows in one file. You see a check first; nothing is saved until you press Import.`,
-    `ایک فائل میں ${numberText(mostRows)} قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "امپورٹ کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔`,
+    `Up to ${formatNumber(maxRows)} rows in one file. You see a check first; nothing is saved until you press Import.`,
+    `ایک فائل میں ${formatNumber(maxRows)} قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "امپورٹ کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔`,
   ),
 ]
 
@@ -147,7 +147,7 @@ function workbook(
       frozenRows: 1,
     },
   ]
-  return new LateAnswer(async () => {
+  return new DeferredAnswer(async () => {
     const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
     return new FileAnswer(type, await writeWorkbook(sheets, lang === 'ur'), `${name}.xlsx`)
   })

@@ -9,7 +9,7 @@ import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
 import { addParty, enterPhone, newImei, readLedger, sell, unitAt } from '../testing/goods.ts'
-import { csv, send, told } from '../testing/sheets.ts'
+import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
 import { startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
 
 const today = () => shopDay(new Date())
@@ -32,8 +32,8 @@ test('phones come in as old stock or on one bill a supplier: checked first, all 
     '3.56938E+14,Unheard,X,shiny,',
   )
   const before = await readLedger(shop.id)
-  const check = (await send(shop, 'preview/stock', file)).body
-  expect(told(check)).toEqual(
+  const check = (await uploadSheet(shop, 'preview/stock', file)).body
+  expect(rowResults(check)).toEqual(
     like(
       /^ok$/,
       /^warn.*Zorbo, Z1.*Madina is new.*ID check/,
@@ -46,25 +46,25 @@ test('phones come in as old stock or on one bill a supplier: checked first, all 
   )
   expect(check).toMatchObject({ can_import: false, already_imported_at: null })
   expect(
-    told((await send(shop, 'preview/stock?lang=ur', file, { create_catalogue: false })).body)[1],
+    rowResults((await uploadSheet(shop, 'preview/stock?lang=ur', file, { create_catalogue: false })).body)[1],
   ).toMatch(/^error.*"Zorbo" آپ کی فہرست میں نہیں/)
 
   const key = randomUUID()
-  expect((await send(shop, 'import/stock', file, {}, key)).body.error).toMatchObject({
+  expect((await uploadSheet(shop, 'import/stock', file, {}, key)).body.error).toMatchObject({
     code: 'bulk_has_errors',
     details: check,
   })
   expect(await readLedger(shop.id)).toEqual(before)
   expect((await shop.owner.get('/parties')).body).toEqual([])
 
-  const done = await send(shop, 'import/stock', file, { skip_errors: true }, key)
+  const done = await uploadSheet(shop, 'import/stock', file, { skip_errors: true }, key)
   expect(done.body.created).toMatchObject({ devices: 3, purchases: 1, parties: 1, brands: 1, models: 1 })
-  expect((await send(shop, 'import/stock', file, { skip_errors: true }, key)).body).toEqual(done.body)
+  expect((await uploadSheet(shop, 'import/stock', file, { skip_errors: true }, key)).body).toEqual(done.body)
   expect(await readLedger(shop.id)).toEqual({ inventory: 102_000, equity: -80_000, people: -22_000 })
   expect((await shop.owner.get('/parties')).body).toMatchObject([{ phone: '03001234567', balance: -22_000 }])
   const history = (await shop.owner.get('/bulk/imports')).body
   expect(history).toMatchObject([{ kind: 'stock', by: 'Bilal', rows_ok: 3 }])
-  expect((await send(shop, 'preview/stock', file)).body.already_imported_at).toBe(history[0].at)
+  expect((await uploadSheet(shop, 'preview/stock', file)).body.already_imported_at).toBe(history[0].at)
   await checkBooks(shop.id)
 })
 
@@ -81,7 +81,7 @@ test('a sale from a sheet moves stock, khata, cash and profit as the same sale a
     `${imeis[3]},45000,45001,,,,${today()}`,
     `${newImei()},45000`,
   )
-  expect(told((await send(bySheet, 'preview/sales', file)).body)).toEqual(
+  expect(rowResults((await uploadSheet(bySheet, 'preview/sales', file)).body)).toEqual(
     like(
       /^warn.*came into stock later/,
       /^error.*under the phone's cost/,
@@ -91,7 +91,7 @@ test('a sale from a sheet moves stock, khata, cash and profit as the same sale a
       /^error.*no phone/,
     ),
   )
-  const done = await send(bySheet, 'import/sales', file, { skip_errors: true, allow_below_cost: true })
+  const done = await uploadSheet(bySheet, 'import/sales', file, { skip_errors: true, allow_below_cost: true })
   expect(done.body.created).toMatchObject({ invoices: 2, parties: 1 })
 
   const { owner } = atCounter
@@ -180,8 +180,10 @@ test.each([
   '$kind are booked, and their export makes the same books in another shop',
   async ({ kind, lines, ledger, errors }) => {
     const shop = await startShop()
-    expect(told((await send(shop, `preview/${kind}`, csv(...lines))).body).slice(2)).toEqual(like(...errors))
-    await send(shop, `import/${kind}`, csv(...lines), { skip_errors: true })
+    expect(rowResults((await uploadSheet(shop, `preview/${kind}`, csv(...lines))).body).slice(2)).toEqual(
+      like(...errors),
+    )
+    await uploadSheet(shop, `import/${kind}`, csv(...lines), { skip_errors: true })
     expect(await readLedger(shop.id)).toEqual(ledger)
     await checkBooks(shop.id)
 
@@ -191,7 +193,8 @@ test.each([
     for (const query of ['format=xlsx&lang=ur', 'format=csv']) {
       const other = await startShop()
       expect(
-        (await send(other, `import/${kind}`, await download(shop, `/bulk/export/${kind}?${query}`))).status,
+        (await uploadSheet(other, `import/${kind}`, await download(shop, `/bulk/export/${kind}?${query}`)))
+          .status,
       ).toBe(200)
       expect(await readLedger(other.id)).toEqual(ledger)
       expect(String(await download(other, `/bulk/export/${kind}?format=csv`))).toBe(plain)
@@ -207,7 +210,7 @@ test.each(BulkKind.options)(
       const template = await download(shop, `/bulk/template/${kind}?lang=${lang}`)
       expect((await readSheets(template)).map(({ sheet }) => sheet).slice(1)).toEqual(['Help', 'Lists'])
       expect(strFromU8(unzipSync(template)['xl/worksheets/sheet1.xml']!)).toContain('<formula1>Lists!$A$2:')
-      expect((await send(shop, `preview/${kind}`, template)).body.counts).toEqual({
+      expect((await uploadSheet(shop, `preview/${kind}`, template)).body.counts).toEqual({
         ok: 0,
         warn: 0,
         error: 0,
@@ -233,7 +236,7 @@ test.each([
     name: 'Café',
   },
 ])('a CSV in $file is read', async ({ bytes, name }) => {
-  const { rows } = (await send(await startShop(), 'preview/people', bytes)).body
+  const { rows } = (await uploadSheet(await startShop(), 'preview/people', bytes)).body
   expect(rows).toMatchObject([{ status: 'ok', values: { name, phone: '03001234567' } }])
 })
 
@@ -254,14 +257,14 @@ test('what a sheet says once for several rows is asked about, and booked for non
     { sheet: 'Shop & home', data: [[{ value: 'Notes' }]] },
     { sheet: 'May', data: rows },
   ] as never).toBuffer()
-  const check = (await send(shop, 'preview/sales', workbook)).body
+  const check = (await uploadSheet(shop, 'preview/sales', workbook)).body
   const merged = expect.stringMatching(
     /^error.*Paid: this cell is merged.*Customer name: this cell is merged/,
   )
-  expect(told(check)).toEqual([merged, merged, merged, 'ok'])
+  expect(rowResults(check)).toEqual([merged, merged, merged, 'ok'])
 
   const expenses = csv('date,category,amount', ',Tea,100', '2026-01-05,Rent,15000', ',Tea,200')
-  expect(told((await send(shop, 'preview/expenses', expenses)).body)).toEqual([
+  expect(rowResults((await uploadSheet(shop, 'preview/expenses', expenses)).body)).toEqual([
     expect.not.stringContaining('Date'),
     expect.not.stringContaining('Date'),
     expect.stringMatching(/^error.*Date: empty, though a row above has a date/),
@@ -285,7 +288,7 @@ test('number cells give back IMEIs and phones whole, and a column that is not re
     [356938035643809, 'Apple', 'iPhone 13', 'Box pack', 0.1 + 0.2, 'Madina', 3001234567, null, 1],
     [13327001234568, 'Apple', 'iPhone 13', 'Used', 100, null, null, 500, 0.87],
   ]).toBuffer()
-  expect((await send(await startShop(), 'preview/stock', workbook)).body.rows).toMatchObject([
+  expect((await uploadSheet(await startShop(), 'preview/stock', workbook)).body.rows).toMatchObject([
     {
       row: 3,
       values: { imei1: '356938035643809', cost: '0.3', supplier_phone: '03001234567', battery: '100' },
@@ -351,7 +354,7 @@ test.each([
   const file = await bytes()
   const phones = await Promise.all(Array.from({ length: 8 }, () => enterPhone(shop.owner)))
   const [refused, ...sales] = await Promise.all([
-    send(shop, 'import/stock', file),
+    uploadSheet(shop, 'import/stock', file),
     ...phones.map((phone) => sell(shop.owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })),
   ])
   expect(refused.code).toBe(code)
@@ -405,11 +408,11 @@ test.each([
   const shop = await startShop()
   const imeis = [await enterPhone(shop.owner), await enterPhone(shop.owner)].map(({ imei1 }) => imei1)
   const file = csv(...lines(imeis))
-  const whole = (await send(shop, `preview/${kind}`, file)).body
-  expect(told(whole)).toEqual(like(...says))
+  const whole = (await uploadSheet(shop, `preview/${kind}`, file)).body
+  expect(rowResults(whole)).toEqual(like(...says))
   bookEachStepAlone()
-  expect((await send(shop, `preview/${kind}`, file)).body).toEqual(whole)
-  const { counts } = (await send(shop, `import/${kind}`, file, { skip_errors: true })).body
+  expect((await uploadSheet(shop, `preview/${kind}`, file)).body).toEqual(whole)
+  const { counts } = (await uploadSheet(shop, `import/${kind}`, file, { skip_errors: true })).body
   expect(counts).toEqual(whole.counts)
   await checkBooks(shop.id)
 })
@@ -427,12 +430,12 @@ test('an import that is cut off says which rows are in, and the same file brings
   const file = csv('category,amount', 'Shop rent,100', 'Shop rent,200', 'Shop rent,300', 'Shop rent,400')
   bookEachStepAlone()
   const key = randomUUID()
-  expect((await send(shop, 'import/expenses', file, {}, key)).code).toBe('fault')
+  expect((await uploadSheet(shop, 'import/expenses', file, {}, key)).code).toBe('fault')
   expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 300, cash: -300 })
   const history = async () => (await shop.owner.get('/bulk/imports')).body
   expect(await history()).toMatchObject([{ rows_ok: 2, is_cut_off: true, created: { expenses: 2 } }])
-  const check = (await send(shop, 'preview/expenses', file)).body
-  expect(told(check)).toEqual(like(/^skip.*In already/, /^skip.*In already/, /^ok/, /^ok/))
+  const check = (await uploadSheet(shop, 'preview/expenses', file)).body
+  expect(rowResults(check)).toEqual(like(/^skip.*In already/, /^skip.*In already/, /^ok/, /^ok/))
 
   await database.transaction((tx) => tx.script('drop trigger fails on expense'))
   const lastMoved = (moment: string) =>
@@ -440,11 +443,13 @@ test('an import that is cut off says which rows are in, and the same file brings
       tx.script(`update bulk_import set run = gen_random_uuid(), moved_at = ${moment} where not is_whole`),
     )
   await lastMoved('now()')
-  expect((await send(shop, 'import/expenses', file)).code, 'another server is at it').toBe('in_progress')
+  expect((await uploadSheet(shop, 'import/expenses', file)).code, 'another server is at it').toBe(
+    'in_progress',
+  )
   await lastMoved("now() - interval '2 minutes'")
-  const done = await send(shop, 'import/expenses', file, {}, key)
+  const done = await uploadSheet(shop, 'import/expenses', file, {}, key)
   expect(done.body).toMatchObject({ created: { expenses: 4 }, counts: { ok: 4, skip: 0 } })
-  expect((await send(shop, 'import/expenses', file, {}, key)).body).toEqual(done.body)
+  expect((await uploadSheet(shop, 'import/expenses', file, {}, key)).body).toEqual(done.body)
   expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 1000, cash: -1000 })
   expect(await history()).toMatchObject([{ rows_ok: 4, is_cut_off: false }])
   await checkBooks(shop.id)
@@ -454,10 +459,10 @@ test('of two who have checked the same sheet one brings it in, and the other is 
   const shop = await startShop()
   const manager = await shop.hire('manager')
   const file = csv('category,amount', 'Shop rent,100', 'Shop rent,200')
-  const check = async (owner: TestUser) => (await send({ owner }, 'preview/expenses', file)).body
+  const check = async (owner: TestUser) => (await uploadSheet({ owner }, 'preview/expenses', file)).body
   const [mine, his] = [await check(shop.owner), await check(manager)]
   const bringIn = (owner: TestUser, { import_token }: { import_token: string }) =>
-    send({ owner }, 'import/expenses', file, { import_token })
+    uploadSheet({ owner }, 'import/expenses', file, { import_token })
   expect((await bringIn(shop.owner, mine)).status).toBe(200)
   expect((await bringIn(manager, his)).code).toBe('preview_stale')
   expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 300, cash: -300 })
@@ -473,7 +478,7 @@ test('others are served between the pieces of a sheet, which tells how far it is
   const file = csv('category,amount', ...Array.from({ length: 300 }, () => 'Shop rent,100'))
   for (const step of ['preview', 'import']) {
     let isOver = false
-    const work = send(shop, `${step}/expenses`, file).finally(() => (isOver = true))
+    const work = uploadSheet(shop, `${step}/expenses`, file).finally(() => (isOver = true))
     const seen: { step: string; done: number; total: number }[] = []
     while (!isOver) {
       const { body } = await shop.owner.get('/bulk/progress')
@@ -497,7 +502,7 @@ test('a failure in the middle leaves nothing, also when errors may be skipped', 
     `${newImei()},Zorbo,Z1,used,100,Madina`,
     `${newImei()},Zorbo,Z1,used,100,Breaks it`,
   )
-  expect((await send(shop, 'import/stock', file, { skip_errors: true })).code).toBe('fault')
+  expect((await uploadSheet(shop, 'import/stock', file, { skip_errors: true })).code).toBe('fault')
   expect(await readLedger(shop.id)).toEqual({})
   for (const path of ['/devices', '/parties', '/purchases', '/bulk/imports', '/catalogue/models?q=zorbo'])
     expect((await shop.owner.get(path)).body).toEqual([])
@@ -509,7 +514,7 @@ test('sheets are for the owner and the manager', async () => {
   for (const path of ['export/stock', 'template/stock', 'imports'])
     expect((await salesman.get(`/bulk/${path}`)).status).toBe(403)
   for (const path of ['preview/people', 'import/people'])
-    expect((await send({ owner: salesman }, path, utf16)).status).toBe(403)
-  expect((await send({ owner: await shop.hire('manager') }, 'import/people', utf16)).status).toBe(200)
+    expect((await uploadSheet({ owner: salesman }, path, utf16)).status).toBe(403)
+  expect((await uploadSheet({ owner: await shop.hire('manager') }, 'import/people', utf16)).status).toBe(200)
   expect((await shop.owner.get('/bulk/export/constructor')).status).toBe(404)
 })

@@ -6,22 +6,28 @@ import {
   createdNames,
 } from '../../contract/bulk.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
-import { moneyText } from '../../contract/money-text.ts'
+import { formatMoney } from '../../contract/money-text.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject, type Upload } from '../core/http/requests.ts'
-import { refuseUnseen, tokenOf } from '../core/seen.ts'
+import {
+  type Asker,
+  defineRoutes,
+  ownerOrManager,
+  type RequestTo,
+  type Upload,
+} from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { bookInPieces, findProgress, nothing, type Piece, type Step } from './pieces.ts'
+import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
+import { type Chunk, findProgress, noneCreated, processInChunks, type Step } from './chunks.ts'
 import type { Row } from './row.ts'
 import { readSheet } from './sheets/index.ts'
-import { readTables, type Table, toRows } from './upload.ts'
+import { parseRows, readTables, type Table } from './upload.ts'
 
 type Request = RequestTo<'POST /bulk/import/:kind'> & { file: Upload }
 
-export const imports = subject((on) => {
+export const imports = defineRoutes((on) => {
   const upload = {
     who: ownerOrManager,
     uploadMegabytes: 5,
@@ -31,7 +37,7 @@ export const imports = subject((on) => {
   } as const
   on.post('/bulk/preview/:kind', { ...upload, quiet: true }, async (database, asker, request, tables) => {
     const sheet = await readRows(database, asker, request, tables)
-    await bookInPieces(database, { asker, options: request, steps: sheet.steps })
+    await processInChunks(database, { asker, options: request, steps: sheet.steps })
     return checkOf(sheet, request)
   })
   on.post('/bulk/import/:kind', { ...upload, once: true }, importSheet)
@@ -59,15 +65,15 @@ const isUnderWay = sql`not is_whole and run is not null and moved_at > now() - i
 async function importSheet(database: Database, asker: Asker, request: Request, tables: Table[]) {
   const sheet = await readRows(database, asker, request, tables)
   const { steps, earlier } = sheet
-  refuseUnseen(request.import_token, sheet.import_token)
-  await bookInPieces(database, { asker, options: request, steps })
+  checkStateToken(request.import_token, sheet.import_token)
+  await processInChunks(database, { asker, options: request, steps })
   const check = checkOf(sheet, request)
   if (!check.can_import)
     throw check.counts.error ? new Refusal('bulk_has_errors', {}, check) : new Refusal('bulk_empty')
 
   const run = await database.transaction((tx) => beginRun(tx, asker, request, sheet))
   let result: BulkImportResult | undefined
-  const keep = async ({ tx, created, made }: Piece, rows: Row[], isLast: boolean) => {
+  const keep = async ({ tx, created, made }: Chunk, rows: Row[], isLast: boolean) => {
     const sound = rows.filter((row) => row.isSound).map((row) => row.place)
     const all = { ...created }
     for (const name of createdNames) all[name] += earlier?.created[name] ?? 0
@@ -89,7 +95,7 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
     await asker.keepAnswer?.(tx, result)
   }
   try {
-    await bookInPieces(database, { asker, options: request, steps, keep })
+    await processInChunks(database, { asker, options: request, steps, keep })
   } catch (error) {
     await database.transaction((tx) =>
       tx.run(sql`update bulk_import set run = null where shop_id = ${asker.shop} and run = ${run}`),
@@ -105,7 +111,7 @@ async function beginRun(tx: Transaction, asker: Asker, request: Request, { earli
   const name = fileNameOf(request)
   const now = await findEarlier(tx, asker, request)
   // Somebody may have brought the same file in meanwhile: his rows aren't in this plan.
-  refuseUnseen(import_token, now.import_token)
+  checkStateToken(import_token, now.import_token)
   if (now.earlier?.is_under_way) throw new Refusal('in_progress')
   if (earlier)
     await tx.run(
@@ -114,7 +120,7 @@ async function beginRun(tx: Transaction, asker: Asker, request: Request, { earli
   else
     await tx.run(sql`
       insert into bulk_import (shop_id, kind, file_name, digest, created, rows_ok, user_id, at, rows_in, is_whole, run)
-      values (${asker.shop}, ${request.kind}, ${name}, ${digestOf(request.file)}, ${JSON.stringify(nothing())}, 0, ${asker.user.id}, ${asker.at},
+      values (${asker.shop}, ${request.kind}, ${name}, ${digestOf(request.file)}, ${JSON.stringify(noneCreated())}, 0, ${asker.user.id}, ${asker.at},
         '{}', false, ${run})`)
   await logActivity(tx, asker, { action: 'import', entity: 'bulk_import', ref: name })
   return run
@@ -147,7 +153,7 @@ async function findEarlier(
   const earlier = await tx.find<CutOff>(
     sql`select id, rows_in, created, ${isUnderWay} as is_under_way from bulk_import where ${which} and not is_whole`,
   )
-  return { earlier, already_imported_at: at, import_token: tokenOf(at, earlier?.rows_in) }
+  return { earlier, already_imported_at: at, import_token: createStateToken(at, earlier?.rows_in) }
 }
 
 interface ReadSheet extends Earlier {
@@ -171,7 +177,7 @@ async function readRows(
     ...(await findEarlier(tx, asker, request)),
   }))
   const { earlier } = before
-  const rows = await toRows(sheet, tables, lists)
+  const rows = await parseRows(sheet, tables, lists)
   const areIn = new Set(earlier?.rows_in)
   for (const row of rows)
     if (areIn.has(row.place))
@@ -185,7 +191,7 @@ async function readRows(
     asker,
     options: request,
     continues: earlier?.id ?? null,
-    money: (paisa: Paisa) => moneyText(paisa, currency),
+    money: (paisa: Paisa) => formatMoney(paisa, currency),
   }
   const steps = await sheet.plan(planning, sound)
   for (const row of rows) row.endReading()

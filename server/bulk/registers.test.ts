@@ -18,8 +18,8 @@ import {
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
-import { addParty, enterPhone, readLedger, saved, sell } from '../testing/goods.ts'
-import { csv, send, told } from '../testing/sheets.ts'
+import { addParty, enterPhone, expectOk, readLedger, sell } from '../testing/goods.ts'
+import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
 const khatas = async ({ owner }: Awaited<ReturnType<typeof startShop>>) =>
@@ -41,7 +41,7 @@ test('a register that was corrected and comes again brings only what was missing
     'Madina,,Supplier,"85,000",I owe',
   )
   const options = { skip_errors: true }
-  const { counts } = (await send(shop, 'import/people', first, options)).body
+  const { counts } = (await uploadSheet(shop, 'import/people', first, options)).body
   expect(counts).toMatchObject({ ok: 5, warn: 1, error: 1 })
 
   // He has paid since: his balance of today no longer tells who he is.
@@ -59,7 +59,7 @@ test('a register that was corrected and comes again brings only what was missing
     'Hamza,,Customer,900,Owes me',
     'Madina,,Dealer,"85,000",Dene hain',
   )
-  expect(told((await send(shop, 'preview/people', corrected)).body)).toEqual([
+  expect(rowResults((await uploadSheet(shop, 'preview/people', corrected)).body)).toEqual([
     expect.stringMatching(/^warn.*only his number/),
     expect.stringMatching(/^skip/),
     expect.stringMatching(/^skip/),
@@ -69,7 +69,7 @@ test('a register that was corrected and comes again brings only what was missing
     'ok',
     expect.stringMatching(/^skip/),
   ])
-  await send(shop, 'import/people', corrected, options)
+  await uploadSheet(shop, 'import/people', corrected, options)
   const after = [
     'Ali  500',
     'Ali  500',
@@ -81,9 +81,9 @@ test('a register that was corrected and comes again brings only what was missing
     'Madina  -85000',
   ]
   expect(await khatas(shop)).toEqual(after)
-  expect((await send(shop, 'import/people', Buffer.concat([corrected, csv('', '')]), options)).code).toBe(
-    'bulk_has_errors',
-  )
+  expect(
+    (await uploadSheet(shop, 'import/people', Buffer.concat([corrected, csv('', '')]), options)).code,
+  ).toBe('bulk_has_errors')
   expect(await khatas(shop)).toEqual(after)
   await checkBooks(shop.id)
 })
@@ -91,7 +91,7 @@ test('a register that was corrected and comes again brings only what was missing
 test('people are known whose import is older than the records of imports, and it is not taken back', async () => {
   const shop = await startShop()
   const file = csv('name,type,opening,direction', 'Asif,Customer,500,Owes me', 'Madina,Supplier,900,I owe')
-  await send(shop, 'import/people', file)
+  await uploadSheet(shop, 'import/people', file)
   const { database } = await testApp()
   const read = (name: string) => readFile(new URL(`../migrations/${name}.sql`, import.meta.url), 'utf8')
   const [records, takenBack] = [await read('072_import_records'), await read('073_taken_back_imports')]
@@ -100,7 +100,7 @@ test('people are known whose import is older than the records of imports, and it
     await tx.script(records.slice(records.indexOf('insert into')))
     await tx.script(takenBack.slice(takenBack.indexOf('update ')))
   })
-  expect((await send(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 2 })
+  expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 2 })
   expect((await shop.owner.get('/bulk/imports')).body).toMatchObject([{ can_take_back: false }])
 })
 
@@ -108,9 +108,9 @@ test('a corrected number is told before its balance counts twice', async () => {
   const shop = await startShop()
   const sheet = (number: string) =>
     csv('name,phone,type,opening,direction', `Zain,${number},Customer,900,Owes me`)
-  await send(shop, 'import/people', sheet('03001234567'))
-  const check = (await send(shop, 'preview/people', sheet('03001234568'))).body
-  expect(told(check)).toEqual([expect.stringMatching(/^warn.*under 03001234567.*second khata/)])
+  await uploadSheet(shop, 'import/people', sheet('03001234567'))
+  const check = (await uploadSheet(shop, 'preview/people', sheet('03001234568'))).body
+  expect(rowResults(check)).toEqual([expect.stringMatching(/^warn.*under 03001234567.*second khata/)])
 })
 
 test('expenses that an earlier upload brought are told before they count twice', async () => {
@@ -118,24 +118,24 @@ test('expenses that an earlier upload brought are told before they count twice',
   const heading = 'date,category,amount,description'
   const rent = '2026-01-05,Rent,15000,January'
   const tea = '2026-01-06,Tea,149.50,'
-  await send(shop, 'import/expenses', csv(heading, rent, tea, tea))
+  await uploadSheet(shop, 'import/expenses', csv(heading, rent, tea, tea))
   const corrected = csv(heading, rent, tea, '2026-01-06,Tea,194.50,')
-  const check = () => send(shop, 'preview/expenses', corrected)
+  const check = () => uploadSheet(shop, 'preview/expenses', corrected)
   const twice = expect.stringMatching(/^warn.*makes it twice/)
-  expect(told((await check()).body)).toEqual([twice, twice, expect.not.stringContaining('twice')])
+  expect(rowResults((await check()).body)).toEqual([twice, twice, expect.not.stringContaining('twice')])
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
-  await saved(shop.owner.post(`/bulk/imports/${id}/undo`))
-  expect(told((await check()).body).join()).not.toContain('twice')
+  await expectOk(shop.owner.post(`/bulk/imports/${id}/undo`))
+  expect(rowResults((await check()).body).join()).not.toContain('twice')
 })
 
 test('"Cash" is the drawer, unless another account is called so', async () => {
   const shop = await startShop()
   const paidFrom = async () => {
-    await send(shop, 'import/expenses', csv('category,amount,account', 'Rent,500,Cash'))
+    await uploadSheet(shop, 'import/expenses', csv('category,amount,account', 'Rent,500,Cash'))
     return (await shop.owner.get('/expenses')).body[0].account_name
   }
   expect(await paidFrom()).toBe('Cash (galla)')
-  await saved(shop.owner.post('/ledger/accounts', { kind: 'cash', name: 'Cash', opening_balance: 900 }))
+  await expectOk(shop.owner.post('/ledger/accounts', { kind: 'cash', name: 'Cash', opening_balance: 900 }))
   expect(await paidFrom()).toBe('Cash')
 })
 
@@ -147,7 +147,7 @@ test('people go to another branch as all that they are', async () => {
   for (const query of ['format=xlsx&lang=ur', 'format=csv']) {
     const file = await download(shop, `/bulk/export/people?${query}`)
     const other = query.includes('csv') ? { id, owner: there } : await startShop()
-    await send(other, 'import/people', file)
+    await uploadSheet(other, 'import/people', file)
     const people = (await other.owner.get('/parties')).body
     expect(
       people.sort((a: Party, b: Party) => a.name.localeCompare(b.name)),
@@ -167,16 +167,16 @@ test('who buys and sells has one khata', async () => {
     'Hall Road Traders,03001234567,Supplier,90000,I owe',
     'Asif,,Customer,,',
   )
-  await send(shop, 'import/people', file)
+  await uploadSheet(shop, 'import/people', file)
   expect(await khatas(shop)).toEqual(['Asif  0', 'Hall Road Traders 03001234567 -85000'])
-  expect((await send(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 3 })
+  expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ skip: 3 })
   const phones = csv(
     'imei1,brand,model,condition,cost,supplier_name',
     '356938035643809,Apple,iPhone 13,New,1000,Asif',
     // Written with a full stop, he is the same.
     '350000000000006,Apple,iPhone 13,New,2000,asif.',
   )
-  await send(shop, 'import/stock', phones)
+  await uploadSheet(shop, 'import/stock', phones)
   expect(await khatas(shop)).toEqual(['Asif  -3000', 'Hall Road Traders 03001234567 -85000'])
 })
 
@@ -196,7 +196,7 @@ test.each(BulkKind.options)(
     for (const lang of ['en', 'ur'])
       for (const codePage of ['windows-1252', 'windows-1256']) {
         const template = await download(shop, `/bulk/template/${kind}?lang=${lang}`)
-        const { code, body } = await send(shop, `preview/${kind}`, await saveAsCsv(template, codePage))
+        const { code, body } = await uploadSheet(shop, `preview/${kind}`, await saveAsCsv(template, codePage))
         if (code) expect([lang, code]).toEqual(['ur', 'bulk_letters_lost'])
         else expect(body.counts).toEqual({ ok: 0, warn: 0, error: 0, skip: 3 })
       }
@@ -247,8 +247,8 @@ test.each([
     says: [/^ok/, /^ok/, /^ok/, /^ok/, /^error.*not on the Lists/],
   },
 ])('words and slips that every register of $kind has', async ({ kind, lines, says }) => {
-  const check = (await send(await startShop(), `preview/${kind}`, csv(...lines))).body
-  expect(told(check)).toEqual(says.map((pattern) => expect.stringMatching(pattern)))
+  const check = (await uploadSheet(await startShop(), `preview/${kind}`, csv(...lines))).body
+  expect(rowResults(check)).toEqual(says.map((pattern) => expect.stringMatching(pattern)))
 })
 
 test.each<{ kind: string; column: string; spellings: [string, unknown][]; refused: RegExp }>([
@@ -271,7 +271,7 @@ test.each<{ kind: string; column: string; spellings: [string, unknown][]; refuse
     }))
     const data = [Object.keys(rows[0]!), ...rows.map((row) => Object.values(row))]
     const workbook = await writeExcelFile([{ sheet: 'Tab', data }] as never).toBuffer()
-    const check: BulkPreview = (await send(await startShop(), `preview/${kind}`, workbook)).body
+    const check: BulkPreview = (await uploadSheet(await startShop(), `preview/${kind}`, workbook)).body
     for (const [at, [text, read]] of spellings.entries())
       expect([text, refused.test(check.rows[at]!.messages.join())]).toEqual([text, read === undefined])
     if (kind === 'people')
@@ -287,14 +287,16 @@ test('a question in a note is no lost letter, but where letters can have been lo
   const workbook = await writeExcelFile([{ sheet: 'Tab', data: [heading, ...rows] }] as never).toBuffer()
   const utf8 = Buffer.from([heading, ...rows].map((cells) => cells.join()).join('\n'))
   for (const file of [workbook, utf8])
-    expect((await send(shop, 'preview/people', file)).body.counts).toMatchObject({ ok: 3, error: 0 })
+    expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ ok: 3, error: 0 })
   // محمد علی in the code page of an Urdu Windows, which has no ی.
   const plain = Buffer.concat([
     csv('name,type,notes', ''),
     Buffer.from([0xe3, 0xcd, 0xe3, 0xcf, 0x20, 0xda, 0xe1, 0x3f]),
     csv(',Customer,'),
   ])
-  expect(told((await send(shop, 'preview/people', plain)).body)).toEqual([expect.stringMatching(/CSV UTF-8/)])
+  expect(rowResults((await uploadSheet(shop, 'preview/people', plain)).body)).toEqual([
+    expect.stringMatching(/CSV UTF-8/),
+  ])
 })
 
 test('a day is told in words, so that the 3rd of April is not taken for a day in March', async () => {
@@ -304,7 +306,9 @@ test('a day is told in words, so that the 3rd of April is not taken for a day in
     ['en', '3 April 2025'],
     ['ur', '3 اپریل، 2025'],
   ])
-    expect((await send(shop, `preview/expenses?lang=${lang}`, file)).body.rows[0].values.date).toBe(date)
+    expect((await uploadSheet(shop, `preview/expenses?lang=${lang}`, file)).body.rows[0].values.date).toBe(
+      date,
+    )
 })
 
 test('a supplier makes an unpaid bill, and the check tells it before', async () => {
@@ -316,9 +320,9 @@ test('a supplier makes an unpaid bill, and the check tells it before', async () 
     '350000000000014,Apple,iPhone 13,New,70000,',
     '1,Apple,iPhone 13,New,60000,Makka',
   )
-  const check = (await send(shop, 'preview/stock', file)).body
+  const check = (await uploadSheet(shop, 'preview/stock', file)).body
   expect(check.unpaid).toBe(180_000)
-  expect(told(check)[0]).toMatch(/Unpaid bill of Rs. 180,000 on the khata of Hall Road Traders/)
+  expect(rowResults(check)[0]).toMatch(/Unpaid bill of Rs. 180,000 on the khata of Hall Road Traders/)
 })
 
 test('every tab that fits is read, and a copied row is asked about', async () => {
@@ -331,14 +335,14 @@ test('every tab that fits is read, and a copied row is asked about', async () =>
     ).toBuffer()
   const dealers = [heading, ['Madina', 'Supplier', 90_000, 'I owe']]
   const workbook = await book(dealers, [['Total', 90_500]], [['Old khatas'], heading, asif], [heading, asif])
-  const check = (await send(shop, 'preview/people', workbook)).body
+  const check = (await uploadSheet(shop, 'preview/people', workbook)).body
   expect(check.tabs).toEqual(['Dealers', 'Udhaar', 'Udhaar copy'])
   expect(check.rows).toMatchObject([
     { tab: 'Dealers', row: 2, status: 'ok' },
     { tab: 'Udhaar', row: 3, status: 'ok' },
     { tab: 'Udhaar copy', row: 2, status: 'error', messages: [expect.stringContaining('row 3 of "Udhaar"')] },
   ])
-  await send(shop, 'import/people', workbook, { skip_errors: true })
+  await uploadSheet(shop, 'import/people', workbook, { skip_errors: true })
   expect(await khatas(shop)).toEqual(['Asif  500', 'Madina  -90000'])
 })
 
@@ -364,7 +368,7 @@ test.each([
   const shop = await startShop()
   const file = csv(...lines)
   const rows = lines.length - 1
-  await send(shop, `import/${kind}`, file)
+  await uploadSheet(shop, `import/${kind}`, file)
   const booked = await readLedger(shop.id)
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
 
@@ -378,9 +382,9 @@ test.each([
   const [record] = (await shop.owner.get('/bulk/imports')).body
   expect(record).toMatchObject({ taken_back_at: expect.any(String), can_take_back: false })
 
-  const check = (await send(shop, `preview/${kind}`, file)).body
+  const check = (await uploadSheet(shop, `preview/${kind}`, file)).body
   expect(check).toMatchObject({ already_imported_at: null, counts: { error: 0, skip: 0 } })
-  await send(shop, `import/${kind}`, file)
+  await uploadSheet(shop, `import/${kind}`, file)
   expect(await readLedger(shop.id)).toEqual(booked)
   await checkBooks(shop.id)
 })
@@ -390,19 +394,19 @@ test('imported sales are taken back, and the phones are in stock again', async (
   const { imei1 } = await enterPhone(shop.owner)
   const before = await readLedger(shop.id)
   const file = csv('imei1,price,paid,customer_name,customer_phone', `${imei1},45000,20000,Ali,03001234567`)
-  await send(shop, 'import/sales', file)
+  await uploadSheet(shop, 'import/sales', file)
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   expect((await shop.owner.post(`/bulk/imports/${id}/undo`)).body).toEqual({ taken_back: 2, kept: [] })
   expect(await readLedger(shop.id)).toMatchObject(before)
   expect(await khatas(shop)).toEqual([])
-  expect((await send(shop, 'preview/sales', file)).body.counts).toMatchObject({ error: 0, skip: 0 })
+  expect((await uploadSheet(shop, 'preview/sales', file)).body.counts).toMatchObject({ error: 0, skip: 0 })
   await checkBooks(shop.id)
 })
 
 test('phones go with their import once their sales are taken back', async () => {
   const shop = await startShop()
   const { owner } = shop
-  await send(
+  await uploadSheet(
     shop,
     'import/stock',
     csv('imei1,brand,model,condition,cost', '356938035643809,Apple,iPhone 13,New,1000'),
@@ -411,7 +415,7 @@ test('phones go with their import once their sales are taken back', async () => 
     'imei1,price,paid,customer_name,customer_phone',
     '356938035643809,1200,200,Asif,03001234567',
   )
-  await send(shop, 'import/sales', sales)
+  await uploadSheet(shop, 'import/sales', sales)
   const [sold, stock] = (await owner.get('/bulk/imports')).body
   const takeBack = async ({ id }: { id: string }) => (await owner.post(`/bulk/imports/${id}/undo`)).body
   expect(await takeBack(stock)).toMatchObject({
@@ -432,7 +436,7 @@ test('what was dealt with since its import stays, and says why', async () => {
   const shop = await startShop()
   const { owner } = shop
   const madina = await addParty(owner, 'Madina', { phone: '03001234567', kinds: ['customer'] })
-  await send(
+  await uploadSheet(
     shop,
     'import/people',
     csv(
@@ -445,7 +449,7 @@ test('what was dealt with since its import stays, and says why', async () => {
       `Madina,${madina.phone},Supplier,90000,I owe`,
     ),
   )
-  await send(
+  await uploadSheet(
     shop,
     'import/items',
     csv(
@@ -458,14 +462,14 @@ test('what was dealt with since its import stays, and says why', async () => {
   const find = async (name: string) => (await owner.get(`/parties?q=${name}`)).body[0].id
   const [cable] = (await owner.get('/accessories?q=cable')).body
   const [cover] = (await owner.get('/accessories?q=cover')).body
-  await saved(owner.post('/payments', { party_id: await find('asif'), direction: 'in', amount: 500 }))
-  await saved(owner.post('/payments', { party_id: madina.id, direction: 'out', amount: 40_000 }))
+  await expectOk(owner.post('/payments', { party_id: await find('asif'), direction: 'in', amount: 500 }))
+  await expectOk(owner.post('/payments', { party_id: madina.id, direction: 'out', amount: 40_000 }))
   // These move no money yet.
   const [lent, kept] = [await enterPhone(owner), await enterPhone(owner)]
-  await saved(owner.post('/loans', { device_id: lent.id, party_id: await find('hamza') }))
-  await saved(owner.post(`/devices/${kept.id}/reserve`, { party_id: await find('zain') }))
-  await saved(owner.post(`/accessories/${cover.id}/reserve`, { party_id: madina.id, qty: 1 }))
-  await saved(
+  await expectOk(owner.post('/loans', { device_id: lent.id, party_id: await find('hamza') }))
+  await expectOk(owner.post(`/devices/${kept.id}/reserve`, { party_id: await find('zain') }))
+  await expectOk(owner.post(`/accessories/${cover.id}/reserve`, { party_id: madina.id, qty: 1 }))
+  await expectOk(
     owner.post('/repairs', { party_id: await find('danish'), device_desc: 'Oppo', fault_codes: ['screen'] }),
   )
   await sell(owner, {

@@ -1,6 +1,6 @@
 import { backup } from './backup.ts'
 import { downloads } from './downloads.ts'
 import { imports } from './imports.ts'
-import { takingBack } from './take-back.ts'
+import { undoImport } from './undo-import.ts'
 
-export const bulkRoutes = [imports, takingBack, downloads, backup].flat()
+export const bulkRoutes = [imports, undoImport, downloads, backup].flat()

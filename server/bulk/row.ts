@@ -1,16 +1,16 @@
 import type { BulkPreviewRow } from '../../contract/bulk.ts'
 import { addDays, type Day, middayOf } from '../../contract/days.ts'
-import { earliestDay, mostRupees } from '../../contract/fields.ts'
+import { earliestDay, maxRupees } from '../../contract/fields.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { foldDigits } from '../../contract/search.ts'
 import { isImei, luhnValid } from '../../contract/stock/values.ts'
-import { readAmount } from '../../contract/typed/amounts.ts'
-import { readDay } from '../../contract/typed/days.ts'
+import { parseAmount } from '../../contract/typed/amounts.ts'
+import { parseDay } from '../../contract/typed/days.ts'
 import { bareCode } from '../../contract/typed/imeis.ts'
 import { phoneForApi } from '../../contract/typed/phones.ts'
 import type { Words } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
-import { type Column, hasLostLetters, type Lists, plain, words } from './columns.ts'
+import { type Column, hasLostLetters, type Lists, normalizeCell, words } from './columns.ts'
 
 /** Which of the tabs that are read. It has no name where there is only one. */
 export interface Tab {
@@ -150,8 +150,8 @@ export class Row {
     const typed = this.text(key)
     if (typed === null) return null
     if (/^\p{Cf}*([-−]\s*[\d٠-٩۰-۹]|\(.*\)$)/u.test(typed)) return this.fail(key, onMinus.en, onMinus.ur)
-    const amount = readAmount(typed)
-    if (amount === undefined || amount > mostRupees)
+    const amount = parseAmount(typed)
+    if (amount === undefined || amount > maxRupees)
       return this.fail(key, 'write an amount such as 25000 or 149.50.', 'رقم ایسے لکھیں: 25000 یا 149.50')
     return amount < least ? this.fail(key, 'must be more than 0.', 'صفر سے زیادہ ہونی چاہیے۔') : amount
   }
@@ -159,7 +159,7 @@ export class Row {
   count(key: string, least: number, most: number): number | null {
     const typed = this.text(key)
     if (typed === null) return null
-    const count = readAmount(typed.replace(/%$/, ''), 0)
+    const count = parseAmount(typed.replace(/%$/, ''), 0)
     if (count !== undefined && count >= least && count <= most) return count
     return this.fail(
       key,
@@ -186,7 +186,7 @@ export class Row {
       )
     if (!typed) return null
     // A date cell that has lost its format shows the count of its days.
-    const read = /^\d{5}$/.test(typed) ? addDays('1899-12-30', Number(typed)) : readDay(typed)
+    const read = /^\d{5}$/.test(typed) ? addDays('1899-12-30', Number(typed)) : parseDay(typed)
     if (!read || read < earliestDay)
       return this.fail(
         key,
@@ -210,8 +210,8 @@ export class Row {
   }
 
   private choose(key: string, typed: string, orOwn = false): string | null {
-    const word = plain(typed)
-    const isMeant = (names: string[]) => names.map(plain).includes(word)
+    const word = normalizeCell(typed)
+    const isMeant = (names: string[]) => names.map(normalizeCell).includes(word)
     const list = this.lists[key] ?? []
     // A name of the shop's own comes before what registers call another one.
     const chosen =

@@ -3,8 +3,8 @@ import type { Paisa } from '../../contract/money.ts'
 import type { Database, Transaction } from '../core/database/database.ts'
 import type { Text, Words } from '../core/documents/paper.ts'
 import type { Asker } from '../core/http/requests.ts'
+import type { Step } from './chunks.ts'
 import type { Cell, Column, Lists } from './columns.ts'
-import type { Step } from './pieces.ts'
 import type { Row } from './row.ts'
 
 /** One kind of sheet: its template, its import and its export are all made from this. */

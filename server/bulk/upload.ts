@@ -1,9 +1,9 @@
-import { RanOut, runAside } from '../core/aside.ts'
-import { numberText } from '../core/documents/format.ts'
+import { ChildLimitExceeded, runInChildProcess } from '../core/child-process.ts'
+import { formatNumber } from '../core/documents/format.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { mapInTurns } from '../core/turns.ts'
-import { type Column, hasLostLetters, type Lists, mostRows, plain, say } from './columns.ts'
+import { mapInTimeSlices } from '../core/time-slices.ts'
+import { type Column, hasLostLetters, type Lists, maxRows, normalizeCell, say } from './columns.ts'
 import { Row, type Tab } from './row.ts'
 import type { Sheet } from './sheet.ts'
 
@@ -33,13 +33,13 @@ const headingsWithin = 10
 
 /** Every tab of the file that has the columns which this kind needs: a register has one for each month, or each shelf. */
 export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> {
-  const read = await runAside<Page[] | 'bulk_too_large' | 'bulk_unreadable'>(
+  const read = await runInChildProcess<Page[] | 'bulk_too_large' | 'bulk_unreadable'>(
     new URL('./files/read.mjs', import.meta.url),
     // Enough to see that there are too many.
-    { bytes, mostRows: 2 * mostRows },
+    { bytes, mostRows: 2 * maxRows },
     { megabytes: 256, seconds: 15 },
   ).catch((error) => {
-    throw error instanceof RanOut ? new Refusal('bulk_too_large') : error
+    throw error instanceof ChildLimitExceeded ? new Refusal('bulk_too_large') : error
   })
   if (typeof read === 'string') throw new Refusal(read)
 
@@ -71,10 +71,10 @@ export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> 
 const isHeadingOf =
   ({ key, label }: Column) =>
   (heading: string) =>
-    [key, label.en, label.ur].map(plain).includes(plain(heading))
+    [key, label.en, label.ur].map(normalizeCell).includes(normalizeCell(heading))
 
 /** Every row of every tab, down to its last filled one. Samples and empty rows are skipped already. */
-export async function toRows(sheet: Sheet, tables: Table[], lists: Lists): Promise<Row[]> {
+export async function parseRows(sheet: Sheet, tables: Table[], lists: Lists): Promise<Row[]> {
   const rows: Row[] = []
   for (const [at, table] of tables.entries())
     rows.push(
@@ -84,8 +84,8 @@ export async function toRows(sheet: Sheet, tables: Table[], lists: Lists): Promi
         isPlain: table.isPlain,
       })),
     )
-  if (rows.filter((row) => row.isSound).length > mostRows)
-    throw new Refusal('bulk_too_many_rows', { most: numberText(mostRows) })
+  if (rows.filter((row) => row.isSound).length > maxRows)
+    throw new Refusal('bulk_too_many_rows', { most: formatNumber(maxRows) })
   askAboutCopies(rows)
   return rows
 }
@@ -93,7 +93,7 @@ export async function toRows(sheet: Sheet, tables: Table[], lists: Lists): Promi
 async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, tab: Tab): Promise<Row[]> {
   const places = sheet.columns.map((column) => headings.cells.findIndex(isHeadingOf(column)))
   let hasDay = false
-  const rows = await mapInTurns(lines, ({ no, cells, shared }) => {
+  const rows = await mapInTimeSlices(lines, ({ no, cells, shared }) => {
     const filled = sheet.columns.map(({ key }, at) => [key, cells[places[at]!]]).filter(([, text]) => text)
     const row = new Row(no, tab, Object.fromEntries(filled), sheet.columns, lists)
     if (isSample(sheet, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
@@ -121,7 +121,7 @@ async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, 
   })
 
   // One stray cell far down the sheet would make a million empty rows.
-  const last = Math.min(lines.at(-1)?.no ?? 0, 2 * mostRows)
+  const last = Math.min(lines.at(-1)?.no ?? 0, 2 * maxRows)
   const taken = new Set(lines.map(({ no }) => no))
   for (let no = headings.no + 1; no < last; no++) {
     if (taken.has(no)) continue
@@ -165,7 +165,7 @@ function isSample({ samples, columns }: Sheet, { values }: Row) {
 }
 
 function isLeftOf(written: string, found: string) {
-  const bare = (text: string) => plain(text).replace(/^0/, '')
+  const bare = (text: string) => normalizeCell(text).replace(/^0/, '')
   if (!hasLostLetters(found)) return bare(found) === bare(written)
   const letters = [...written]
   return found.length === letters.length && letters.every((letter, at) => ['?', letter].includes(found[at]!))

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { type DeviceCategory, deviceCategories } from '../../contract/stock/values.ts'
-import { type Database, rawSql, removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import { type Database, deleteIfUnused, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { waitForOtherStarts } from '../core/database/migrations.ts'
 
 const folder = new URL('./lists/', import.meta.url)
@@ -130,5 +130,5 @@ async function takeOverBrands(tx: Transaction) {
   await tx.run(sql`
     update model set brand_id = twin.listed_id
     from (select own.id, listed.id as listed_id from ${twins}) twin where model.brand_id = twin.id`)
-  await removeUnused(tx, sql`delete from brand where id in (select own.id from ${twins})`)
+  await deleteIfUnused(tx, sql`delete from brand where id in (select own.id from ${twins})`)
 }

@@ -7,21 +7,21 @@ import type {
 import type { DeviceCategory } from '../../contract/stock/values.ts'
 import { logActivity } from '../core/activity.ts'
 import {
-  assignments,
+  deleteIfUnused,
+  emptySql,
   joinSql,
-  noSql,
   rawSql,
-  removeUnused,
   type Sql,
+  setClause,
   sql,
   type Transaction,
 } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { findGoods, holdsGoodsWords, modelWords } from './goods-search.ts'
 
 /** The names that units are entered with: those built in, and the shop's own. */
-export const catalogue = subject((on) => {
+export const catalogue = defineRoutes((on) => {
   on.get('/catalogue/brands', { who: shopStaff }, (tx, asker, { category }) =>
     listBrands(tx, asker.shop, category),
   )
@@ -62,7 +62,7 @@ const offered = (table: Table, shop: string) => sql`(
   where shop_id is null and position is not null and not exists (
     select 1 from ${rawSql(table)} own
     where own.shop_id = ${shop} and own.key = listed.key
-      ${table === 'model' ? sql`and own.brand_id = listed.brand_id` : noSql}
+      ${table === 'model' ? sql`and own.brand_id = listed.brand_id` : emptySql}
   )
 )`
 
@@ -91,9 +91,9 @@ const listModels = (
     select model.id, model.name, brand_id, model.is_global
     from ${offered('model', shop)} model join brand on brand.id = brand_id
     where true
-      ${brand_id ? sql`and brand_id = ${brand_id}` : noSql}
-      ${category ? sql`and (category is null or category = ${category})` : noSql}
-      ${q ? sql`and ${holdsGoodsWords(q, { words: modelWords })}` : noSql}
+      ${brand_id ? sql`and brand_id = ${brand_id}` : emptySql}
+      ${category ? sql`and (category is null or category = ${category})` : emptySql}
+      ${q ? sql`and ${holdsGoodsWords(q, { words: modelWords })}` : emptySql}
     order by model.position nulls first, lower(model.name)`),
   )
 
@@ -107,12 +107,12 @@ export const listColours = (tx: Transaction, shop: string) =>
 
 const findRow = (tx: Transaction, shop: string, table: Table, which: Sql) =>
   tx.find<CatalogueRow>(sql`
-    select id, name, is_global ${table === 'model' ? sql`, brand_id` : noSql}
+    select id, name, is_global ${table === 'model' ? sql`, brand_id` : emptySql}
     from ${offered(table, shop)} offered where ${which}`)
 
 /** Neither case nor blanks make another name of it. */
 const isCalled = (table: Table, { name, brand_id }: { name: string; brand_id?: string }) =>
-  sql`key = lower(regexp_replace(${name}, '\\s', '', 'g')) ${table === 'model' ? sql`and brand_id = ${brand_id}` : noSql}`
+  sql`key = lower(regexp_replace(${name}, '\\s', '', 'g')) ${table === 'model' ? sql`and brand_id = ${brand_id}` : emptySql}`
 
 export const findName = (
   tx: Transaction,
@@ -157,7 +157,7 @@ async function change(
   const same = await findRow(tx, asker.shop, table, isCalled(table, { ...row, ...changes }))
   if (same && same.id !== id) throw new Refusal('name_taken', { name: same.name })
   await tx.run(
-    sql`update ${rawSql(table)} set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`,
+    sql`update ${rawSql(table)} set ${setClause(changes)} where shop_id = ${asker.shop} and id = ${id}`,
   )
   await logActivity(tx, asker, {
     action: 'update',
@@ -172,7 +172,7 @@ async function change(
 
 async function remove(tx: Transaction, asker: Asker, table: Table, id: string) {
   const { name } = await readOwn(tx, asker.shop, table, id)
-  const removed = await removeUnused(
+  const removed = await deleteIfUnused(
     tx,
     sql`delete from ${rawSql(table)} where shop_id = ${asker.shop} and id = ${id}`,
   )

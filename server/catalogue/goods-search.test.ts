@@ -2,10 +2,10 @@ import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
-import { goodsText, searchGoods, wholeFirst } from '../../contract/search.ts'
+import { goodsText, searchGoods, sortFullMatchesFirst } from '../../contract/search.ts'
 import type { Device, DeviceDetails } from '../../contract/stock/devices.ts'
 import { sql } from '../core/database/database.ts'
-import { addParty, enterItem, enterPhone, findModel, saved } from '../testing/goods.ts'
+import { addParty, enterItem, enterPhone, expectOk, findModel } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
 let shop: Awaited<ReturnType<typeof startShop>>
@@ -42,7 +42,7 @@ beforeAll(async () => {
   await enterItem(owner, { name: 'A32 5G', category: 'battery' })
   await enterItem(owner, { name: 'Magsafe', category: 'cover', compatible: 'iPhone 13', color: 'Red' })
   const party_id = (await addParty(owner, 'Nadia Pervez', { phone: '03134401011' })).id
-  await saved(owner.post('/repairs', { device_desc: 'Oppo A-57', party_id, fault_codes: ['water'] }))
+  await expectOk(owner.post('/repairs', { device_desc: 'Oppo A-57', party_id, fault_codes: ['water'] }))
 })
 
 // biome-ignore format: a table
@@ -120,7 +120,7 @@ test('among models, the one that is called so wholly comes first', () => {
   const models = ['iPhone 13 Pro Max', 'iPhone 13 Pro', 'iPhone 13', 'iPhone 13 mini'].map((name) => ({
     name,
   }))
-  const first = (typed: string) => wholeFirst(models, typed)[0]!.name
+  const first = (typed: string) => sortFullMatchesFirst(models, typed)[0]!.name
   expect(['iphone 13', '13pro', '13 pro max', 'iphone'].map(first)).toEqual([
     'iPhone 13',
     'iPhone 13 Pro',
@@ -145,7 +145,7 @@ test('what has the name itself comes before what is only from somebody of that n
   const line = { device: { ...(await findModel('Galaxy A15')), condition: 'used' as const }, cost: 900 }
   const from = async (name: string) => (await addParty(owner, name)).id
   await enterPhone(owner, await findModel('iPhone 13'))
-  await saved(
+  await expectOk(
     owner.post('/purchases', {
       kind: 'supplier',
       party_id: await from('Apple House'),
@@ -167,16 +167,16 @@ test('a unit is found by whom it is kept for', async () => {
   const found = async () =>
     Promise.all(['areeba', '0321 4455667'].map(async (q) => (await owner.get(`/devices?q=${q}`)).body.length))
   expect(await found()).toEqual([0, 0])
-  await saved(owner.post(`/devices/${id}/reserve`, { party_id: areeba.id }))
+  await expectOk(owner.post(`/devices/${id}/reserve`, { party_id: areeba.id }))
   expect(await found()).toEqual([1, 1])
 })
 
 test('a unit is found by the name that its model has now', async () => {
   const { owner } = await startShop()
   const { brand_id } = await findModel()
-  const model = await saved<{ id: string }>(owner.post('/catalogue/models', { name: 'Zed 9', brand_id }))
+  const model = await expectOk<{ id: string }>(owner.post('/catalogue/models', { name: 'Zed 9', brand_id }))
   await enterPhone(owner, { brand_id, model_id: model.id })
-  await saved(owner.patch(`/catalogue/models/${model.id}`, { name: 'Quark 7' }))
+  await expectOk(owner.patch(`/catalogue/models/${model.id}`, { name: 'Quark 7' }))
   const count = async (q: string) => (await owner.get(`/devices?q=${q}`)).body.length
   expect([await count('quark7'), await count('zed')]).toEqual([1, 0])
 })

@@ -1,5 +1,5 @@
-import { asNamed, type GoodsWord, goodsWords, type Name } from '../../contract/search.ts'
-import { joinSql, noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { correctSpelling, type GoodsWord, goodsWords, type Name } from '../../contract/search.ts'
+import { emptySql, joinSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { partyMatches } from '../parties/parties.ts'
 
 /* How every list of goods is searched. What is compared with what, `contract/search.ts` says. */
@@ -28,7 +28,7 @@ export const holdsWord = (
   { words, codes }: Pick<Searched, 'words' | 'codes'>,
 ) => sql`${holdsOne(words, texts)} ${orElse(codes && numbers.length > 0 && holdsOne(codes, numbers))}`
 
-const orElse = (other: Sql | false | undefined) => (other ? sql`or ${other}` : noSql)
+const orElse = (other: Sql | false | undefined) => (other ? sql`or ${other}` : emptySql)
 
 function holdsOne(column: Sql, texts: string[]) {
   const [first = '', ...others] = texts
@@ -58,7 +58,7 @@ export async function findGoods<Row>(
   shop: string,
   q: string | null | undefined,
   list: (q: string | null | undefined) => Promise<Row[]>,
-  own: Sql = noSql,
+  own: Sql = emptySql,
 ): Promise<Row[]> {
   const found = await list(q)
   if (found.length || !q || !/\p{L}/u.test(q)) return found
@@ -67,7 +67,7 @@ export async function findGoods<Row>(
     union all select name, name_ur from colour where shop_id = ${shop} or shop_id is null
     union all select coalesce(string_agg(name, ' '), ''), null from model where shop_id = ${shop} or shop_id is null
     ${own}`)
-  const named = asNamed(q, names)
+  const named = correctSpelling(q, names)
   const isMeant =
     named && !(await tx.find(sql`select from party where shop_id = ${shop} and ${partyMatches(q)} limit 1`))
   return isMeant ? list(named) : found

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { api } from '../../contract/api.ts'
 import { shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
-import { saved } from '../testing/goods.ts'
-import { knock, newPhone, startProvider, startShop, testApp } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { expectOk } from '../testing/goods.ts'
+import { newPhone, sendRequest, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { travelTo } from '../testing/worked-example.ts'
 import { signIn } from '../users/sessions.ts'
 
 const wanted = (changes = {}) => ({
@@ -16,14 +16,14 @@ const wanted = (changes = {}) => ({
   locale: 'ur',
   ...changes,
 })
-const logIn = (phone: string, password: string) => knock('/auth/login', { phone, password })
+const logIn = (phone: string, password: string) => sendRequest('/auth/login', { phone, password })
 
 async function openCustomer(changes = {}) {
   const provider = await startProvider()
   const details = wanted(changes)
   const { body: shop } = await provider.post('/admin/shops', details)
   const { access_token: token } = (await logIn(details.phone, details.password)).body.tokens
-  const asOwner = (path: string) => knock(path, undefined, { method: 'GET', token, shop: shop.id })
+  const asOwner = (path: string) => sendRequest(path, undefined, { method: 'GET', token, shop: shop.id })
   return { provider, shop, phone: details.phone, asOwner, at: `/admin/shops/${shop.id}` }
 }
 
@@ -38,9 +38,9 @@ const listLog = async (shop: string) =>
 // First: afterwards this database has a provider.
 test('a request needs somebody who reads it, arrives once from the website, and a flood is slowed down', async () => {
   const { phone } = (await (await startShop()).owner.get('/me')).body.user
-  expect((await knock('/auth/forgot', { phone })).code).toBe('nobody_reads_requests')
+  expect((await sendRequest('/auth/forgot', { phone })).code).toBe('nobody_reads_requests')
   const form = { name: 'Rashid', shop_name: 'Madina Mobiles', phone: newPhone() }
-  const send = () => knock('/public/shop-requests', form, { address: '127.0.0.9' })
+  const send = () => sendRequest('/public/shop-requests', form, { address: '127.0.0.9' })
   expect((await send()).code).toBe('nobody_reads_requests')
   const provider = await startProvider()
   expect([(await send()).status, (await send()).status, (await send()).code]).toEqual([204, 204, 'slow_down'])
@@ -78,7 +78,7 @@ const nobody = (method: string) => (method === 'get' ? [signedOut] : [{}, signed
 
 test('a forgotten password is replaced: the old one and its sign-ins are dead, and the owner can read who did it', async () => {
   const { provider, shop, phone, asOwner, at } = await openCustomer()
-  await knock('/auth/forgot', { phone })
+  await sendRequest('/auth/forgot', { phone })
   const waiting = async () => (await provider.get('/admin/password-requests?open_only=true')).body
   const [request] = await waiting()
   expect(request).toMatchObject({ phone, shop_id: shop.id, role: 'owner' })
@@ -91,7 +91,7 @@ test('a forgotten password is replaced: the old one and its sign-ins are dead, a
   expect(set.body).toEqual({ phone })
   expect([(await asOwner('/me')).status, (await logIn(phone, 'first word')).status]).toEqual([401, 401])
   expect((await logIn(phone, 'second word')).status).toBe(200)
-  expect((await knock('/auth/pin-login', { phone, pin: '4711' })).status).toBe(200)
+  expect((await sendRequest('/auth/pin-login', { phone, pin: '4711' })).status).toBe(200)
   expect(await waiting()).toEqual([])
   expect((await provider.get(`${at}/credential-history`)).body).toMatchObject([
     { kind: 'pin', by_kind: 'super_admin' },
@@ -202,17 +202,17 @@ test('a visit ends after twelve hours, and when the owner logs everybody out; he
   const [provider, shop] = [await startProvider(), await startShop()]
   const work = async () => (await provider.get('/parties', { 'x-shop-id': shop.id })).code
   const today = shopDay(new Date())
-  await goTo(today, '09:00')
+  await travelTo(today, '09:00')
   await provider.post(`/admin/shops/${shop.id}/enter`)
-  await saved(provider.post('/parties', { name: 'Ali', kinds: ['customer'] }, { 'x-shop-id': shop.id }))
-  await goTo(today, '20:55')
+  await expectOk(provider.post('/parties', { name: 'Ali', kinds: ['customer'] }, { 'x-shop-id': shop.id }))
+  await travelTo(today, '20:55')
   expect(await work()).toBeUndefined()
-  await goTo(today, '21:05')
+  await travelTo(today, '21:05')
   expect(await work()).toBe('visit_over')
 
   await provider.post(`/admin/shops/${shop.id}/enter`)
   expect(await work()).toBeUndefined()
-  await saved(shop.owner.post('/security/logout-staff', {}))
+  await expectOk(shop.owner.post('/security/logout-staff', {}))
   expect(await work()).toBe('visit_over')
 
   const { body: staff } = await shop.owner.get('/staff-activity?preset=today')

@@ -3,8 +3,8 @@ import { isSameName } from '../../contract/words/names.ts'
 import { logActivity } from '../core/activity.ts'
 import {
   type Database,
-  listTexts,
-  noSql,
+  emptySql,
+  listJsonChunks,
   type Sql,
   sql,
   type Transaction,
@@ -12,9 +12,9 @@ import {
 import { JsonAnswer } from '../core/http/answers.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, provider, type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, provider, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { openBusiness, openShop } from '../users/businesses.ts'
+import { createBusiness, createShop } from '../users/businesses.ts'
 import { logCredential } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
@@ -26,7 +26,7 @@ export const hashPassword = (_: Database, __: SignedIn, { password }: { password
   hashSecret(password)
 
 /** The provider's customers: found, opened, given a branch, put into the bin and brought back. */
-export const customers = subject((on) => {
+export const customers = defineRoutes((on) => {
   on.get('/admin/shops', asProvider, listCustomers)
   on.post('/admin/shops', { ...asProvider, before: hashPassword }, openCustomer)
   on.patch('/admin/shops/:id/modules', asProvider, setTradeLines)
@@ -46,8 +46,8 @@ export const customerRows = sql`
   ) owner on true`
 
 /** Finds a customer by the name or city of any of his shops, or by his owner's name or number. */
-export function matching(q: string | null): Sql {
-  if (!q) return noSql
+export function customerMatches(q: string | null): Sql {
+  if (!q) return emptySql
   const text = q.toLowerCase()
   // +92 300 1234567 signs in as 03001234567.
   const digits = /^[\d\s()+-]+$/.test(q) && q.replace(/\D/g, '').replace(/^(00)?92(?=3)/, '')
@@ -69,9 +69,9 @@ const selectCustomers = sql`
 async function listCustomers(tx: Transaction, _: SignedIn, { q, deleted }: RequestTo<'GET /admin/shops'>) {
   const inBin = deleted ? sql`deleted_at is not null` : sql`deleted_at is null`
   return new JsonAnswer(
-    await listTexts(
+    await listJsonChunks(
       tx,
-      sql`${selectCustomers} where ${inBin} ${matching(q)} order by business.created_at desc, business.id`,
+      sql`${selectCustomers} where ${inBin} ${customerMatches(q)} order by business.created_at desc, business.id`,
     ),
   )
 }
@@ -94,7 +94,7 @@ async function visitAny(tx: Transaction, asker: SignedIn, shop: string) {
 }
 
 /** A customer in the bin is left as he is, so that he comes back as he was. */
-export async function visit(tx: Transaction, asker: SignedIn, shop: string) {
+export async function visitActiveShop(tx: Transaction, asker: SignedIn, shop: string) {
   const visited = await visitAny(tx, asker, shop)
   if (visited.customer.deleted_at) throw new Refusal('customer_in_bin', { name: visited.customer.name })
   return visited
@@ -108,8 +108,8 @@ async function openCustomer(
 ) {
   if (await tx.find(sql`select 1 as taken from app_user where phone = ${wanted.phone}`))
     throw new Refusal('staff_phone_taken')
-  const { shop, user } = await openBusiness(tx, { ...wanted, password_hash })
-  const { visitor } = await visit(tx, asker, shop)
+  const { shop, user } = await createBusiness(tx, { ...wanted, password_hash })
+  const { visitor } = await visitActiveShop(tx, asker, shop)
   await saveTradeLines(tx, visitor.business, wanted.modules)
   await logCredential(tx, user, 'password', 'set', byProvider(asker))
   await tx.run(sql`update shop_request set opened_shop_id = ${shop} where id = ${wanted.request_id ?? null}`)
@@ -128,7 +128,7 @@ async function setTradeLines(
   asker: SignedIn,
   { id, modules }: RequestTo<'PATCH /admin/shops/:id/modules'>,
 ) {
-  const { visitor, customer } = await visit(tx, asker, id)
+  const { visitor, customer } = await visitActiveShop(tx, asker, id)
   await saveTradeLines(tx, visitor.business, modules)
   await logActivity(tx, visitor, { action: 'update', entity: 'shop', ref: customer.name })
   return readCustomer(tx, visitor.business)
@@ -139,14 +139,14 @@ async function addBranch(
   asker: SignedIn,
   { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>,
 ) {
-  const { visitor } = await visit(tx, asker, id)
+  const { visitor } = await visitActiveShop(tx, asker, id)
   // Also what a second tap after a lost answer would be.
   const twin = await tx.find(sql`
     select id from shop
     where business_id = ${visitor.business} and lower(name) = lower(${name}) and city is not distinct from ${city}`)
   if (twin) throw new Refusal('name_taken', { name })
   const { default_locale: locale } = await readShopSettings(tx, id)
-  const branch = await openShop(tx, visitor.business, { shop_name: name, city, locale })
+  const branch = await createShop(tx, visitor.business, { shop_name: name, city, locale })
   await tx.run(sql`
     insert into shop_member (shop_id, user_id)
     select ${branch}, id from app_user where business_id = ${visitor.business} and role = 'owner'`)
@@ -159,7 +159,7 @@ async function moveToBin(
   asker: SignedIn,
   { id, confirm_name, reason }: RequestTo<'POST /admin/shops/:id/delete'>,
 ) {
-  const { visitor, customer } = await visit(tx, asker, id)
+  const { visitor, customer } = await visitActiveShop(tx, asker, id)
   if (!isSameName(confirm_name, customer.name)) throw new Refusal('other_shop_name', { name: customer.name })
   await tx.run(
     sql`update business set deleted_at = now(), deleted_reason = ${reason} where id = ${visitor.business}`,

@@ -1,12 +1,12 @@
 import type { PasswordRequest, ShopRequest } from '../../contract/control.ts'
 import type { ShopRequestForm } from '../../contract/site/site.ts'
-import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { subject } from '../core/http/requests.ts'
+import { emptySql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { defineRoutes } from '../core/http/requests.ts'
 import { refuseWithoutProvider } from '../users/credentials.ts'
 import { asProvider, customerRows } from './customers.ts'
 
 /** What waits for the provider, the longest waiting first: people who want a shop, owners who forgot their password. */
-export const requests = subject((on) => {
+export const requests = defineRoutes((on) => {
   on.get('/admin/shop-requests', asProvider, (tx, _, { open_only }) =>
     tx.list<ShopRequest>(sql`
       select id, shop_name, city, name, phone, note, moment(created_at) as created_at from shop_request request
@@ -29,14 +29,14 @@ export const requests = subject((on) => {
   )
 })
 
-const onlyOpen = (asked: boolean) => (asked ? sql`and done_at is null` : noSql)
+const onlyOpen = (asked: boolean) => (asked ? sql`and done_at is null` : emptySql)
 
 async function markDone(tx: Transaction, table: Sql, which: Sql) {
   await tx.read(sql`update ${table} set done_at = coalesce(done_at, now()) where ${which} returning id`)
 }
 
 /** Keeps a request from the website. The same one again, after a lost answer, is no second one. */
-export async function keepShopRequest(
+export async function saveShopRequest(
   tx: Transaction,
   { shop_name, city, name, phone, note }: ShopRequestForm,
 ) {

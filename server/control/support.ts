@@ -1,14 +1,14 @@
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
+import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { listCredentialEvents, setPassword, setPin } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { endVisits } from '../users/sessions.ts'
-import { asProvider, byProvider, hashPassword, readBusinessOf, visit } from './customers.ts'
+import { asProvider, byProvider, hashPassword, readBusinessOf, visitActiveShop } from './customers.ts'
 
 /** What the provider does while an owner is on the phone. The owner finds each step in his shop's log. */
-export const support = subject((on) => {
+export const support = defineRoutes((on) => {
   on.post('/admin/shops/:id/enter', asProvider, enterShop)
   on.post(
     '/admin/shops/:id/owner-password',
@@ -34,7 +34,7 @@ const longestVisitHours = 12
  * belongs to no business, so he is none of its staff.
  */
 async function enterShop(tx: Transaction, asker: SignedIn, { id }: RequestTo<'POST /admin/shops/:id/enter'>) {
-  const { visitor, customer } = await visit(tx, asker, id)
+  const { visitor, customer } = await visitActiveShop(tx, asker, id)
   await endVisits(tx, sql`user_id = ${asker.user.id}`)
   await tx.run(sql`
     insert into shop_member (shop_id, user_id, visit_ends_at)
@@ -49,7 +49,7 @@ async function giveSecret(
   kind: 'password' | 'pin',
   hash: string,
 ) {
-  const { visitor, customer } = await visit(tx, asker, id)
+  const { visitor, customer } = await visitActiveShop(tx, asker, id)
   const user = await tx.find<{ id: string; name: string; phone: string }>(sql`
     select id, name, phone from app_user
     where business_id = ${visitor.business} and not is_superuser

@@ -1,17 +1,17 @@
 import type { UsageCounts } from '../../contract/control.ts'
 import { startOfDay } from '../../contract/days.ts'
-import { listTexts, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { emptySql, listJsonChunks, sql, type Transaction } from '../core/database/database.ts'
 import { version } from '../core/environment.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
-import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
-import { asProvider, customerRows, matching, visit } from './customers.ts'
+import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/requests.ts'
+import { asProvider, customerMatches, customerRows, visitActiveShop } from './customers.ts'
 
 /** Who uses the product, counted by customer. Those in the bin are left out. */
-export const usage = subject((on) => {
+export const usage = defineRoutes((on) => {
   on.get('/admin/business/overview', asProvider, countUsage)
   on.get('/admin/business/shops', asProvider, listUsage)
   on.patch('/admin/shops/:id/deployment', asProvider, async (tx, asker, { id, deployment }) => {
-    const { visitor } = await visit(tx, asker, id)
+    const { visitor } = await visitActiveShop(tx, asker, id)
     await tx.run(sql`update business set deployment = ${deployment} where id = ${visitor.business}`)
   })
 })
@@ -47,7 +47,7 @@ async function listUsage(
     select business.id as organisation_id, shop.id as shop_id, shop.name, shop.city, deployment, ${isInUse(at)} as online,
       moment(used.at) as last_used_at, case deployment when 'cloud' then ${version}::text end as install_version
     from ${customerRows} ${lastUse}
-    where deleted_at is null ${deployment ? sql`and deployment = ${deployment}` : noSql} ${matching(q)}
+    where deleted_at is null ${deployment ? sql`and deployment = ${deployment}` : emptySql} ${customerMatches(q)}
     order by used.at desc nulls last, shop.name, shop.id`
-  return new JsonAnswer(await listTexts(tx, shops))
+  return new JsonAnswer(await listJsonChunks(tx, shops))
 }

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { shopDay } from '../../contract/days.ts'
-import { closeTestApp, enterAsOwner, newPhone, openTestApp } from '../testing/shop.ts'
+import { closeTestApp, newPhone, openTestApp, signInAsOwner } from '../testing/shop.ts'
 import { backUp, listOutdated } from './backups.ts'
 import { sql } from './database/database.ts'
 import { openEmbedded } from './database/embedded.ts'
-import { openFileStore } from './files.ts'
+import { createFileStore } from './files.ts'
 
 test.each([
   {
@@ -38,13 +38,13 @@ const phone = newPhone()
 
 async function openShop(name: string) {
   const { app, database, environment } = await openTestApp({ DATA_DIR: join(folder, name) })
-  const till = await enterAsOwner(app, phone)
+  const till = await signInAsOwner(app, phone)
   return {
     ...till,
     backUp: (settings = {}) => backUp(database, { ...environment, ...settings }),
     /** Answers where it lies in the data folder. */
     async keepPicture() {
-      const store = openFileStore(join(environment.DATA_DIR, 'files'))
+      const store = createFileStore(join(environment.DATA_DIR, 'files'))
       const path = await store.keepPicture(till.shop, Buffer.from('\xff\xd8\xff picture', 'latin1'))
       return join('files', till.shop, path)
     },

@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { shopDay } from '../../contract/days.ts'
-import { RanOut, runAside } from './aside.ts'
+import { ChildLimitExceeded, runInChildProcess } from './child-process.ts'
 import { type Database, sql } from './database/database.ts'
 import { isDiskFull } from './disk.ts'
 import { type Environment, StartRefusal } from './environment.ts'
@@ -98,7 +98,7 @@ export async function copyBeforeUpdate(
 const tellReason = (error: unknown) =>
   isDiskFull(error)
     ? 'the disk is full'
-    : error instanceof RanOut
+    : error instanceof ChildLimitExceeded
       ? 'the copying was ended from outside, or took too long'
       : (error as Error).message
 
@@ -106,7 +106,7 @@ const tellReason = (error: unknown) =>
 async function makeCopy(data: string, backups: string, name: string, before: string | undefined) {
   const whole = join(backups, name)
   const places = { data, backups, whole, draft: whole + unfinished, before: before && join(backups, before) }
-  const outcome = await runAside<{ failure?: string }>(
+  const outcome = await runInChildProcess<{ failure?: string }>(
     new URL('database/copy.mjs', import.meta.url),
     // The books may need the same disk.
     { ...places, reserve: 2 * reservedForBooks },

@@ -6,13 +6,13 @@ export function isDiskFull(error: unknown): boolean {
   return ['ENOSPC', 'EDQUOT', '53100'].includes(code ?? '') || (!code && (errno === 51 || errno === 19))
 }
 
-export const startOnFullDisk =
+export const diskFullAtStart =
   'The disk is full. Make room on it, then start again. Everything that was saved is still there.'
 
 let toldAt = 0
 
 /** The log hears of it once an hour, not with every sale that is refused. */
-export function refuseFullDisk(): Refusal {
+export function diskFullRefusal(): Refusal {
   if (Date.now() - toldAt > 3_600_000) {
     toldAt = Date.now()
     console.error('The disk is full: nothing is saved until there is room on it again.')

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { z } from 'zod'
-import { isDiskFull, startOnFullDisk } from './disk.ts'
+import { diskFullAtStart, isDiskFull } from './disk.ts'
 
 /** The release that runs. */
 export const { version }: { version: string } = JSON.parse(
@@ -12,8 +12,8 @@ export const { version }: { version: string } = JSON.parse(
 export class StartRefusal extends Error {}
 
 /** What the person at the keyboard reads when a start fails: a sentence where there is one, otherwise the whole fault. */
-export const tellFailure = (error: unknown): unknown =>
-  error instanceof StartRefusal ? error.message : isDiskFull(error) ? startOnFullDisk : error
+export const describeFailure = (error: unknown): unknown =>
+  error instanceof StartRefusal ? error.message : isDiskFull(error) ? diskFullAtStart : error
 
 const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 

@@ -3,11 +3,11 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { openFileStore } from './files.ts'
+import { createFileStore } from './files.ts'
 
 test('a picture that no longer fits on the disk leaves no half of itself there', async () => {
   const folder = await fs.mkdtemp(join(tmpdir(), 'veltora-files-'))
-  const store = openFileStore(folder)
+  const store = createFileStore(folder)
   const picture = Buffer.from('\xff\xd8\xff picture', 'latin1')
   const write = fs.writeFile
   const full = vi.spyOn(fs, 'writeFile').mockImplementation(async (path, content) => {

@@ -16,7 +16,7 @@ export interface FileStore {
   removeOthers(shop: string, paths: Set<string | null>, before: number): Promise<void>
 }
 
-export function openFileStore(folder: string): FileStore {
+export function createFileStore(folder: string): FileStore {
   const list = async (shop: string) =>
     ((await readdir(join(folder, shop)).catch(nothingIfMissing)) ?? []).filter(readType)
   return {

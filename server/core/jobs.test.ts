@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { startShop, testApp } from '../testing/shop.ts'
 import { sql } from './database/database.ts'
-import { addJob, dropJob, type Job, type JobWorker, openJobRunner } from './jobs.ts'
+import { addJob, cancelJob, createJobRunner, type Job, type JobWorker } from './jobs.ts'
 
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000)
 
@@ -21,7 +21,7 @@ async function prepare(work: JobWorker = async () => {}) {
     given,
     add: (when?: Parameters<typeof addJob>[2], key = name.key) =>
       database.transaction((tx) => addJob(tx, { ...name, key }, when)),
-    newServer: () => openJobRunner(database, { [name.kind]: worker }, () => {}),
+    newServer: () => createJobRunner(database, { [name.kind]: worker }, () => {}),
   }
 }
 
@@ -30,7 +30,7 @@ test('a job is done once, when its time has come, however often it is added', as
   const server = newServer()
   expect([await add({ at: inMinutes(30) }), await add()]).toEqual([true, false])
   await add({ at: inMinutes(30) }, 'dropped')
-  await database.transaction((tx) => dropJob(tx, { ...name, key: 'dropped' }))
+  await database.transaction((tx) => cancelJob(tx, { ...name, key: 'dropped' }))
   await server.runDue()
   expect(given).toEqual([])
 
@@ -97,7 +97,7 @@ test('a kind whose jobs all hang does not hold up another', async () => {
   const hanging = new Promise<void>((done) => (wakeUp = done))
   let isDone = false
   const prompt = randomUUID()
-  const server = openJobRunner(
+  const server = createJobRunner(
     database,
     {
       [name.kind]: () => hanging,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Database, noSql, sql, type Transaction } from './database/database.ts'
+import { type Database, emptySql, sql, type Transaction } from './database/database.ts'
 
 /*
  * Work for later: a bill for the tax authority, a shop's report of the night. A job is a row, saved together with what
@@ -54,7 +54,7 @@ export const addJobs = (
     where ${again} and job.claim is null`)
 
 /** Takes back a job that still waits. */
-export const dropJob = (tx: Transaction, { shop, kind, key }: JobName) =>
+export const cancelJob = (tx: Transaction, { shop, kind, key }: JobName) =>
   tx.run(sql`
     delete from later_job
     where shop_id = ${shop} and kind = ${kind} and key = ${key} and due_at is not null and claim is null`)
@@ -78,7 +78,7 @@ export interface JobRunner {
 }
 
 /** Every server has one. They may share a database: a job is claimed before it is begun. */
-export function openJobRunner(
+export function createJobRunner(
   database: Database,
   workers: Record<string, JobWorker>,
   report: (error: unknown, job?: JobName) => void,
@@ -156,7 +156,7 @@ const claimJob = (tx: Transaction, kinds: string[], claim: string, now: Date, on
   tx.find<Omit<Job, 'isLastTry' | 'signal'>>(sql`
     with next as (
       select shop_id, kind, key, claim from later_job
-      where due_at <= ${now} and kind = any(${kinds}) ${only ? sql`and shop_id = ${only.shop} and key = ${only.key}` : noSql}
+      where due_at <= ${now} and kind = any(${kinds}) ${only ? sql`and shop_id = ${only.shop} and key = ${only.key}` : emptySql}
       order by due_at limit 1 for update skip locked
     )
     update later_job job set claim = ${claim}, tries = tries + 1, due_at = ${new Date(+now + claimLasts)}

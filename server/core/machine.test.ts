@@ -2,7 +2,7 @@ import fs, { type StatsFs } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { afterEach, expect, test, vi } from 'vitest'
 import { buildApp } from '../app.ts'
-import { knock, startShop, type TestShop, testApp } from '../testing/shop.ts'
+import { sendRequest, startShop, type TestShop, testApp } from '../testing/shop.ts'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -21,10 +21,10 @@ async function openTill(before?: { shop: TestShop }) {
   return {
     app,
     shop,
-    save: () => knock('/parties', { name: 'Ali', kinds: ['customer'] }, from),
-    read: () => knock('/parties', undefined, { ...from, method: 'GET' }),
-    photograph: () => knock('/files', {}, from),
-    trustClock: () => knock('/shops/current/clock', {}, from),
+    save: () => sendRequest('/parties', { name: 'Ali', kinds: ['customer'] }, from),
+    read: () => sendRequest('/parties', undefined, { ...from, method: 'GET' }),
+    photograph: () => sendRequest('/files', {}, from),
+    trustClock: () => sendRequest('/shops/current/clock', {}, from),
   }
 }
 

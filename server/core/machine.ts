@@ -1,7 +1,7 @@
 import { statfsSync } from 'node:fs'
 import { type Database, sql, type Transaction } from './database/database.ts'
-import { refuseFullDisk } from './disk.ts'
-import { momentText } from './documents/format.ts'
+import { diskFullRefusal } from './disk.ts'
+import { formatTimestamp } from './documents/format.ts'
 import type { Environment } from './environment.ts'
 import { Refusal } from './http/refusal.ts'
 import type { Asker } from './http/requests.ts'
@@ -35,7 +35,7 @@ export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'busin
  * its disk is full. Once either is mended, the shop goes on by itself. Where an entry's date is wrong instead of the clock, because
  * that once ran ahead, the owner says so (`trustClock`).
  */
-export async function watchMachine(
+export async function createMachineCheck(
   database: Database,
   { TRUST_CLOCK, DATABASE_URL, DATA_DIR }: Environment,
 ): Promise<CheckMachine> {
@@ -53,7 +53,7 @@ export async function watchMachine(
     const isBehind = !TRUST_CLOCK && now < newest - anHour
     if (isBehind && !isTold) {
       console.error(
-        `This machine's clock says ${momentText(new Date(now))}, but the last entry was saved on ${momentText(new Date(newest))}. Nothing is booked until the clock is right. If it is right, and that entry's date is wrong, the owner can say so in his shop, or start with TRUST_CLOCK=yes.`,
+        `This machine's clock says ${formatTimestamp(new Date(now))}, but the last entry was saved on ${formatTimestamp(new Date(newest))}. Nothing is booked until the clock is right. If it is right, and that entry's date is wrong, the owner can say so in his shop, or start with TRUST_CLOCK=yes.`,
       )
     }
     isTold = isBehind
@@ -68,13 +68,13 @@ export async function watchMachine(
 
   return async (tx, business) => {
     if (!checkClock() && !(await isTrusted(tx, business))) {
-      const [now, last] = [Date.now(), newest].map((at) => momentText(new Date(at)))
+      const [now, last] = [Date.now(), newest].map((at) => formatTimestamp(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
     }
     // Not at the start: a PC may begin hours ahead, until the network has put its clock right.
     newest = Math.max(newest, Date.now())
     if (DATABASE_URL) return
     const { bavail, bsize } = statfsSync(DATA_DIR)
-    if (bavail * bsize < reservedForBooks) throw refuseFullDisk()
+    if (bavail * bsize < reservedForBooks) throw diskFullRefusal()
   }
 }

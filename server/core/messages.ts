@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { shopDay, startOfDay } from '../../contract/days.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
-import { listLong, type Sql, sql, type Transaction } from './database/database.ts'
+import { listAsJson, type Sql, sql, type Transaction } from './database/database.ts'
 import { addJobs } from './jobs.ts'
 
 export interface NewMessage {
@@ -19,7 +19,7 @@ export interface NewMessage {
   for_owner?: boolean
   /** Tells what this user paid for goods: no other salesman may read it. */
   buyer?: string
-  /** Whom of the shop's people it is for. Once his number is corrected it goes there, and `takeBackUntrue` looks after his khata. */
+  /** Whom of the shop's people it is for. Once his number is corrected it goes there, and `cancelOutdatedMessages` looks after his khata. */
   party?: string
   /** All that it says of his khata, as it stands in the body: only this is taken back, and the rest still goes. Without it all is. */
   khata_words?: string
@@ -37,7 +37,7 @@ export async function writeMessages(
   shop: string,
   messages: NewMessage[],
 ): Promise<NotificationMessage[]> {
-  const waiting = await listLong<{ id: string; topic: string; about_id: string; channel: string }>(
+  const waiting = await listAsJson<{ id: string; topic: string; about_id: string; channel: string }>(
     tx,
     sql`
     select id, topic, about_id, channel from message
@@ -85,7 +85,10 @@ export const listChannels = async (tx: Transaction) =>
   ).map((row) => row.channel)
 
 /** The owner's saved number and address, as far as they are asked for: the start of his messages. */
-export function toOwner(wishes: NotificationSettings, by: Record<NotificationMessage['channel'], boolean>) {
+export function ownerRecipients(
+  wishes: NotificationSettings,
+  by: Record<NotificationMessage['channel'], boolean>,
+) {
   return (['whatsapp', 'email'] as const).flatMap((channel) => {
     const recipient = wishes[`owner_${channel}`]
     return by[channel] && recipient ? { channel, recipient, for_owner: true } : []
@@ -96,7 +99,7 @@ export const writeMessage = async (tx: Transaction, shop: string, message: NewMe
   (await writeMessages(tx, shop, [message]))[0]!
 
 /** Takes back what waits to be sent about a record: it is no longer so. */
-export const dropMessages = (tx: Transaction, shop: string, topic: string, about: string) =>
+export const cancelMessages = (tx: Transaction, shop: string, topic: string, about: string) =>
   tx.run(sql`
     delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
 
@@ -104,7 +107,7 @@ export const dropMessages = (tx: Transaction, shop: string, topic: string, about
  * After a khata, its len-den or its installments have moved: what is still to be sent about them is no longer so. `recount`
  * calls it for all that moves money; who changes only a date or stops a plan calls it himself.
  */
-export const takeBackUntrue = (tx: Transaction, shop: string, party: string) =>
+export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: string) =>
   tx.run(sql`
     with corrected as (
       update message set body = replace(body, khata_words, ''), khata_words = ''
@@ -113,7 +116,7 @@ export const takeBackUntrue = (tx: Transaction, shop: string, party: string) =>
     ${takeBack(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is null`)}`)
 
 /** What still waits for somebody whose number or address was corrected goes to the new one, or nowhere once there is none. */
-export async function readdressMessages(
+export async function updateRecipients(
   tx: Transaction,
   shop: string,
   /** Of `message`. */
@@ -135,17 +138,17 @@ const takeBack = (which: Sql) => sql`
   delete from message where ${which} and sent_at is null`
 
 /** A bill or a report is still news the next day. A reminder is not to come at night: tomorrow brings another. */
-export const isNews = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
+export const isStillRelevant = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
 
 /**
  * At every start and every few minutes. What was written while no server seemed to send it, because a clock was wrong or a
  * PC slept, gets its job now. Reminders of earlier days are taken back: what they say is due then is late by now.
  */
-export async function tendMessages(tx: Transaction, channels: string[]) {
+export async function processMessages(tx: Transaction, channels: string[]) {
   await tx.run(sql`
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message
-    where status = 'queued' and channel = any(${channels}) and ${isNews}
+    where status = 'queued' and channel = any(${channels}) and ${isStillRelevant}
       -- To a clock that has fallen back every old message is news.
       and created_at between now() - interval '1 day' and now() + interval '1 day'
     on conflict do nothing`)
@@ -160,7 +163,7 @@ export async function tendMessages(tx: Transaction, channels: string[]) {
 }
 
 /** When a message of a topic about this record last went out. */
-export async function lastSent(
+export async function readLastSentAt(
   tx: Transaction,
   shop: string,
   topic: string,

@@ -10,15 +10,15 @@ export interface Period {
   date_to: Day
 }
 
-export const daysOf = ({ date_from, date_to }: Period) => daysBetween(date_from, date_to) + 1
+export const countDays = ({ date_from, date_to }: Period) => daysBetween(date_from, date_to) + 1
 
 export const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
 
 /** The period cut into stretches of so many days, the latest first. */
-export const stretchesOf = (period: Period, days: number): Period[] =>
-  Array.from({ length: Math.ceil(daysOf(period) / days) }, (_, index) => {
+export const splitPeriod = (period: Period, days: number): Period[] =>
+  Array.from({ length: Math.ceil(countDays(period) / days) }, (_, index) => {
     const date_to = addDays(period.date_to, -index * days)
-    const length = Math.min(days, daysOf({ ...period, date_to }))
+    const length = Math.min(days, countDays({ ...period, date_to }))
     return { date_from: addDays(date_to, 1 - length), date_to }
   })
 
@@ -27,7 +27,7 @@ export const stretchesOf = (period: Period, days: number): Period[] =>
  * statements, never within one, and so no statement goes through all the years. But each costs something by itself: it begins
  * with half a year, and while one is read at once, the next is twice as long.
  */
-export async function readInStretches<Part>(
+export async function readInChunks<Part>(
   period: Period,
   read: (stretch: Period) => Promise<Part>,
 ): Promise<Part[]> {
@@ -35,7 +35,7 @@ export async function readInStretches<Part>(
   let days = halfYear
   let { date_to } = period
   while (date_to >= period.date_from) {
-    const date_from = addDays(date_to, 1 - Math.min(days, daysOf({ ...period, date_to })))
+    const date_from = addDays(date_to, 1 - Math.min(days, countDays({ ...period, date_to })))
     const start = performance.now()
     parts.push(await read({ date_from, date_to }))
     const took = performance.now() - start
@@ -48,16 +48,16 @@ export async function readInStretches<Part>(
 const halfYear = 183
 
 /** The shop's day of a moment in the database, as `shopDay` tells it of a `Date`. */
-export const dayOf = (moment: Sql) =>
+export const shopDaySql = (moment: Sql) =>
   sql`(${moment} at time zone 'UTC' + ${rawSql(`interval '${shopOffsetMinutes} minutes'`)})::date`
 
 /** All rows of a list in the order of its days, the latest first: a statement for each month, with the tills in between. */
-export async function listByMonths<Row>(
+export async function listMonthByMonth<Row>(
   period: Period,
   list: (stretch: Period) => Promise<Row[]>,
 ): Promise<Row[]> {
   const rows: Row[] = []
-  for (const stretch of stretchesOf(period, 31)) rows.push(...(await list(stretch)))
+  for (const stretch of splitPeriod(period, 31)) rows.push(...(await list(stretch)))
   return rows
 }
 
@@ -75,6 +75,6 @@ export function readPeriod({ day: today }: Pick<Asker, 'day'>, query: PeriodQuer
   const period = { date_from: query.date_from ?? firstOfMonth(date_to), date_to }
   if (period.date_from > date_to) throw new Refusal('invalid_period')
   // A slip in the year would ask for a chart of ten thousand months.
-  if (daysOf(period) > 36_600) throw new Refusal('period_too_long')
+  if (countDays(period) > 36_600) throw new Refusal('period_too_long')
   return period
 }

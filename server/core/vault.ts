@@ -11,7 +11,7 @@ import { join } from 'node:path'
 const keyFile = (folder: string) => join(folder, 'secret.key')
 
 /** At the first start. The key gets its name only when it is whole: neither a power cut nor a second server leaves half of one. */
-export async function makeVaultKey(folder: string) {
+export async function createVaultKey(folder: string) {
   if (existsSync(keyFile(folder))) return
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const draft = `${keyFile(folder)}.${randomUUID()}`
@@ -27,7 +27,7 @@ export async function makeVaultKey(folder: string) {
 }
 
 /** `owner` is sealed in with it: copied into another shop's row it does not open. */
-export async function seal(folder: string, owner: string, secret: string): Promise<string> {
+export async function encryptSecret(folder: string, owner: string, secret: string): Promise<string> {
   const start = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), start).setAAD(
     Buffer.from(owner),
@@ -37,7 +37,11 @@ export async function seal(folder: string, owner: string, secret: string): Promi
 }
 
 /** Null when it was sealed with another key: the database was moved without its folder. */
-export async function unseal(folder: string, owner: string, sealed: string | null): Promise<string | null> {
+export async function decryptSecret(
+  folder: string,
+  owner: string,
+  sealed: string | null,
+): Promise<string | null> {
   if (!sealed) return null
   const key = await readFile(keyFile(folder))
   const bytes = Buffer.from(sealed, 'base64')

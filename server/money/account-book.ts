@@ -1,9 +1,9 @@
 import type { Day } from '../../contract/days.ts'
 import type { AccountBook, BookRow } from '../../contract/ledger/accounts.ts'
-import { rowsAtOnce } from '../../contract/long-lists.ts'
+import { pageSize } from '../../contract/pagination.ts'
 import { readAccount } from '../books/cash-accounts.ts'
-import { memoWords } from '../books/entry-words.ts'
-import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { translateMemo } from '../books/entry-words.ts'
+import { emptySql, listAsJson, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../core/http/requests.ts'
 
@@ -26,13 +26,13 @@ export async function readAccountBook(
     ? sql`select sum(debit_paisa - credit_paisa) ${lines} and (day, id) >= ${position}`
     : sql`0`
 
-  const rows = await listLong<StoredRow>(
+  const rows = await listAsJson<StoredRow>(
     tx,
     sql`
     with entries as (
       select distinct entry_id from (
-        select entry_id ${lines} ${position ? sql`and (day, id) < ${position}` : noSql}
-        order by day desc, id desc limit ${rowsAtOnce}
+        select entry_id ${lines} ${position ? sql`and (day, id) < ${position}` : emptySql}
+        order by day desc, id desc limit ${pageSize}
       ) newest
     ),
     -- Load whole entries: one entry can move this account twice, and the next page starts after an entry, not after a line.
@@ -61,7 +61,7 @@ type StoredRow = Omit<BookRow, 'memo_ur'> &
   Record<'no' | 'name' | 'name_ur' | 'memo' | 'expense_ur', string | null>
 
 function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): BookRow {
-  const memoTexts = memoWords(memo)
+  const memoTexts = translateMemo(memo)
   const join = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ') || null
   return {
     ...row,

@@ -8,23 +8,23 @@ import {
   readOpenAccount,
 } from '../books/cash-accounts.ts'
 import { bookingDay } from '../books/days.ts'
-import { credit, debit, post, reverse } from '../books/ledger.ts'
+import { credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
-import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import { deleteIfUnused, sql, type Transaction } from '../core/database/database.ts'
+import { nextNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import {
   type Asker,
+  defineRoutes,
   owner,
   ownerOrManager,
   type RequestTo,
   shopStaff,
-  subject,
 } from '../core/http/requests.ts'
-import { nextNumber } from '../core/numbers.ts'
 import { readAccountBook } from './account-book.ts'
 
 /** The shop's cash drawers, bank accounts and wallets, and transfers between them. */
-export const accounts = subject((on) => {
+export const accounts = defineRoutes((on) => {
   on.get('/ledger/accounts', { who: shopStaff }, (tx, asker) => listAccounts(tx, asker.shop))
   on.post('/ledger/accounts', { who: owner, once: true }, addAccount)
   on.patch('/ledger/accounts/:id', { who: owner, once: true }, changeAccount)
@@ -77,7 +77,7 @@ async function setOpeningBalance(tx: Transaction, asker: Asker, id: string, open
   await tx.run(
     sql`update cash_account set opening_paisa = ${opening} where shop_id = ${asker.shop} and id = ${id}`,
   )
-  await post(
+  await postEntry(
     tx,
     asker,
     {
@@ -105,7 +105,7 @@ async function deleteAccount(
   if (account.is_default) throw new Refusal('main_account')
   const { name, name_ur } = account
   if (account.balance_paisa !== 0) throw new Refusal('account_holds_money', { name, name_ur })
-  const removed = await removeUnused(
+  const removed = await deleteIfUnused(
     tx,
     sql`delete from cash_account where shop_id = ${asker.shop} and id = ${id}`,
   )
@@ -120,7 +120,7 @@ async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'
   const to = await readOpenAccount(tx, asker.shop, request.to_account_id)
   const amount = toPaisa(request.amount)
   const document = { id: crypto.randomUUID(), no: await nextNumber(tx, asker.shop, 'transfer', 'TRF') }
-  await post(tx, asker, { type: 'transfer', document, memo: request.note }, [
+  await postEntry(tx, asker, { type: 'transfer', document, memo: request.note }, [
     debit({ cash: to.id, reason: 'transfer_in' }, amount),
     credit({ cash: from.id, reason: 'transfer_out' }, amount),
   ])
@@ -136,6 +136,6 @@ async function voidTransfer(
   { id, reason }: RequestTo<'POST /ledger/groups/:id/reverse'>,
 ) {
   const { document_no } = await readLiveTransfer(tx, asker.shop, id)
-  await reverse(tx, asker, id, { cause: 'void', reason })
+  await reverseEntries(tx, asker, id, { cause: 'void', reason })
   await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: document_no })
 }

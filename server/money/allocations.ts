@@ -1,7 +1,7 @@
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { dayOf } from '../core/periods.ts'
+import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 
 /*
@@ -139,7 +139,7 @@ export async function undoUnfundedCreditUses(tx: Transaction, shop: string, part
       select use.*, debt.amount_paisa - settled_paisa + coalesce((
         select sum(cover.amount_paisa) from cover join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
         where cover.shop_id = use.shop_id and cover.document_id = credit_id
-          and (payment.day, payment.at) <= (${dayOf(sql`use.at`)}, use.at) and credit_since <= use.at
+          and (payment.day, payment.at) <= (${shopDaySql(sql`use.at`)}, use.at) and credit_since <= use.at
       ), 0)::bigint as missing_paisa
       from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
       where debt.shop_id = ${shop} and party_id = ${party} and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
@@ -197,7 +197,7 @@ export async function replaceCreditUses(
     from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
     join jsonb_to_recordset(${JSON.stringify(free)}::jsonb) as free (id uuid, paisa bigint) on true
     join payment on payment.shop_id = debt.shop_id and payment.id = free.id
-      and (payment.day, payment.at) <= (${dayOf(sql`use.at`)}, use.at)
+      and (payment.day, payment.at) <= (${shopDaySql(sql`use.at`)}, use.at)
       and (payment.direction <> debt.direction or exists (
         select from debt paid where paid.shop_id = use.shop_id and paid.document_id = use.document_id and not ${isBill}
       ))

@@ -8,30 +8,30 @@ import type { AuditSecurity } from '../../contract/reports/audit-staff.ts'
 import type { DayReport } from '../../contract/reports/day.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, aSale, buy, enterItem, piecesOf, saved, sell } from '../testing/goods.ts'
-import { proveClosedDays } from '../testing/history/proofs.ts'
+import { addParty, aSale, buy, enterItem, expectOk, piecesOf, sell } from '../testing/goods.ts'
+import { checkClosedDays } from '../testing/history/branch-checks.ts'
 import { startShop, type TestUser, testApp } from '../testing/shop.ts'
-import { days, goTo } from '../testing/worked-example.ts'
+import { days, travelTo } from '../testing/worked-example.ts'
 
 const reason = 'Typed wrong'
 
 /** One of each on a day that was then counted and closed; the next morning somebody corrects it. */
 async function startAfterClosing() {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { id, owner, hire } = await startShop()
   const manager = await hire('manager')
-  const [drawer] = await saved<[CashAccount]>(owner.get('/ledger/accounts'))
-  await saved(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 100_000 }))
+  const [drawer] = await expectOk<[CashAccount]>(owner.get('/ledger/accounts'))
+  await expectOk(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 100_000 }))
   const [ali, cable] = [await addParty(owner), await enterItem(owner)]
   const [category] = (await owner.get('/expenses/categories')).body
-  const tea = await saved<Expense>(manager.post('/expenses', { category_id: category.id, amount: 520 }))
-  await saved(manager.post('/payments', { party_id: ali.id, direction: 'in', amount: 4000 }))
-  const [payment] = await saved<[Payment]>(owner.get('/payments'))
+  const tea = await expectOk<Expense>(manager.post('/expenses', { category_id: category.id, amount: 520 }))
+  await expectOk(manager.post('/payments', { party_id: ali.id, direction: 'in', amount: 4000 }))
+  const [payment] = await expectOk<[Payment]>(owner.get('/payments'))
   const goods = { misc: [piecesOf(cable, 2, 300)] }
   const sale = await sell(manager, { ...goods, party_id: ali.id })
   const purchase = await buy(manager, { ...goods, party_id: ali.id, paid: 600 })
-  await saved(owner.post('/expenses/day-close', { counted: 0 }))
-  await goTo(days[1])
+  await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+  await travelTo(days[1])
   return { id, owner, manager, drawer, ali, cable, goods, tea, payment, sale, purchase }
 }
 type Morning = Awaited<ReturnType<typeof startAfterClosing>>
@@ -96,9 +96,9 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
 ])('when %s after its day was closed, only the difference moves, and today', async (_, correct, moved) => {
   const morning = await startAfterClosing()
   const { id, owner } = morning
-  const look = () => saved<DayClosePreview>(owner.get('/expenses/day-close/preview'))
+  const look = () => expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))
   const before = await look()
-  await saved(correct(morning))
+  await expectOk(correct(morning))
   const { in: cash_in = 0, out: cash_out = 0 } = moved
   expect(await look()).toEqual({
     ...before,
@@ -107,15 +107,15 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
     expected: before.opening + cash_in - cash_out,
     drawer_token: expect.any(String),
   })
-  const { rows } = await saved<AuditSecurity>(owner.get('/shop-audit/security?preset=today'))
+  const { rows } = await expectOk<AuditSecurity>(owner.get('/shop-audit/security?preset=today'))
   expect(rows.map(({ before, after }) => [before, after])).toEqual([moved.told])
-  await proveClosedDays(id)
+  await checkClosedDays(id)
   await checkBooks(id)
 })
 
 /** What came into the drawers and left them, as the day's report tells it. */
 const moneyOn = async (owner: TestUser, day: string) => {
-  const { money_in, money_out } = await saved<DayReport>(
+  const { money_in, money_out } = await expectOk<DayReport>(
     owner.get(`/reports/day?date_from=${day}&date_to=${day}`),
   )
   return [money_in, money_out]
@@ -130,61 +130,61 @@ test.each([
 ])(
   'money that %s stays on the day on which it lay, and only the difference moves today',
   async (_, entry, moved) => {
-    await goTo(days[0])
+    await travelTo(days[0])
     const { id, owner } = await startShop()
     const ali = await addParty(owner)
     const [category] = (await owner.get('/expenses/categories')).body
     const cable = await enterItem(owner)
     const goods = { party_id: ali.id, misc: [piecesOf(cable, 10, 1000)] }
-    if (entry.made !== days[0]) await saved(owner.post('/expenses/day-close', { counted: 0 }))
-    await goTo(entry.made)
-    const took = await saved<PaymentResult>(
+    if (entry.made !== days[0]) await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+    await travelTo(entry.made)
+    const took = await expectOk<PaymentResult>(
       owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 5000 }),
     )
-    const tea = await saved<Expense>(owner.post('/expenses', { category_id: category.id, amount: 2000 }))
+    const tea = await expectOk<Expense>(owner.post('/expenses', { category_id: category.id, amount: 2000 }))
     const bill = await buy(owner, { ...goods, paid: 3000 })
-    if (entry.made === days[0]) await saved(owner.post('/expenses/day-close', { counted: 0 }))
-    await goTo(days[2])
+    if (entry.made === days[0]) await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+    await travelTo(days[2])
     const before = [await moneyOn(owner, days[0]), await moneyOn(owner, days[1])]
 
     const { date, amount } = entry
     const [more, paid] = [amount - 5000, 3000]
-    await saved(owner.put(`/payments/${took.id}`, { amount, date, reason }))
-    await saved(owner.put(`/expenses/${tea.id}`, { category_id: category.id, amount: 2000 + more, date }))
+    await expectOk(owner.put(`/payments/${took.id}`, { amount, date, reason }))
+    await expectOk(owner.put(`/expenses/${tea.id}`, { category_id: category.id, amount: 2000 + more, date }))
     const purchased_at = `${date}T10:00:00+05:00`
-    await saved(
+    await expectOk(
       owner.post(`/purchases/${bill.id}/replace`, { kind: 'supplier', ...goods, paid, purchased_at, reason }),
     )
     expect([await moneyOn(owner, days[0]), await moneyOn(owner, days[1])]).toEqual(before)
     expect(await moneyOn(owner, days[2])).toEqual(moved)
-    await proveClosedDays(id)
+    await checkClosedDays(id)
     await checkBooks(id)
   },
 )
 
 test('money that stayed on its day stays there whatever dates its record is given later', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { id, owner } = await startShop()
   const ali = await addParty(owner)
   const [category] = (await owner.get('/expenses/categories')).body
   const goods = { party_id: ali.id, misc: [piecesOf(await enterItem(owner), 10, 1000)] }
-  await saved(owner.post('/expenses/day-close', { counted: 0 }))
-  await goTo(days[3])
+  await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+  await travelTo(days[3])
   const given = { party_id: ali.id, direction: 'in', amount: 5000 }
-  let payment = await saved<{ id: string }>(owner.post('/payments', given))
-  const tea = await saved<Expense>(owner.post('/expenses', { category_id: category.id, amount: 2000 }))
+  let payment = await expectOk<{ id: string }>(owner.post('/payments', given))
+  const tea = await expectOk<Expense>(owner.post('/expenses', { category_id: category.id, amount: 2000 }))
   let bill: { id: string } = await buy(owner, { ...goods, paid: 3000 })
   const look = () => Promise.all(days.map((day) => moneyOn(owner, day)))
   const before = await look()
   for (const date of [days[0], days[2], days[1], days[3], days[2]]) {
-    payment = await saved(owner.put(`/payments/${payment.id}`, { amount: 5000, date, reason }))
-    await saved(owner.put(`/expenses/${tea.id}`, { category_id: category.id, amount: 2000, date }))
+    payment = await expectOk(owner.put(`/payments/${payment.id}`, { amount: 5000, date, reason }))
+    await expectOk(owner.put(`/expenses/${tea.id}`, { category_id: category.id, amount: 2000, date }))
     const purchased_at = `${date}T10:00:00+05:00`
     const edited = { kind: 'supplier', ...goods, paid: 3000, purchased_at, reason }
-    bill = await saved(owner.post(`/purchases/${bill.id}/replace`, edited))
+    bill = await expectOk(owner.post(`/purchases/${bill.id}/replace`, edited))
     expect(await look()).toEqual(before)
   }
-  await proveClosedDays(id)
+  await checkClosedDays(id)
   await checkBooks(id)
 })
 
@@ -198,17 +198,17 @@ test('a corrected record keeps its own day, and none lies before any shop', asyn
 })
 
 test('a drawer that is counted after midnight closes the evening before, and the next evening has a count of its own', async () => {
-  await goTo(days[0], '20:00')
+  await travelTo(days[0], '20:00')
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const cable = await enterItem(owner)
   const sellFor = (paid: number) => sell(owner, { misc: [piecesOf(cable, 1, paid)], paid })
-  const look = () => saved<DayClosePreview>(salesman.get('/expenses/day-close/preview'))
+  const look = () => expectOk<DayClosePreview>(salesman.get('/expenses/day-close/preview'))
   const close = (counted: number, drawer_token?: string) =>
     salesman.post('/expenses/day-close', { counted, drawer_token })
 
   await sellFor(1000)
-  await goTo(days[1], '00:20')
+  await travelTo(days[1], '00:20')
   await sellFor(300)
   const night = await look()
   expect(night).toMatchObject({ date: days[0], cash_in: 1000, since_midnight: 300, expected: 1300 })
@@ -220,16 +220,16 @@ test('a drawer that is counted after midnight closes the evening before, and the
   expect((await close(1350, (await look()).drawer_token)).body).toMatchObject(monday)
   expect(await look()).toMatchObject({ closed: true, close: monday })
 
-  await goTo(days[1], '23:40')
+  await travelTo(days[1], '23:40')
   const evening = await look()
   expect(evening).toMatchObject({ date: days[1], closed: false, opening: 1000, cash_in: 350, expected: 1350 })
   expect((await close(1250, evening.drawer_token)).body).toMatchObject({ date: days[1], difference: -100 })
-  await proveClosedDays(id)
+  await checkClosedDays(id)
   await checkBooks(id)
 })
 
 test('counts that release 1.0.0 had given to the new day go back to their evenings, and tonight has its own', async () => {
-  await goTo(days[0], '20:00')
+  await travelTo(days[0], '20:00')
   const { id, owner } = await startShop()
   const { id: twice } = await startShop('Liberty Mobiles')
   const { database } = await testApp()
@@ -242,46 +242,46 @@ test('counts that release 1.0.0 had given to the new day go back to their evenin
         values (${shop}, ${day}, ${opening * 100}, ${moved * 100}, 0, ${(opening + moved) * 100 - 5000}, ${owner.id}, ${new Date()})`),
     )
   await sellFor(1000)
-  await goTo(days[0], '23:00')
+  await travelTo(days[0], '23:00')
   await count(twice, days[0], 0, 0)
-  await goTo(days[1], '00:20')
+  await travelTo(days[1], '00:20')
   await sellFor(300)
   await count(id, days[1], 1000, 300)
   await count(twice, days[1], 0, 0)
-  await goTo(days[1], '20:00')
+  await travelTo(days[1], '20:00')
   await sellFor(500)
-  await goTo(days[2], '00:20')
+  await travelTo(days[2], '00:20')
   await count(id, days[2], 1800, 0)
 
   const step = new URL('../migrations/195_counts_of_the_night.sql', import.meta.url)
   await database.transaction(async (tx) => tx.script(await readFile(step, 'utf8')))
-  const look = () => saved<DayClosePreview>(owner.get('/expenses/day-close/preview'))
+  const look = () => expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))
   expect((await look()).close).toMatchObject({ date: days[1], opening: 1000, cash_in: 800, difference: -50 })
-  await goTo(days[1], '00:30')
+  await travelTo(days[1], '00:30')
   expect((await look()).close).toMatchObject({
     date: days[0],
     opening: 0,
     since_midnight: 300,
     expected: 1300,
   })
-  await proveClosedDays(id)
-  await goTo(days[3], '00:20')
+  await checkClosedDays(id)
+  await travelTo(days[3], '00:20')
   expect(await look()).toMatchObject({ date: days[2], closed: false })
   const kept = sql`select day from day_close where shop_id = ${twice} order by day`
   expect(await database.transaction((tx) => tx.list(kept))).toEqual([{ day: days[0] }, { day: days[1] }])
 })
 
 test('who counts the drawer while the night ends closes the evening that his sheet has shown', async () => {
-  await goTo(days[0], '20:00')
+  await travelTo(days[0], '20:00')
   const { id, owner } = await startShop()
   const cable = await enterItem(owner)
   const sellFor = (paid: number) => sell(owner, { misc: [piecesOf(cable, 1, paid)], paid })
-  const look = (query = '') => saved<DayClosePreview>(owner.get(`/expenses/day-close/preview${query}`))
+  const look = (query = '') => expectOk<DayClosePreview>(owner.get(`/expenses/day-close/preview${query}`))
   await sellFor(1000)
-  await goTo(days[1], '05:58')
+  await travelTo(days[1], '05:58')
   const { date, drawer_token } = await look()
 
-  await goTo(days[1], '06:01')
+  await travelTo(days[1], '06:01')
   await sellFor(50)
   const close = (counted: number, drawer_token: string) =>
     owner.post('/expenses/day-close', { date, counted, drawer_token })
@@ -292,37 +292,37 @@ test('who counts the drawer while the night ends closes the evening that his she
   expect(await look()).toMatchObject({ date: days[1], opening: 1000, cash_in: 50, closed: false })
 
   // A sheet that was left open goes on to the new day.
-  await goTo(days[1], '07:01')
+  await travelTo(days[1], '07:01')
   expect((await look(`?date=${date}`)).date).toBe(days[1])
-  await proveClosedDays(id)
+  await checkClosedDays(id)
   await checkBooks(id)
 })
 
 test('a difference of the drawer is told again each evening, with its first day, until somebody puts it right', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { owner } = await startShop()
-  const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
   const other = categories.find(({ key }) => key === 'other')!.id
   const old = async () =>
-    (await saved<DayClosePreview>(owner.get('/expenses/day-close/preview'))).old_difference
-  const count = (counted: number) => saved<DayClose>(owner.post('/expenses/day-close', { counted }))
-  await saved(owner.post('/expenses', { category_id: other, amount: 300 }))
+    (await expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))).old_difference
+  const count = (counted: number) => expectOk<DayClose>(owner.post('/expenses/day-close', { counted }))
+  await expectOk(owner.post('/expenses', { category_id: other, amount: 300 }))
   expect(await count(0)).toMatchObject({ difference: 300, old_difference: null })
-  await goTo(days[1])
+  await travelTo(days[1])
   const surplus = { amount: 300, since: days[0] }
   expect(await old()).toEqual(surplus)
   expect(await count(0)).toMatchObject({ difference: 300, old_difference: surplus })
-  await goTo(days[2])
+  await travelTo(days[2])
   expect(await old()).toEqual(surplus)
   await sell(owner, { misc: [{ description: 'Found in the galla', qty: 1, unit_price: 300 }], paid: 300 })
   expect(await old()).toBeNull()
-  await saved(
+  await expectOk(
     owner.post('/sales', aSale({ misc: [{ description: 'Cover', qty: 1, unit_price: 700 }], paid: 700 })),
   )
   expect(await count(500)).toMatchObject({ difference: -200, old_difference: null })
-  await goTo(days[3])
+  await travelTo(days[3])
   expect(await old()).toEqual({ amount: -200, since: days[2] })
-  await saved(owner.post('/expenses', { category_id: other, amount: 200 }))
+  await expectOk(owner.post('/expenses', { category_id: other, amount: 200 }))
   expect(await old()).toBeNull()
   expect(await count(500)).toMatchObject({ difference: 0, old_difference: null })
 })
@@ -336,27 +336,28 @@ test.each([
 ])(
   '500 were missing; $by was entered, and that evening’s shortage is an old one: $since',
   async ({ by, since }) => {
-    await goTo(days[0])
+    await travelTo(days[0])
     const { owner } = await startShop()
-    const [drawer, bank] = await saved<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
-    const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+    const [drawer, bank] = await expectOk<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
+    const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
     const category_id = categories.find(({ key }) => key === 'tea')!.id
     const setOpening = (opening_balance: number) =>
-      saved(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance }))
-    const count = (counted: number) => saved<DayClose>(owner.post('/expenses/day-close', { counted }))
+      expectOk(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance }))
+    const count = (counted: number) => expectOk<DayClose>(owner.post('/expenses/day-close', { counted }))
     await setOpening(5_000)
     await count(5_000)
-    await goTo(days[1])
+    await travelTo(days[1])
     expect(await count(4_500)).toMatchObject({ difference: -500, old_difference: null })
-    await goTo(days[2])
+    await travelTo(days[2])
     if (by === 'another opening balance') await setOpening(4_500)
     else {
-      const tea = await saved<Expense>(owner.post('/expenses', { category_id, amount: 500 }))
+      const tea = await expectOk<Expense>(owner.post('/expenses', { category_id, amount: 500 }))
       const changes = { category_id, amount: 500 }
-      if (by.includes('dated')) await saved(owner.put(`/expenses/${tea.id}`, { ...changes, date: days[0] }))
+      if (by.includes('dated'))
+        await expectOk(owner.put(`/expenses/${tea.id}`, { ...changes, date: days[0] }))
       if (by.includes('bank'))
-        await saved(owner.put(`/expenses/${tea.id}`, { ...changes, cash_account_id: bank.id }))
-      if (by.includes('deleted')) await saved(owner.post(`/expenses/${tea.id}/void`, { reason }))
+        await expectOk(owner.put(`/expenses/${tea.id}`, { ...changes, cash_account_id: bank.id }))
+      if (by.includes('deleted')) await expectOk(owner.post(`/expenses/${tea.id}/void`, { reason }))
     }
     const { old_difference } = await count(3_800)
     expect(old_difference).toEqual(since && { amount: -500, since })
@@ -364,16 +365,16 @@ test.each([
 )
 
 test('what the owner takes is no expense, also where its day was closed and its money moves later', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { owner } = await startShop()
-  const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
   const took = { category_id: categories.find(({ key }) => key === 'owner_drawing')!.id }
-  const early = await saved<Expense>(owner.post('/expenses', { ...took, amount: 500 }))
-  await saved(owner.post('/expenses/day-close', { counted: 0 }))
-  await goTo(days[1])
-  await saved(owner.put(`/expenses/${early.id}`, { ...took, amount: 700 }))
-  const late = await saved<Expense>(owner.post('/expenses', { ...took, amount: 40 }))
-  await saved(owner.put(`/expenses/${late.id}`, { ...took, amount: 40, date: days[0] }))
-  const { went_out } = await saved<DayReport>(owner.get(`/reports/day?date_from=${days[1]}`))
+  const early = await expectOk<Expense>(owner.post('/expenses', { ...took, amount: 500 }))
+  await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+  await travelTo(days[1])
+  await expectOk(owner.put(`/expenses/${early.id}`, { ...took, amount: 700 }))
+  const late = await expectOk<Expense>(owner.post('/expenses', { ...took, amount: 40 }))
+  await expectOk(owner.put(`/expenses/${late.id}`, { ...took, amount: 40, date: days[0] }))
+  const { went_out } = await expectOk<DayReport>(owner.get(`/reports/day?date_from=${days[1]}`))
   expect(went_out).toMatchObject({ expenses: 0, other: 240 })
 })

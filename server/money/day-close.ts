@@ -1,18 +1,18 @@
-import { type Day, eveningOf } from '../../contract/days.ts'
+import { businessDayOf, type Day } from '../../contract/days.ts'
 import type { DayClose, DayClosePreview } from '../../contract/ledger/expenses.ts'
 import { toPaisa, toRupees } from '../../contract/money.ts'
 import { sumMoney } from '../books/cash-accounts.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { refuseUnseen, tokenOf } from '../core/seen.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
 
 /**
  * At closing time somebody counts the cash in the drawers. The count is saved next to the amount that the books expect, and
  * nothing is posted for a difference.
  */
-export const dayClose = subject((on) => {
+export const dayClose = defineRoutes((on) => {
   on.get('/expenses/day-close/preview', { who: shopStaff }, previewClose)
   on.post('/expenses/day-close', { who: shopStaff, once: true }, closeDay)
 })
@@ -70,7 +70,7 @@ const findOldDifference = (tx: Transaction, shop: string, day: Day) =>
  */
 async function readDrawers(tx: Transaction, asker: Asker, shownDay: Day | null | undefined) {
   const anHourAgo = new Date(asker.at.getTime() - 3_600_000)
-  const day = shownDay === eveningOf(anHourAgo) ? shownDay : eveningOf(asker.at)
+  const day = shownDay === businessDayOf(anHourAgo) ? shownDay : businessDayOf(asker.at)
   const readCash = async (day: Day) =>
     (await sumMoney(tx, asker.shop, day)).find(({ kind }) => kind === 'cash') ?? {
       balance_paisa: 0,
@@ -101,7 +101,7 @@ async function previewClose(
     old_difference: (await findOldDifference(tx, asker.shop, drawers.day)) ?? null,
     closed: Boolean(close),
     close: close ?? null,
-    drawer_token: tokenOf(drawers),
+    drawer_token: createStateToken(drawers),
   }
 }
 
@@ -114,7 +114,7 @@ async function closeDay(
   const { day, opening_paisa, in_paisa, out_paisa, later_paisa } = drawers
   if (await findDayClose(tx, asker.shop, day)) throw new Refusal('day_closed')
   // Refuse if the drawers have changed since the preview: only the person who counted knows whether the count includes that cash.
-  refuseUnseen(request.drawer_token, tokenOf(drawers))
+  checkStateToken(request.drawer_token, createStateToken(drawers))
   const counted = toPaisa(request.counted)
   await tx.run(sql`
     insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, later_paisa, counted_paisa, user_id)

@@ -1,10 +1,10 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Direction } from '../../contract/ledger/payments.ts'
-import { type Paisa, shareBy, toRupees } from '../../contract/money.ts'
+import { type Paisa, splitInWholeRupees, toRupees } from '../../contract/money.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { dayOf } from '../core/periods.ts'
+import { shopDaySql } from '../core/periods.ts'
 import { removeAllocations, undoExcessCreditUses } from './allocations.ts'
 import { recount } from './recount.ts'
 
@@ -38,7 +38,7 @@ export type NewDebt = {
  * Opens the debt of a new document. Every document with a party needs one, even if it is paid in full: a later return can leave a
  * credit on it.
  */
-export async function openDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
+export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
   const { document, amount_paisa: amount } = debt
   const direction = debt.type === 'opening_balance' ? debt.direction : directions[debt.type]
   await tx.run(sql`
@@ -59,8 +59,8 @@ export async function replaceDebt(tx: Transaction, asker: Asker, old: string, de
   const { document, day, amount_paisa: amount, due_date = null } = debt
   const before = await findDebt(tx, shop, old)
   if (before?.party_id !== debt.party) {
-    await closeDebt(tx, asker, old)
-    await openDebt(tx, asker, debt)
+    await deleteDebt(tx, asker, old)
+    await createDebt(tx, asker, debt)
     return amount
   }
   await tx.run(sql`
@@ -124,7 +124,7 @@ export async function moveDebt(tx: Transaction, asker: Asker, document: string, 
 }
 
 /** Deletes the debt of a voided or replaced document, if there is one. The money that had paid this debt is free again. */
-export async function closeDebt(tx: Transaction, asker: Asker, document: string) {
+export async function deleteDebt(tx: Transaction, asker: Asker, document: string) {
   const debt = await findDebt(tx, asker.shop, document)
   if (!debt) return
   await removeAllocations(tx, asker.shop, { document })
@@ -169,7 +169,7 @@ export const laterPayments = sql`(
   join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
   union all
   select use.shop_id, use.document_id, null, use.amount_paisa, false, true, credit_id, document_no,
-    ${dayOf(sql`use.at`)}, use.at, 'other', false, use.amount_paisa
+    ${shopDaySql(sql`use.at`)}, use.at, 'other', false, use.amount_paisa
   from credit_use use join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
 )`
 
@@ -213,11 +213,11 @@ interface BillLine {
  */
 export function shareDue(due: Paisa, lines: BillLine[]): Paisa[] {
   const meant = lines.map(({ value_paisa, meant_paisa }) => Math.min(value_paisa, meant_paisa))
-  const grossShares = shareBy(
+  const grossShares = splitInWholeRupees(
     meant.reduce((sum, paisa) => sum + paisa, due),
     lines.map((line) => line.value_paisa),
   )
-  return shareBy(
+  return splitInWholeRupees(
     due,
     grossShares.map((paisa, at) => Math.max(0, paisa - meant[at]!)),
   )

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { addDocument } from '../testing/documents.ts'
-import { addParty, buy, saved, sell } from '../testing/goods.ts'
-import { formWith, startShop, type TestUser, testApp } from '../testing/shop.ts'
+import { addParty, buy, expectOk, sell } from '../testing/goods.ts'
+import { createUploadForm, startShop, type TestUser, testApp } from '../testing/shop.ts'
 
 const charger = { description: 'Charger', qty: 1, unit_cost: 500 }
 const attack = '=1+1 <img src=x onerror=alert(1)>'
@@ -84,14 +84,16 @@ test('the receipt of an edited payment has the balance of its own moment, and na
   const sellFor = (unit_price: number) =>
     sell(owner, { party_id, misc: [{ ...charger, unit_price }], paid: 0 })
   const { no } = await sellFor(5_000)
-  const first = await saved<{ id: string }>(
+  const first = await expectOk<{ id: string }>(
     owner.post('/payments', { party_id, direction: 'in', amount: 1_000 }),
   )
   await sellFor(300)
   const edit = (id: string, change: object) =>
-    saved<{ id: string }>(owner.put(`/payments/${id}`, { reason: 'Typed wrong', ...change }))
+    expectOk<{ id: string }>(owner.put(`/payments/${id}`, { reason: 'Typed wrong', ...change }))
   const wordsOf = async ({ id }: { id: string }) =>
-    (await saved<string>(owner.get(`/payments/${id}/receipt`))).replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
+    (await expectOk<string>(owner.get(`/payments/${id}/receipt`)))
+      .replace(/<[^>]*>/g, ' ')
+      .replace(/\s+/g, ' ')
   const second = await edit(first.id, { amount: 1_200 })
   const third = await edit(second.id, { amount: 1_500 })
   const told = `Set against Amount Rs. ${no} 1,500 After this payment: Usman owes the shop Rs. 3,500.`
@@ -149,14 +151,14 @@ test('a receipt names all that its money was set against when it came, and nothi
   const { owner } = shop
   const { id: party_id } = await addParty(owner, 'Usman')
   const pay = (direction: string, amount: number, more = {}) =>
-    saved<{ id: string; no: string }>(owner.post('/payments', { party_id, direction, amount, ...more }))
+    expectOk<{ id: string; no: string }>(owner.post('/payments', { party_id, direction, amount, ...more }))
   await addDocument(shop, 'invoice', party_id, 1_000)
   await addDocument(shop, 'repair', party_id, 500)
   const loan = await pay('out', 3_000, { purpose: 'lending' })
   const { id } = await pay('in', 5_000)
   await addDocument(shop, 'lab', party_id, 200)
   await addDocument(shop, 'repair', party_id, 100)
-  const page = await saved<string>(owner.get(`/payments/${id}/receipt`))
+  const page = await expectOk<string>(owner.get(`/payments/${id}/receipt`))
   const words = page.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
   expect(words).toContain(
     `Set against Amount Rs. invoice 1,000 repair 500 Len-den ${loan.no} 3,000 The khata 500 Total 5,000 `,
@@ -181,7 +183,7 @@ test.each([
   const { owner } = await startShop()
   const { id } = await addParty(owner, 'Usman')
   await deal(id, owner)
-  const csv = await saved<string>(owner.get(`/exports/parties/${id}/statement?format=csv`))
+  const csv = await expectOk<string>(owner.get(`/exports/parties/${id}/statement?format=csv`))
   expect(
     csv
       .split('\r\n')
@@ -208,7 +210,7 @@ test('the list of expenses and its total know no deleted one', async () => {
 test('a page carries the shop’s own logo inside it', async () => {
   const { owner, id } = await startShop()
   const logo = Buffer.from('\x89PNG\r\n\x1a\n logo', 'latin1')
-  const { path } = (await owner.post('/files', ...(await formWith(logo, 'logo.png')))).body
+  const { path } = (await owner.post('/files', ...(await createUploadForm(logo, 'logo.png')))).body
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(sql`update shop set settings = ${JSON.stringify({ logo_path: path })} where id = ${id}`),

@@ -1,11 +1,11 @@
 import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import { logActivity } from '../core/activity.ts'
-import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import { deleteIfUnused, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 
 /** Expense categories: the built-in ones, and the shop's own. */
-export const expenseCategories = subject((on) => {
+export const expenseCategories = defineRoutes((on) => {
   on.get('/expenses/categories', { who: shopStaff }, (tx, asker) => listCategories(tx, asker.shop))
   on.patch('/expenses/categories/:id', { who: shopStaff }, renameCategory)
   on.delete('/expenses/categories/:id', { who: shopStaff }, deleteCategory)
@@ -58,7 +58,7 @@ async function deleteCategory(
   { id }: RequestTo<'DELETE /expenses/categories/:id'>,
 ) {
   const { name } = await readOwnCategory(tx, asker.shop, id)
-  const removed = await removeUnused(
+  const removed = await deleteIfUnused(
     tx,
     sql`delete from expense_category where shop_id = ${asker.shop} and id = ${id}`,
   )

@@ -1,35 +1,35 @@
 import type { Day } from '../../contract/days.ts'
-import { type Expense, isNoExpense } from '../../contract/ledger/expenses.ts'
+import { type Expense, isNonExpense } from '../../contract/ledger/expenses.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { accountFor, readOpenAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
-import { type Account, type Corrected, credit, debit, post, reverse } from '../books/ledger.ts'
+import { type Account, type Corrected, credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
-import { crossOut } from '../core/cross-out.ts'
-import { listLong, readFirst, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { nextNumber } from '../core/document-numbers.ts'
 import { column, table } from '../core/documents/content.ts'
-import { dayText } from '../core/documents/format.ts'
-import { bothNames, takePaper } from '../core/documents/paper.ts'
+import { formatDay } from '../core/documents/format.ts'
+import { bothNames, createPaper } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { listInParts, nextRows } from '../core/long-lists.ts'
-import { nextNumber } from '../core/numbers.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { markVoided } from '../core/mark-voided.ts'
+import { listInChunks, nextPageSql } from '../core/pagination.ts'
 import { within } from '../core/periods.ts'
-import { refuseUnseen, tokenInSql } from '../core/seen.ts'
+import { checkStateToken, stateTokenSql } from '../core/state-tokens.ts'
 import { readCategory } from './expense-categories.ts'
 
 /**
  * Money spent on anything but stock. What the owner takes for himself and the sales tax that is paid to the government are listed
  * here too, but do not lower the profit.
  */
-export const expenses = subject((on) => {
+export const expenses = defineRoutes((on) => {
   on.get('/expenses', { who: shopStaff }, async (tx, asker, { before, id, ...days }) =>
     selectExpenses(
       tx,
       id
         ? sql`expense.shop_id = ${asker.shop} and expense.id = ${id}`
-        : sql`${within(days)} and ${await nextRows(tx, asker.shop, 'expense', before)}`,
+        : sql`${within(days)} and ${await nextPageSql(tx, asker.shop, 'expense', before)}`,
     ),
   )
   on.post('/expenses', { who: shopStaff, once: true, late: true }, addExpense)
@@ -80,7 +80,7 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?:
     from expense join expense_category category on category.id = category_id
     where expense.shop_id = ${asker.shop} and expense.id = ${id}`)
   const { no, day, memo, amount_paisa: amount } = expense
-  await post(tx, asker, { type: 'expense', document: { id, no }, day, replaces, memo }, [
+  await postEntry(tx, asker, { type: 'expense', document: { id, no }, day, replaces, memo }, [
     debit(accountOf(expense.category_key), amount),
     credit({ cash: expense.cash_account_id, reason: 'expenses' }, amount),
   ])
@@ -91,7 +91,7 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string, replaces?:
  * drawings and sales tax.
  */
 const accountOf = (categoryKey: string): Account =>
-  categoryKey === 'purchases' || isNoExpense(categoryKey) ? categoryKey : `expense:${categoryKey}`
+  categoryKey === 'purchases' || isNonExpense(categoryKey) ? categoryKey : `expense:${categoryKey}`
 
 /** A corrected expense keeps its record and number; its entries in the books are reversed and posted again. */
 async function correctExpense(
@@ -101,7 +101,7 @@ async function correctExpense(
 ) {
   const before = await readLiveExpense(tx, asker.shop, id)
   const previous = await readExpense(tx, asker.shop, id)
-  refuseUnseen(expense_token, previous.expense_token)
+  checkStateToken(expense_token, previous.expense_token)
   const category = await readCategory(tx, asker.shop, changes.category_id)
   const accountId = changes.cash_account_id ?? before.cash_account_id
   // The expense may stay on the account that paid it, even if that account was deleted since. Any other account must be open.
@@ -111,7 +111,7 @@ async function correctExpense(
   const amount = toPaisa(changes.amount)
   const day = changes.date ?? before.day
 
-  const books = await reverse(tx, asker, id, {
+  const books = await reverseEntries(tx, asker, id, {
     cause: 'correction',
     reason: 'corrected',
     other_day: day,
@@ -140,7 +140,7 @@ function describeChanges(before: Expense, after: Expense) {
   const names = ['category_name', 'description', 'staff_name', 'party_name', 'account_name', 'date'] as const
   const changed = names.filter((name) => (before[name] ?? '') !== (after[name] ?? ''))
   const describe = (expense: Expense) =>
-    changed.map((name) => (name === 'date' ? dayText(expense.date) : expense[name] || '—')).join(' · ')
+    changed.map((name) => (name === 'date' ? formatDay(expense.date) : expense[name] || '—')).join(' · ')
   return changed.length ? { from: describe(before), to: describe(after) } : undefined
 }
 
@@ -154,8 +154,8 @@ export async function voidExpense(
   { id, reason }: RequestTo<'POST /expenses/:id/void'>,
 ) {
   const { no, amount_paisa } = await readLiveExpense(tx, asker.shop, id)
-  await reverse(tx, asker, id, { cause: 'void', reason })
-  await crossOut(tx, asker, 'expense', id, reason)
+  await reverseEntries(tx, asker, id, { cause: 'void', reason })
+  await markVoided(tx, asker, 'expense', id, reason)
   await logActivity(tx, asker, { action: 'void', entity: 'expense', paper: id, ref: no, amount_paisa })
 }
 
@@ -188,15 +188,15 @@ async function readLiveExpense(tx: Transaction, shop: string, id: string): Promi
 const newestFirst = sql`order by day desc, expense.created_at desc, expense.id`
 
 async function readExpense(tx: Transaction, shop: string, id: string): Promise<Expense> {
-  return readFirst(await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`))
+  return firstOrNotFound(await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`))
 }
 
 const expenseToken =
-  tokenInSql(sql`json_build_array(category_id, amount_paisa, day, description, expense.notes, cash_account_id,
+  stateTokenSql(sql`json_build_array(category_id, amount_paisa, day, description, expense.notes, cash_account_id,
   staff_user_id, party_id)`)
 
 const selectExpenses = (tx: Transaction, filter: Sql, accountName = sql`account.name`) =>
-  listLong<Expense>(
+  listAsJson<Expense>(
     tx,
     sql`
     select expense.id, no, category_id, category.key as category_key, category.name as category_name,
@@ -215,7 +215,7 @@ const selectExpenses = (tx: Transaction, filter: Sql, accountName = sql`account.
 
 async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {
   const { shop } = asker
-  const live = await listInParts(
+  const live = await listInChunks(
     tx,
     sql`
       select id from expense
@@ -229,8 +229,8 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
   )
   const ofKind = (key: string) => live.filter(({ category_key }) => category_key === key)
   const [drawings, taxPaid] = [ofKind('owner_drawing'), ofKind('tax_payable')]
-  const spent = live.filter(({ category_key }) => !isNoExpense(category_key))
-  const paper = await takePaper(tx, asker, query)
+  const spent = live.filter(({ category_key }) => !isNonExpense(category_key))
+  const paper = await createPaper(tx, asker, query)
   const sum = (some: Expense[]) => paper.money(sumOf(some, ({ amount }) => toPaisa(amount)))
   const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spent }]
   const result = { en: `The shop spent ${sum(spent)}.`, ur: `دکان کا خرچہ ${sum(spent)} ہوا۔` }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { startShop, testApp } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { travelTo } from '../testing/worked-example.ts'
 
 const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
 const madeAt = (days: number) => ({ 'x-made-at': daysAgo(days).toISOString() })
@@ -10,7 +10,7 @@ const madeAt = (days: number) => ({ 'x-made-at': daysAgo(days).toISOString() })
 /** A shop that is ten days old and counted its drawer three days ago. */
 async function openShop() {
   // By day: until 06:00 the sheet is that of the evening before.
-  await goTo(shopDay(new Date()))
+  await travelTo(shopDay(new Date()))
   const shop = await startShop()
   const { database } = await testApp()
   await database.transaction(async (tx) => {

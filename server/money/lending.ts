@@ -10,15 +10,15 @@ import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { lastSent, takeBackUntrue } from '../core/messages.ts'
-import { tokenInSql } from '../core/seen.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
+import { stateTokenSql } from '../core/state-tokens.ts'
 import { isBill, saveAllocations, sumAmounts } from './allocations.ts'
 import { planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
 /** Len-den: money lent or borrowed without a bill. A loan is repaid by len-den in the other direction, or by a plain payment. */
-export const lending = subject((on) => {
+export const lending = defineRoutes((on) => {
   on.get('/payments/lending/:party_id', { who: shopStaff }, readLending)
   on.post('/payments/settle/:party_id', { who: shopStaff, once: true }, settle)
   on.patch('/payments/:id/due-date', { who: shopStaff }, changeDueDate)
@@ -47,13 +47,13 @@ async function readLending(
       in: { amount: toRupees(sumAmounts(plan.in)) },
       out: { amount: toRupees(sumAmounts(plan.out)) },
     },
-    due: due && { ...due, reminded_at: await lastSent(tx, asker.shop, 'lending_reminder', party) },
+    due: due && { ...due, reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', party) },
     entries,
   }
 }
 
 /** SQL for a token of the fields that can change on a saved payment: only the due date. Any other edit saves a new payment. */
-export const paymentToken = tokenInSql(sql`json_build_array(payment.due_date)`)
+export const paymentToken = stateTokenSql(sql`json_build_array(payment.due_date)`)
 
 /** The total lent to the party, the total borrowed, and what the party still owes of both. Negative: the shop owes. */
 export const sumLending = (tx: Transaction, shop: string, party: string) =>
@@ -113,7 +113,7 @@ async function changeDueDate(
     select no, party_id, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending`)
   if (entry.open_paisa === 0) throw new Refusal('lending_closed')
   await tx.run(sql`update payment set due_date = ${due_date} where shop_id = ${asker.shop} and id = ${id}`)
-  await takeBackUntrue(tx, asker.shop, entry.party_id)
+  await cancelOutdatedMessages(tx, asker.shop, entry.party_id)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: entry.no })
 }
 

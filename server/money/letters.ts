@@ -1,11 +1,11 @@
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { moneyText } from '../../contract/money-text.ts'
+import { formatMoney } from '../../contract/money-text.ts'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import type { Transaction } from '../core/database/database.ts'
-import { dayText } from '../core/documents/format.ts'
-import { dropMessages, writeMessage } from '../core/messages.ts'
+import { formatDay } from '../core/documents/format.ts'
+import { cancelMessages, writeMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 
 /* Messages to people about their money, and the language and phrases for them. */
@@ -39,8 +39,8 @@ export async function writeReceiptMessage(
 }
 
 /** Deletes the unsent receipt message of a voided payment: it would prove money that the shop does not have. */
-export const dropReceiptMessage = (tx: Transaction, shop: string, payment: string) =>
-  dropMessages(tx, shop, 'payment_receipt', payment)
+export const cancelReceiptMessage = (tx: Transaction, shop: string, payment: string) =>
+  cancelMessages(tx, shop, 'payment_receipt', payment)
 
 /** How the shop writes to its customers: the language, the phrases, and the formats of money, dates and names. */
 export async function readVoice(tx: Transaction, shop: string) {
@@ -50,9 +50,9 @@ export async function readVoice(tx: Transaction, shop: string) {
     language,
     shopName: (language === 'ur' && settings.name_ur) || settings.name,
     words: language === 'ur' ? inUrdu(settings) : inEnglish(settings),
-    money: (paisa: Paisa) => moneyText(paisa, settings.currency),
+    money: (paisa: Paisa) => formatMoney(paisa, settings.currency),
     // The left-to-right mark keeps the parts of a date in order inside Urdu text.
-    day: (day: Day) => (language === 'ur' ? '\u200e' : '') + dayText(day),
+    day: (day: Day) => (language === 'ur' ? '\u200e' : '') + formatDay(day),
     nameOf: ({ name, name_ur }: Pick<Khata, 'name' | 'name_ur'>) => (language === 'ur' && name_ur) || name,
   }
 }

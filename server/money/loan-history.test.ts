@@ -4,7 +4,7 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addDocument, type DocumentType } from '../testing/documents.ts'
-import { startChance } from '../testing/random.ts'
+import { createSeededRandom } from '../testing/random.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
 /*
@@ -93,7 +93,7 @@ function placesFor(table: Thing[], way: Money['way']) {
 test('whatever is entered, edited and deleted, what is open is what a count by hand finds', {
   timeout: 180_000,
 }, async () => {
-  const { random, pick } = startChance()
+  const { random, pick } = createSeededRandom()
   const shop = await startShop()
   const { owner } = shop
   const { database } = await testApp()

@@ -1,10 +1,10 @@
 import { beforeAll, expect, test } from 'vitest'
-import { rowsAtOnce } from '../../contract/long-lists.ts'
+import { pageSize } from '../../contract/pagination.ts'
 import { sql } from '../core/database/database.ts'
 import { writeMessages } from '../core/messages.ts'
 import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 
-const count = rowsAtOnce + 3
+const count = pageSize + 3
 let shop: TestShop
 let drawer: string
 
@@ -34,9 +34,9 @@ async function readAll(path: string) {
   for (let before = ''; ; ) {
     const { body } = await shop.owner.get(path + before)
     const rows = body.rows ?? body
-    expect(rows.length).toBeLessThanOrEqual(rowsAtOnce)
+    expect(rows.length).toBeLessThanOrEqual(pageSize)
     all.push(...rows)
-    if (rows.length < rowsAtOnce) return all
+    if (rows.length < pageSize) return all
     before = `?before=${rows.at(-1).id ?? rows.at(-1).entry_id}`
   }
 }

@@ -2,17 +2,17 @@ import { type Day, middayOf } from '../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import type { OpeningBalanceEntry, OpeningBalanceItem } from '../../contract/parties.ts'
 import { readKhata } from '../books/khata.ts'
-import { credit, debit, post, reverse } from '../books/ledger.ts'
+import { credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
-import { crossOut } from '../core/cross-out.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
+import { nextNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { nextNumber } from '../core/numbers.ts'
-import { closeDebt, openDebt } from './debts.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
+import { markVoided } from '../core/mark-voided.ts'
+import { createDebt, deleteDebt } from './debts.ts'
 
 /** Balances from people's paper khatas, from the time before the shop used this program. */
-export const openingBalances = subject((on) => {
+export const openingBalances = defineRoutes((on) => {
   on.get('/ledger/parties/:id/opening-balances', { who: ownerOrManager }, (tx, asker, { id }) =>
     listOpeningBalances(tx, asker.shop, id),
   )
@@ -48,7 +48,7 @@ export async function addOpeningBalance(
     returning id`)
   const document = { id, no }
   const onKhata = { party: party.id, movement: 'other' } as const
-  await post(
+  await postEntry(
     tx,
     asker,
     { type: 'opening_balance', document, day, party: party.id, memo },
@@ -56,7 +56,7 @@ export async function addOpeningBalance(
       ? [debit(onKhata, amount), credit('equity', amount)]
       : [debit('equity', amount), credit(onKhata, amount)],
   )
-  await openDebt(tx, asker, {
+  await createDebt(tx, asker, {
     type: 'opening_balance',
     document,
     party: party.id,
@@ -84,9 +84,9 @@ export async function voidOpeningBalance(
     sql`select party_id, amount_paisa from opening_balance where shop_id = ${asker.shop} and id = ${id}`,
   )
   const party = await readKhata(tx, asker.shop, party_id)
-  if (!(await crossOut(tx, asker, 'opening_balance', id, reason))) throw new Refusal('already_voided')
-  await reverse(tx, asker, id, { cause: 'void', reason })
+  if (!(await markVoided(tx, asker, 'opening_balance', id, reason))) throw new Refusal('already_voided')
+  await reverseEntries(tx, asker, id, { cause: 'void', reason })
   // The money that had paid this balance becomes free again, including len-den.
-  await closeDebt(tx, asker, id)
+  await deleteDebt(tx, asker, id)
   await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
 }

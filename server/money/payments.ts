@@ -4,15 +4,15 @@ import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../co
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
-import { type Corrected, credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
+import { type Corrected, credit, debit, postEntry, type Reversal, reverseEntries } from '../books/ledger.ts'
 import { logActivity, madeBy } from '../core/activity.ts'
-import { crossOut } from '../core/cross-out.ts'
-import { listLong, readFirst, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { nextRows } from '../core/long-lists.ts'
-import { nextNumber } from '../core/numbers.ts'
+import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { nextNumber } from '../core/document-numbers.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { markVoided } from '../core/mark-voided.ts'
+import { nextPageSql } from '../core/pagination.ts'
 import { within } from '../core/periods.ts'
-import { refuseGone, refuseUnseen } from '../core/seen.ts'
+import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
 import { partyKnownBy } from '../parties/parties.ts'
 import {
   type Allocation,
@@ -26,10 +26,10 @@ import {
 } from './allocations.ts'
 import { planPayment } from './free-money.ts'
 import { paymentToken } from './lending.ts'
-import { dropReceiptMessage, writeReceiptMessage } from './letters.ts'
+import { cancelReceiptMessage, writeReceiptMessage } from './letters.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
-export const payments = subject((on) => {
+export const payments = defineRoutes((on) => {
   on.get('/payments', { who: shopStaff }, listPayments)
   on.post('/payments', { who: shopStaff, once: true, late: true }, takePayment)
   on.put('/payments/:id', { who: ownerOrManager, once: true }, correctPayment)
@@ -187,7 +187,7 @@ async function savePayment(
       ${replaces?.id ?? null}, ${before} + ${balanceChange(payment)})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
-  await post(
+  await postEntry(
     tx,
     asker,
     {
@@ -222,7 +222,7 @@ async function correctPayment(
   { id, payment_token, ...correction }: RequestTo<'PUT /payments/:id'>,
 ) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
-  refuseUnseen(payment_token, payment.payment_token)
+  checkStateToken(payment_token, payment.payment_token)
   const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
   const before = await listAllocations(tx, asker.shop, id)
   const day = correction.date ?? payment.day
@@ -333,20 +333,20 @@ async function readLivePayment(tx: Transaction, shop: string, id: string) {
       (select no from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id) as successor
     from payment where shop_id = ${shop} and id = ${id}`)
   const { is_void, successor, ...payment } = found
-  refuseGone({ is_void, successor })
+  checkNotVoided({ is_void, successor })
   return { party: await readKhata(tx, shop, payment.party_id), payment }
 }
 
 /**
  * Voids a payment: the bills that it paid are owed again, its entries in the books are reversed, and its record stays, crossed
- * out. Returns the result of `reverse`.
+ * out. Returns the result of `reverseEntries`.
  */
 async function reversePayment(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
-  await dropReceiptMessage(tx, asker.shop, payment.id)
+  await cancelReceiptMessage(tx, asker.shop, payment.id)
   await removeAllocations(tx, asker.shop, { payment: payment.id })
-  const books = await reverse(tx, asker, payment.id, why)
+  const books = await reverseEntries(tx, asker, payment.id, why)
   await tx.run(sql`update payment set open_paisa = 0 where shop_id = ${asker.shop} and id = ${payment.id}`)
-  await crossOut(tx, asker, 'payment', payment.id, why.reason)
+  await markVoided(tx, asker, 'payment', payment.id, why.reason)
   return books
 }
 
@@ -358,16 +358,16 @@ async function listPayments(
   if (id) return selectPayments(tx, sql`payment.shop_id = ${asker.shop} and payment.id = ${id}`)
   return selectPayments(
     tx,
-    sql`${within(days, 'payment.day')} and ${await nextRows(tx, asker.shop, 'payment', before)}`,
+    sql`${within(days, 'payment.day')} and ${await nextPageSql(tx, asker.shop, 'payment', before)}`,
   )
 }
 
 async function readPayment(tx: Transaction, shop: string, id: string): Promise<Payment> {
-  return readFirst(await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`))
+  return firstOrNotFound(await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`))
 }
 
 const selectPayments = (tx: Transaction, filter: Sql) =>
-  listLong<Payment>(
+  listAsJson<Payment>(
     tx,
     sql`
     select payment.id, no, party_id, party.name as party_name, ${partyKnownBy} as party_known_by, day as date, method,

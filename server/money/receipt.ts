@@ -1,23 +1,23 @@
 import type { Day } from '../../contract/days.ts'
 import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
-import { memoWords, wayWords } from '../books/entry-words.ts'
+import { paymentMethodWords, translateMemo } from '../books/entry-words.ts'
 import { readKhata } from '../books/khata.ts'
-import { sayWhoOwes } from '../books/who-owes.ts'
+import { describeWhoOwes } from '../books/who-owes.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { column, type Figure, figure, table } from '../core/documents/content.ts'
-import { numberText } from '../core/documents/format.ts'
+import { formatNumber } from '../core/documents/format.ts'
 import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
-import { bothNames, type Text, takePaper } from '../core/documents/paper.ts'
-import { facts, largeAmount, lineTable, person, result, stamp } from '../core/documents/pieces.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { facts, largeAmount, lineTable, person, result, stamp } from '../core/documents/page-elements.ts'
+import { bothNames, createPaper, type Text } from '../core/documents/paper.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { listAllocations } from './allocations.ts'
 import { sumByDocument } from './payments.ts'
 import { readFreeMoney } from './recount.ts'
 
 /** The printed receipt of a payment or len-den entry. */
-export const receipts = subject((on) => {
+export const receipts = defineRoutes((on) => {
   on.get('/payments/:id/receipt', { who: shopStaff }, printReceipt)
 })
 
@@ -26,12 +26,12 @@ async function printReceipt(
   asker: Asker,
   { id, ...query }: RequestTo<'GET /payments/:id/receipt'>,
 ) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const payment = await readPaymentRow(tx, asker.shop, id)
   const party = await readKhata(tx, asker.shop, payment.party_id)
   const parts = await listPaidDocuments(tx, asker.shop, id, payment)
   const isDeleted = payment.voided_at !== null
-  const owing = sayWhoOwes(paper, party, payment.balance_after_paisa)
+  const owing = describeWhoOwes(paper, party, payment.balance_after_paisa)
 
   const pieces = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
@@ -39,10 +39,10 @@ async function printReceipt(
     largeAmount(paper, payment.amount_paisa, { gone: isDeleted }),
     facts(paper, [
       figure('day', 'Date', 'تاریخ', payment.day),
-      figure('text', 'Paid by', 'ادائیگی کا طریقہ', wayWords[payment.method]),
+      figure('text', 'Paid by', 'ادائیگی کا طریقہ', paymentMethodWords[payment.method]),
       ...describePaymentDetails(payment.details),
       figure('day', 'To be returned by', 'واپسی کی تاریخ', payment.due_date),
-      figure('text', 'Note', 'نوٹ', memoWords(payment.notes)),
+      figure('text', 'Note', 'نوٹ', translateMemo(payment.notes)),
     ]),
     parts.length > 0 &&
       lineTable(
@@ -140,7 +140,7 @@ export function describePaymentDetails(details: PaymentDetails | null): Figure[]
       'code',
       'Amount sent',
       'بھیجی گئی رقم',
-      `${numberText(details.foreign_amount)} ${details.currency}`,
+      `${formatNumber(details.foreign_amount)} ${details.currency}`,
     ),
     figure('count', 'Rate', 'ریٹ', details.rate),
     figure('text', 'Service', 'سروس', details.service),

@@ -1,10 +1,10 @@
 import { type Day, shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { installmentSchedule, type Plan } from '../../contract/trade/schedule.ts'
-import { type Database, listLong, sql, type Transaction } from '../core/database/database.ts'
+import { type Database, listAsJson, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
-import { takeBackUntrue } from '../core/messages.ts'
-import { dayOf } from '../core/periods.ts'
+import { cancelOutdatedMessages } from '../core/messages.ts'
+import { shopDaySql } from '../core/periods.ts'
 import { isBill, replaceCreditUses, spendCredit, undoUnfundedCreditUses } from './allocations.ts'
 import { type Cover, type OpenAmount, planCredits, replayFreeMoney } from './free-money.ts'
 
@@ -23,7 +23,7 @@ interface Row extends OpenAmount {
 
 /** Reads all open amounts of a khata, and calculates what its free money has paid. */
 export async function readFreeMoney(tx: Transaction, shop: string, party: string) {
-  const rows = await listLong<Row>(
+  const rows = await listAsJson<Row>(
     tx,
     sql`
     select document_id as id,
@@ -36,7 +36,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
       covered_paisa as stored_paisa, '' as no, case when settled_paisa < amount_paisa then due_date end as due_on,
       case when settled_paisa < amount_paisa and document_type = 'invoice' then (
         select json_build_object('rest_paisa', rest_paisa, 'months', months, 'monthly_paisa', monthly_paisa, 'due_day', due_day,
-          'first_due', first_due, 'stopped_on', ${dayOf(sql`cancelled_at`)})
+          'first_due', first_due, 'stopped_on', ${shopDaySql(sql`cancelled_at`)})
         from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id
       ) end as plan, settled_paisa as paid_paisa
     from debt where shop_id = ${shop} and party_id = ${party} and (settled_paisa <> amount_paisa or covered_paisa > 0)
@@ -83,7 +83,7 @@ export async function recount(
   party: string,
   earlierStates: string[] = [],
 ): ReturnType<typeof readFreeMoney> {
-  await takeBackUntrue(tx, shop, party)
+  await cancelOutdatedMessages(tx, shop, party)
   await undoUnfundedCreditUses(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
   const { items, loans, advances } = counted
@@ -129,7 +129,7 @@ const listCreditCovers = (tx: Transaction, shop: string, party: string) =>
 
 /** Writes only the covers that have changed: a lab can have years of charges, and a payment changes only the last few. */
 async function saveCovers(tx: Transaction, shop: string, party: string, covers: Cover[]) {
-  const stored = await listLong<Cover>(
+  const stored = await listAsJson<Cover>(
     tx,
     sql`select document_id, payment_id, amount_paisa from cover where shop_id = ${shop} and party_id = ${party}`,
   )

@@ -1,19 +1,19 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { Statement, StatementEntry } from '../../contract/parties.ts'
-import { nameGoods } from '../../contract/words/other-goods.ts'
+import { adaptToGoods } from '../../contract/words/other-goods.ts'
 import { type Khata, type KhataRow, listKhata, readKhata } from '../books/khata.ts'
 import type { KhataWords } from '../books/khata-words.ts'
-import { sayWhoOwes } from '../books/who-owes.ts'
+import { describeWhoOwes } from '../books/who-owes.ts'
 import { logActivity } from '../core/activity.ts'
-import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
-import { bothNames, type Paper, type Text, takePaper, type Words } from '../core/documents/paper.ts'
+import { bothNames, createPaper, type Paper, type Text, type Words } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 
 /** Khatas on the screen and on paper: one party's entries, and a list of everybody's balance. */
-export const statements = subject((on) => {
+export const statements = defineRoutes((on) => {
   on.get('/ledger/parties/:id/statement', { who: shopStaff }, readStatement)
   on.get('/exports/khata', { who: shopStaff }, exportKhatas)
   on.get('/exports/parties/:id/statement', { who: shopStaff }, exportStatement)
@@ -56,8 +56,8 @@ interface Debtor {
 async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/khata'>) {
   // Log this export: the file contains the phone number of everybody with a balance.
   await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `udhaar-khata.${query.format}` })
-  const paper = await takePaper(tx, asker, query)
-  const people = await listLong<Debtor>(
+  const paper = await createPaper(tx, asker, query)
+  const people = await listAsJson<Debtor>(
     tx,
     sql`
     select name, name_ur, phone, balance_paisa, last_entry_on
@@ -139,7 +139,7 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
         { look: (line) => isStruckOut(line) && 'gone' },
       ),
     ],
-    result: sayWhoOwes(paper, party, lines.at(-1)?.balance_paisa ?? 0),
+    result: describeWhoOwes(paper, party, lines.at(-1)?.balance_paisa ?? 0),
   }
 }
 
@@ -147,10 +147,10 @@ export function describeKhata(paper: Paper, party: Khata, lines: KhataLine[]) {
  * The number of phones that the party has on amanat (lent by the shop, not sold). The khata does not contain them, so the paper
  * would otherwise say that nobody owes anything.
  */
-export async function sayOnAmanat(tx: Transaction, { shop, goods }: Paper, party: string) {
+export async function describeAmanat(tx: Transaction, { shop, goods }: Paper, party: string) {
   const { count } = await tx.one<{ count: number }>(sql`
     select count(*)::int as count from loan where shop_id = ${shop} and party_id = ${party} and status = 'out'`)
-  const { en, ur } = nameGoods({ en: 'Phones on amanat now', ur: 'ابھی امانت پر موبائل' }, goods)
+  const { en, ur } = adaptToGoods({ en: 'Phones on amanat now', ur: 'ابھی امانت پر موبائل' }, goods)
   return count > 0 && { en: `${en}: ${count}`, ur: `${ur}: ${count}` }
 }
 
@@ -159,14 +159,14 @@ async function exportStatement(
   asker: Asker,
   { id, ...query }: RequestTo<'GET /exports/parties/:id/statement'>,
 ) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
   const rows = await listKhata(tx, asker.shop, id)
   return exportReport(paper, {
     file: `khata-${party.name}`,
     title: { en: 'Khata', ur: 'کھاتہ' },
     period: { date_from: rows[0]?.day, date_to: asker.day },
-    about: [await sayOnAmanat(tx, paper, id)],
+    about: [await describeAmanat(tx, paper, id)],
     ...describeKhata(paper, party, rows),
   })
 }

@@ -3,7 +3,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import pg from 'pg'
 import { expect, onTestFinished, test } from 'vitest'
-import { openPool, sql } from '../core/database/database.ts'
+import { sql, wrapPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
 import { recountStale } from './recount.ts'
 
@@ -13,7 +13,7 @@ test('a loan that the first release had closed by earlier money is open again af
   timeout: 60_000,
 }, async () => {
   const lite = await PGlite.create()
-  const database = openPool(new pg.Pool({ ...(createPgConfig(lite) as object), max: 1 }), console.error)
+  const database = wrapPool(new pg.Pool({ ...(createPgConfig(lite) as object), max: 1 }), console.error)
   onTestFinished(() => database.close().then(() => lite.close()))
   const folder = new URL('../migrations/', import.meta.url)
   const firstRelease = (await readdir(folder)).filter((name) => name < '005').sort()

@@ -1,24 +1,24 @@
 import type { Party } from '../../contract/parties.ts'
-import { mayNamePlace, searchWords, soundAmongGoods, soundToFind } from '../../contract/search.ts'
+import { canNamePlace, goodsSearchSound, searchSound, searchWords } from '../../contract/search.ts'
 import { phoneForApi } from '../../contract/typed/phones.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
-  assignments,
+  deleteIfUnused,
+  emptySql,
   joinSql,
-  listTexts,
-  noSql,
-  removeUnused,
+  listJsonChunks,
   type Sql,
+  setClause,
   sql,
   type Transaction,
 } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { readdressMessages } from '../core/messages.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { updateRecipients } from '../core/messages.ts'
 
-export const parties = subject((on) => {
+export const parties = defineRoutes((on) => {
   on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
   on.get('/parties/by-phone/:phone', { who: shopStaff }, async (tx, asker, { phone }) =>
     readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phoneForApi(phone)} and hidden_at is null`),
@@ -60,35 +60,35 @@ async function listParties(
     select ${columns} from party
     where shop_id = ${shop}
       and ${partyIsListed}
-      ${kind ? sql`and ${kind} = any(kinds)` : noSql}
-      ${with_balance ? sql`and balance_paisa <> 0` : noSql}
-      ${q ? sql`and ${as_written ? partyMatches(q) : partyMayBeMeant(q)}` : noSql}
-    order by ${first ? sql`(${first} = any(kinds)) desc,` : noSql} ${q ? sql`${nearness(q)} desc,` : noSql} ${with_balance ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
-  return new JsonAnswer(await listTexts(tx, found))
+      ${kind ? sql`and ${kind} = any(kinds)` : emptySql}
+      ${with_balance ? sql`and balance_paisa <> 0` : emptySql}
+      ${q ? sql`and ${as_written ? partyMatches(q) : partyMayBeMeant(q)}` : emptySql}
+    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${nearness(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} dealt_at desc, id`
+  return new JsonAnswer(await listJsonChunks(tx, found))
 }
 
 /**
  * Whether a row of `party` is who was typed: each word stands in his names, his place or a number of his, in any order. Every
  * search for people asks here.
  */
-export const partyMatches = (q: string) => (mayNamePlace(q) ? holdsWords(everything, q) : partyIsCalled(q))
+export const partyMatches = (q: string) => (canNamePlace(q) ? holdsWords(everything, q) : partyIsCalled(q))
 
 /** Also Mohammad, when Muhammad is looked for, and شاہد as Shahid. */
 export const partyMayBeMeant = (q: string) =>
-  mayNamePlace(q) ? holdsWords(everything, q, '', soundToFind) : partyIsCalled(q)
+  canNamePlace(q) ? holdsWords(everything, q, '', searchSound) : partyIsCalled(q)
 
 /** M. Ali comes before everybody with an m and an ali in his names, and whoever is written so before who only sounds so. */
 function nearness(q: string): Sql {
   const words = searchWords(q)
   const isTyped = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
-  return mayNamePlace(q) && words.some(soundToFind) ? sql`(${partyMatches(q)})::int + ${isTyped}` : isTyped
+  return canNamePlace(q) && words.some(searchSound) ? sql`(${partyMatches(q)})::int + ${isTyped}` : isTyped
 }
 
 /** So many live in Ali Town: where only he is meant himself. `wholly`, Ali is neither Khalid nor Malik. */
 export const partyIsCalled = (q: string, wholly = false) =>
   holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholly ? ' ' : '')
 
-function holdsWords(text: Sql, q: string, around = '', soundOf = soundAmongGoods): Sql {
+function holdsWords(text: Sql, q: string, around = '', soundOf = goodsSearchSound): Sql {
   const isHeld = (word: string) => {
     const sound = soundOf(word)
     const isWritten = sql`strpos(${text}, ${around + word + around}) > 0`
@@ -129,7 +129,7 @@ export async function changeParty(
   const isRenamed = name !== party.name
   // The Urdu name was that of the old one.
   if (isRenamed) changes.name_ur ??= null
-  if (Object.keys(changes).length) await tx.run(sql`update party set ${assignments(changes)} where ${isHim}`)
+  if (Object.keys(changes).length) await tx.run(sql`update party set ${setClause(changes)} where ${isHim}`)
   const owes = party.balance_paisa !== 0 && isRenamed
   await logActivity(tx, asker, {
     action: 'update',
@@ -140,7 +140,7 @@ export async function changeParty(
   })
   const after = await readParty(tx, isHim)
   for (const number of ['phone', 'whatsapp'] as const)
-    await readdressMessages(tx, asker.shop, sql`party_id = ${id}`, {
+    await updateRecipients(tx, asker.shop, sql`party_id = ${id}`, {
       from: before[number],
       to: after[number] ?? after.phone,
     })
@@ -171,7 +171,10 @@ export async function deleteParty(tx: Transaction, asker: Asker, { id }: Request
     select id from lab_trip where shop_id = ${asker.shop} and lab_party_id = ${id} and status = 'at_lab'
     limit 1`)
   if (held) throw new Refusal('party_holds_phone', { name: party.name })
-  const removed = await removeUnused(tx, sql`delete from party where shop_id = ${asker.shop} and id = ${id}`)
+  const removed = await deleteIfUnused(
+    tx,
+    sql`delete from party where shop_id = ${asker.shop} and id = ${id}`,
+  )
   if (!removed)
     await tx.run(sql`update party set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)
   await logActivity(tx, asker, { action: 'delete', entity: 'party', ref: party.name })

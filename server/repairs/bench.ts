@@ -3,23 +3,23 @@ import { isListed } from '../accessories/item-sql.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { refuseUnseen } from '../core/seen.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { checkStateToken } from '../core/state-tokens.ts'
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
-import { refuseNoTechnician } from './jobs.ts'
+import { checkTechnician } from './jobs.ts'
 import {
   findFittedParts,
   type Job,
   lostBill,
-  moveJob,
   readOpenJob,
   refuseAtLab,
+  setJobStatus,
   wasFinished,
 } from './progress.ts'
 
 /** The work on an open job: how far it is, and its bill. Saving the bill moves neither stock nor money. */
-export const bench = subject((on) => {
+export const bench = defineRoutes((on) => {
   on.post('/repairs/:id/status', { who: shopStaff, once: true }, changeStatus)
   on.put('/repairs/:id/parts', { who: shopStaff }, saveParts)
   on.patch('/repairs/:id', { who: shopStaff, once: true }, changeJob)
@@ -35,7 +35,7 @@ async function changeJob(
   if (labour_before !== undefined && toPaisa(labour_before) !== job.labour_paisa)
     throw new Refusal('preview_stale')
   if (technician_id !== undefined) {
-    await refuseNoTechnician(tx, asker.shop, technician_id)
+    await checkTechnician(tx, asker.shop, technician_id)
     await tx.run(sql`
       update repair_job set technician_id = ${technician_id} where shop_id = ${asker.shop} and id = ${id}`)
   }
@@ -63,7 +63,7 @@ async function changeStatus(
   }
   if (status === 'returned_unrepaired' && still_here) await giveUp(tx, asker, job)
   else if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, job)
-  else await moveJob(tx, asker, job, status)
+  else await setJobStatus(tx, asker, job, status)
   const isGone = status === 'returned_unrepaired' && !still_here
   await logActivity(tx, asker, {
     action: 'update',
@@ -86,7 +86,7 @@ const creditWork = (tx: Transaction, { shop, user }: Asker, id: string) =>
 /** The job stays open: its owner is told to fetch the phone, and nothing is booked until he has. */
 async function giveUp(tx: Transaction, asker: Asker, job: Job) {
   refuseAtLab(job)
-  await moveJob(tx, asker, job, 'in_progress', null, { unfixed: true })
+  await setJobStatus(tx, asker, job, 'in_progress', null, { unfixed: true })
 }
 
 async function saveParts(
@@ -106,7 +106,7 @@ async function writeParts(
   { parts, parts_token }: Omit<RequestTo<'PUT /repairs/:id/parts'>, 'id'>,
 ): Promise<Paisa> {
   const { shop } = asker
-  refuseUnseen(parts_token, job.parts_token)
+  checkStateToken(parts_token, job.parts_token)
   const items = [...new Set(parts.flatMap((part) => part.accessory_id ?? []))]
   const known = await tx.list(sql`
     select id from item where shop_id = ${shop} and id = any(${items}::uuid[]) and ${isListed}`)
@@ -128,7 +128,7 @@ async function saveBill(tx: Transaction, asker: Asker, job: Job, parts: Paisa, l
   refuseTooLarge(toRupees(total))
   await tx.run(sql`
     update repair_job set labour_paisa = ${labour}, total_paisa = ${total} where shop_id = ${asker.shop} and id = ${job.id}`)
-  if (job.status === 'received' && total > 0) await moveJob(tx, asker, job, 'diagnosed')
+  if (job.status === 'received' && total > 0) await setJobStatus(tx, asker, job, 'diagnosed')
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',

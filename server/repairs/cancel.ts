@@ -1,17 +1,17 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
-import { reverse } from '../books/ledger.ts'
+import { reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { closeDebt, laterPayments } from '../money/debts.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
+import { deleteDebt, laterPayments } from '../money/debts.ts'
 import { replayFreeMoney } from '../money/free-money.ts'
 import { readFreeMoney } from '../money/recount.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { tripsWithLab } from './job-sql.ts'
-import { type Job, lostBill, moveJob, readJob } from './progress.ts'
+import { type Job, lostBill, readJob, setJobStatus } from './progress.ts'
 
-export const cancelling = subject((on) => {
+export const cancelling = defineRoutes((on) => {
   on.get('/delete-check/repair/:id', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
     const blockers = await listBlockers(tx, shop, await readJob(tx, shop, id))
     return { ok: !blockers.length, blockers }
@@ -33,12 +33,12 @@ async function cancelJob(
   const why = { cause: 'void', reason } as const
   // One that could not be fixed is on the shelf already, or has gone its way from there.
   if (job.status !== 'returned_unrepaired') await undoUnitMoves(tx, asker, id, why)
-  await reverse(tx, asker, id, why)
-  await closeDebt(tx, asker, id)
+  await reverseEntries(tx, asker, id, why)
+  await deleteDebt(tx, asker, id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason}
     where shop_id = ${asker.shop} and job_id = ${id} and status = 'at_lab'`)
-  await moveJob(tx, asker, job, 'cancelled', reason)
+  await setJobStatus(tx, asker, job, 'cancelled', reason)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'repair',

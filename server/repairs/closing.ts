@@ -2,30 +2,30 @@ import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { stageOf } from '../../contract/repairs/values.ts'
 import { moveItems, movesByLine } from '../accessories/moves.ts'
 import { accountFor } from '../books/cash-accounts.ts'
-import { credit, debit, type Line, post } from '../books/ledger.ts'
+import { credit, debit, type Line, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { refuseUnseen } from '../core/seen.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { openDebt } from '../money/debts.ts'
+import { checkStateToken } from '../core/state-tokens.ts'
+import { createDebt } from '../money/debts.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
 import { listMovedUnits, recordUnitEvents } from '../stock/moves.ts'
-import { type Approver, approveOnTheSpot, checkOwnerPin } from '../stock/price-rules.ts'
+import { type Approver, checkOwnerPin, requireOwnerPin } from '../stock/price-rules.ts'
 import {
   documentOf,
   entryOf,
   findFittedParts,
   type Job,
-  moveJob,
   readOpenJob,
   refuseAtLab,
+  setJobStatus,
 } from './progress.ts'
 
 /** The phone leaves the repair desk, fixed or not. Only now do its parts leave stock and its money count in the profit. */
-export const closing = subject((on) => {
+export const closing = defineRoutes((on) => {
   on.post(
     '/repairs/:id/deliver',
     { who: shopStaff, once: true, before: checkOwnerPin },
@@ -46,7 +46,7 @@ async function giveBack(
 ) {
   if (asker.user.role === 'technician') throw new Refusal('technician_gives_back')
   refuseAtLab(job)
-  refuseUnseen(handover.bill_token, job.bill_token)
+  checkStateToken(handover.bill_token, job.bill_token)
   if (stageOf(job.status) !== 'ready') throw new Refusal('repair_not_ready', { no: job.no })
 
   const { party_id: party } = job
@@ -63,7 +63,7 @@ async function giveBack(
     ])
   } else {
     await shelveUnit(tx, asker, job, { fixedFor: parts.cost + outside, note: handover.note })
-    await post(tx, asker, entryOf(job, null), [
+    await postEntry(tx, asker, entryOf(job, null), [
       debit({ unit: job.device_id! }, parts.cost + outside),
       ...parts.lines,
       credit({ cash, reason: 'repair_parts' }, outside),
@@ -73,7 +73,7 @@ async function giveBack(
     update repair_job set paid_paisa = ${paid}, parts_cost_paisa = ${parts.cost}, outside_cost_paisa = ${outside},
       warranty_days = ${handover.warranty_days ?? null}, taken_before_paisa = null
     where shop_id = ${asker.shop} and id = ${job.id}`)
-  await moveJob(tx, asker, job, 'delivered', handover.note)
+  await setJobStatus(tx, asker, job, 'delivered', handover.note)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
@@ -100,7 +100,7 @@ async function judgeBill(
   const isUnder = paisa < parts.lowest
   const mayGoUnder = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
   const isRefused = paisa < parts.cost || (isUnder && !mayGoUnder)
-  const owner = isRefused ? await approveOnTheSpot(tx, asker, offer, approver) : null
+  const owner = isRefused ? await requireOwnerPin(tx, asker, offer, approver) : null
   if (isUnder || owner)
     await logActivity(
       tx,
@@ -122,7 +122,7 @@ export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, 
   refuseAtLab(job)
   if (job.party_id) await settle(tx, asker, job, job.party_id, { bill: 0, paid: 0, parts: 0 }, [])
   else await shelveUnit(tx, asker, job, { note })
-  await moveJob(tx, asker, job, 'returned_unrepaired', note)
+  await setJobStatus(tx, asker, job, 'returned_unrepaired', note)
 }
 
 /** Empties what the job holds in `suspense`. What is left between bill and money stays on the khata, either way. */
@@ -136,7 +136,7 @@ async function settle(
 ) {
   const khata = { party, movement: 'repairs' } as const
   const taken = job.advance_paisa + paid
-  await post(tx, asker, entryOf(job, party), [
+  await postEntry(tx, asker, entryOf(job, party), [
     debit(khata, bill),
     credit('repair_income', bill),
     debit('suspense', job.advance_paisa),
@@ -145,7 +145,7 @@ async function settle(
     credit('suspense', job.lab_charges_paisa),
     ...stockAndCash,
   ])
-  await openDebt(tx, asker, { type: 'repair', document: job, party, amount_paisa: bill - taken })
+  await createDebt(tx, asker, { type: 'repair', document: job, party, amount_paisa: bill - taken })
 }
 
 /** Takes the bill's parts out of stock. Answers what they cost and may go for, and the lines of the books. */

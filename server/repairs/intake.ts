@@ -2,19 +2,19 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { toPaisa } from '../../contract/money.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
-import { credit, debit, post } from '../books/ledger.ts'
+import { credit, debit, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
+import { nextNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { nextNumber } from '../core/numbers.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
 import { readUnit } from '../stock/units.ts'
-import { refuseNoTechnician } from './jobs.ts'
+import { checkTechnician } from './jobs.ts'
 import { documentOf, entryOf } from './progress.ts'
 import { problemOf } from './words.ts'
 
-export const intake = subject((on) => {
+export const intake = defineRoutes((on) => {
   on.post('/repairs', { who: shopStaff, once: true }, takeForRepair)
 })
 
@@ -25,7 +25,7 @@ async function takeForRepair(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at, user } = asker
   const { party_id = null, technician_id = null, fault_text } = request
   if (!request.fault_codes.length && !fault_text) throw new Refusal('repair_needs_fault')
-  await refuseNoTechnician(tx, shop, technician_id)
+  await checkTechnician(tx, shop, technician_id)
   const { unit, device_desc, imei } = await readPhone(tx, shop, request)
 
   const job = { id: randomUUID(), no: await nextNumber(tx, shop, 'repair', 'R'), device_desc }
@@ -44,7 +44,7 @@ async function takeForRepair(tx: Transaction, asker: Asker, request: Request) {
     values (${shop}, ${job.id}, ${job.no}, 'received', ${party_id}, ${unit?.id ?? null}, ${device_desc}, ${imei},
       ${[...new Set(request.fault_codes)]}, ${fault_text}, ${[...new Set(request.received_accessories)]}, ${technician_id},
       ${request.promised_at ?? null}, ${toPaisa(request.estimate)}, ${advance}, ${token}, ${day}, ${user.id}, ${at})`)
-  await post(tx, asker, entryOf(job, party_id), [
+  await postEntry(tx, asker, entryOf(job, party_id), [
     debit({ cash: await accountFor(tx, shop, day, null), reason: 'repairs' }, advance),
     credit('suspense', advance),
   ])

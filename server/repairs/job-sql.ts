@@ -1,6 +1,6 @@
 import type { Day } from '../../contract/days.ts'
 import { rawSql, sql } from '../core/database/database.ts'
-import { tokenInSql } from '../core/seen.ts'
+import { stateTokenSql } from '../core/state-tokens.ts'
 
 /* What every answer about repairs must count alike. The job is `repair_job`, a trip `trip`. */
 
@@ -29,9 +29,9 @@ export const partsOfJob = sql`(
   ) order by position), '[]')
   from repair_part part where ${ofJob('part')}
 )`
-export const partsToken = tokenInSql(partsOfJob)
+export const partsToken = stateTokenSql(partsOfJob)
 /** The bill with which the phone is given back. */
-export const jobToken = tokenInSql(sql`json_build_array(total_paisa, advance_paisa)`)
+export const jobToken = stateTokenSql(sql`json_build_array(total_paisa, advance_paisa)`)
 
 /** What labs have charged for the job, whether they fixed it or not. */
 export const labCharges = sql`(

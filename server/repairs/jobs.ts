@@ -2,17 +2,17 @@ import type { Day } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
 import { stageOf } from '../../contract/repairs/values.ts'
-import { goodsText, nearnessOf } from '../../contract/search.ts'
+import { goodsText, rankMatch } from '../../contract/search.ts'
 import { findGoods, holdsGoodsWords } from '../catalogue/goods-search.ts'
-import { listLong, noSql, readFirst, sql, type Transaction } from '../core/database/database.ts'
+import { emptySql, firstOrNotFound, listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { matchesDocumentNumber } from '../core/document-numbers.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { nextRows } from '../core/long-lists.ts'
-import { isNumber } from '../core/numbers.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { nextPageSql } from '../core/pagination.ts'
 import { partyKnownBy, partyMatches } from '../parties/parties.ts'
 import { onKhata } from '../trade/installments/plans.ts'
-import { numberOfCode } from '../trade/paper/codes.ts'
+import { documentNumberFromCode } from '../trade/paper/codes.ts'
 import {
   isLate,
   isOverdue,
@@ -30,7 +30,7 @@ import { faultCodes } from './words.ts'
 
 /** The repair desk as it is read. */
 export const jobs = ({ PUBLIC_URL }: Environment) =>
-  subject((on) => {
+  defineRoutes((on) => {
     on.get('/repairs', { who: shopStaff }, listJobRows)
     on.get('/repairs/fault-codes', { who: shopStaff }, async () => faultCodes)
     on.get('/repairs/technicians', { who: shopStaff }, (tx, { shop }) => listTechnicians(tx, shop))
@@ -47,13 +47,13 @@ const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(da
 
 async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
   const { open_only, party_id, before } = request
-  const typed = request.q && (await numberOfCode(tx, shop, request.q))
+  const typed = request.q && (await documentNumberFromCode(tx, shop, request.q))
   // In parts, a ready phone that has lain longest would not reach the top of the screen.
   const which = open_only
     ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`
-    : await nextRows(tx, shop, 'repair_job', before)
+    : await nextPageSql(tx, shop, 'repair_job', before)
   const list = (q = typed) =>
-    listLong<RepairRow>(
+    listAsJson<RepairRow>(
       tx,
       sql`
       select ${rowColumns(day)}, (
@@ -61,8 +61,8 @@ async function listJobRows(tx: Transaction, { shop, day }: Asker, request: Reque
         where ${ofJob('trip')} and trip.status = 'at_lab'
       ) as at_lab
       from repair_job left join party on party.shop_id = repair_job.shop_id and party.id = party_id
-      where ${q ? sql`(${matches(q)}) and` : noSql}
-        ${party_id ? sql`repair_job.party_id = ${party_id} and` : noSql} ${which}`,
+      where ${q ? sql`(${matches(q)}) and` : emptySql}
+        ${party_id ? sql`repair_job.party_id = ${party_id} and` : emptySql} ${which}`,
     )
   return findGoods(
     tx,
@@ -75,14 +75,14 @@ async function listJobRows(tx: Transaction, { shop, day }: Asker, request: Reque
 
 /** The phone, its faults and its owner, in any order; or the job's number. */
 const matches = (q: string) =>
-  sql`${isNumber(sql`repair_job.no`, q)} or ${holdsGoodsWords(q, {
+  sql`${matchesDocumentNumber(sql`repair_job.no`, q)} or ${holdsGoodsWords(q, {
     words: sql`repair_job.words`,
     codes: sql`lower(concat_ws(' ', repair_job.no, imei))`,
     also: (word) => {
       const faults = faultCodes.filter(({ code, en, ur }) =>
-        nearnessOf([word], { words: goodsText(`${code} ${en} ${ur}`) }),
+        rankMatch([word], { words: goodsText(`${code} ${en} ${ur}`) }),
       )
-      return sql`${partyMatches(word.typed)} ${faults.length ? sql`or fault_codes && ${faults.map(({ code }) => code)}::text[]` : noSql}`
+      return sql`${partyMatches(word.typed)} ${faults.length ? sql`or fault_codes && ${faults.map(({ code }) => code)}::text[]` : emptySql}`
     },
   })}`
 
@@ -90,7 +90,7 @@ export type WholeJob = Omit<RepairJob, 'public_url'>
 type Reader = Pick<Asker, 'shop' | 'day'>
 
 export async function readWholeJob(tx: Transaction, reader: Reader, id: string): Promise<WholeJob> {
-  return readFirst(await listWholeJobs(tx, reader, [id]))
+  return firstOrNotFound(await listWholeJobs(tx, reader, [id]))
 }
 
 export async function listWholeJobs(tx: Transaction, reader: Reader, ids: string[]) {
@@ -148,7 +148,7 @@ const listTechnicians = (tx: Transaction, shop: string) =>
     where shop_id = ${shop} and role = 'technician' and is_active order by name, id`)
 
 /** Nobody may be chosen, too: then it is decided later. */
-export async function refuseNoTechnician(tx: Transaction, shop: string, chosen: string | null) {
+export async function checkTechnician(tx: Transaction, shop: string, chosen: string | null) {
   if (chosen && !(await listTechnicians(tx, shop)).some(({ id }) => id === chosen))
     throw new Refusal('not_a_technician')
 }

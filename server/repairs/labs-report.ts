@@ -2,22 +2,22 @@ import { sumOf, toPaisa } from '../../contract/money.ts'
 import type { TripOfLab } from '../../contract/repairs/labs.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
-import { takePaper, type Words } from '../core/documents/paper.ts'
+import { createPaper, type Words } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { listLabs, listTrips } from './labs.ts'
 import { ownDevice } from './words.ts'
 
 /** The phones that were sent to labs on some days. The khata is today's. */
-export const labsReport = subject((on) => {
+export const labsReport = defineRoutes((on) => {
   on.get('/repairs/labs/report', { who: shopStaff }, exportLabs)
 })
 
 const summed = { total: 'sum' } as const
 
 async function exportLabs(tx: Transaction, asker: Asker, query: RequestTo<'GET /repairs/labs/report'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const labs = await listLabs(tx, asker, query)
   const [first] = labs
   if (query.lab_id && !first) throw new Refusal('not_found')

@@ -1,16 +1,16 @@
 import type { Day } from '../../contract/days.ts'
 import type { RepairLab, TripOfLab } from '../../contract/repairs/labs.ts'
-import { listLong, noSql, readFirst, sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { emptySql, firstOrNotFound, listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { type Asker, defineRoutes, shopStaff } from '../core/http/requests.ts'
 import { within } from '../core/periods.ts'
 import { partyIsListed } from '../parties/parties.ts'
 import { isLate, ofJob, tripColumns, tripsWithLab } from './job-sql.ts'
 
 /** The labs of the market and their record. What the shop owes one is that party's khata. */
-export const labs = subject((on) => {
+export const labs = defineRoutes((on) => {
   on.get('/repairs/labs', { who: shopStaff }, (tx, asker) => listLabs(tx, asker))
   on.get('/repairs/labs/:id', { who: shopStaff }, async (tx, asker, { id }) => {
-    const lab = readFirst(await listLabs(tx, asker, { lab_id: id }))
+    const lab = firstOrNotFound(await listLabs(tx, asker, { lab_id: id }))
     return { ...lab, trips: await listTrips(tx, asker, { lab_id: id }) }
   })
 })
@@ -53,12 +53,12 @@ export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {
 
 /** Newest first. */
 export const listTrips = (tx: Transaction, { shop, day }: Asker, which: Which) =>
-  listLong<TripOfLab>(
+  listAsJson<TripOfLab>(
     tx,
     sql`
     select ${tripColumns(day)}, job_id, repair_job.no as job_no, device_desc, customer.name as customer_name
     from ${tripsWithLab} join repair_job on ${ofJob('trip')}
     left join party customer on customer.shop_id = repair_job.shop_id and customer.id = repair_job.party_id
-    where trip.shop_id = ${shop} and ${within(which, 'sent_on')} ${which.lab_id ? sql`and lab_party_id = ${which.lab_id}` : noSql}
+    where trip.shop_id = ${shop} and ${within(which, 'sent_on')} ${which.lab_id ? sql`and lab_party_id = ${which.lab_id}` : emptySql}
     order by sent_on desc, trip.created_at desc`,
   )

@@ -1,19 +1,27 @@
 import { type Rupees, toPaisa } from '../../contract/money.ts'
 import type { RepairStickerField } from '../../contract/repairs/values.ts'
-import { nameGoods } from '../../contract/words/other-goods.ts'
+import { adaptToGoods } from '../../contract/words/other-goods.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { barcode } from '../core/documents/codes.ts'
 import { column, figure, table } from '../core/documents/content.ts'
-import { dayText } from '../core/documents/format.ts'
+import { formatDay } from '../core/documents/format.ts'
 import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
-import { bothNames, type Paper, type Text, takePaper } from '../core/documents/paper.ts'
-import { facts, lineTable, paragraph, person, signatures, stamp, totals } from '../core/documents/pieces.ts'
+import {
+  facts,
+  lineTable,
+  paragraph,
+  person,
+  signatures,
+  stamp,
+  totals,
+} from '../core/documents/page-elements.ts'
+import { bothNames, createPaper, type Paper, type Text } from '../core/documents/paper.ts'
 import { printStickers, type StickerField } from '../core/documents/stickers.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { codeOfJob } from '../trade/paper/codes.ts'
 import { listWholeJobs, readWholeJob, type WholeJob } from './jobs.ts'
 import { billOf, warrantyOf } from './public-status.ts'
@@ -21,9 +29,9 @@ import { joinWords, ownDevice, problemOf, receivedWords, repairStatusWords } fro
 
 /** The slip that the customer takes home, and the sticker that stays on his phone. The barcode of both is the job's number; a slip may be brought to another branch. */
 export const papers = ({ PUBLIC_URL }: Environment) =>
-  subject((on) => {
+  defineRoutes((on) => {
     on.get('/repairs/:id/job-sheet', { who: shopStaff }, async (tx, asker, { id, ...query }) => {
-      const paper = await takePaper(tx, asker, query)
+      const paper = await createPaper(tx, asker, query)
       const job = await readWholeJob(tx, asker, id)
       const customer = job.party_id ? await readKhata(tx, asker.shop, job.party_id) : null
       return printJobSheet(paper, job, customer, PUBLIC_URL)
@@ -89,7 +97,7 @@ function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publ
     job.party_id &&
       !isCalledOff &&
       job.status !== 'delivered' &&
-      paragraph(paper, nameGoods(bringSlip, paper.goods)),
+      paragraph(paper, adaptToGoods(bringSlip, paper.goods)),
     job.party_id &&
       signatures(paper, [{ name: { en: 'Customer', ur: 'گاہک' } }, { name: { en: 'Shop', ur: 'دکان' } }]),
   ]
@@ -104,7 +112,7 @@ function printJobSheet(paper: Paper, job: WholeJob, customer: Khata | null, publ
 }
 
 async function printRepairStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/repairs'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const jobs = await listWholeJobs(tx, asker, query.ids)
   if (!jobs.length) throw new Refusal('not_found')
   const noted = await tx.list<{ job_id: string; notes: string }>(sql`
@@ -134,8 +142,8 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
     imei: { look: 'small', text: (job) => job.imei },
     fault: { look: 'small', text: problemOf },
     accessories: named('With', 'ساتھ', cameWith),
-    received: named('In', 'آمد', (job) => dayText(job.day)),
-    promised: named('Ready by', 'تیار', (job) => job.promised_at && dayText(job.promised_at)),
+    received: named('In', 'آمد', (job) => formatDay(job.day)),
+    promised: named('Ready by', 'تیار', (job) => job.promised_at && formatDay(job.promised_at)),
     estimate: named('Estimate', 'اندازہ', (job) => money(job.estimate)),
     advance: named('Advance', 'ایڈوانس', (job) => money(job.advance)),
     left: named('Left', 'باقی', (job) => job.party_id && money(billOf(job).left)),

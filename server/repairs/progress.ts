@@ -1,6 +1,6 @@
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
-import { loseAgain, takeBackLosses } from '../accessories/adjustments.ts'
+import { undoLosses, writeOffPieces } from '../accessories/adjustments.ts'
 import {
   fittedParts,
   fittedPieces,
@@ -13,7 +13,7 @@ import { readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { dropMessages, writeMessage } from '../core/messages.ts'
+import { cancelMessages, writeMessage } from '../core/messages.ts'
 import { readVoice } from '../money/letters.ts'
 import { jobToken, labCharges, ofJob, partsToken, tripsWithLab } from './job-sql.ts'
 
@@ -68,7 +68,7 @@ export const entryOf = (job: Pick<Job, 'id' | 'no' | 'device_desc'>, party: stri
  * The one door through which a job's status changes: with its line in the history, and the customer's message. `unfixed`: the work
  * is given up, and the phone waits for its owner.
  */
-export async function moveJob(
+export async function setJobStatus(
   tx: Transaction,
   asker: Asker,
   job: Job,
@@ -93,7 +93,7 @@ export async function moveJob(
   if ((status === 'repaired' || unfixed) && stageOf(job.status) !== 'given')
     await writeFetchMessage(tx, shop, job, unfixed)
   else if (stageOf(job.status) === 'ready' || job.unfixed)
-    await dropMessages(tx, shop, 'repair_ready', job.id)
+    await cancelMessages(tx, shop, 'repair_ready', job.id)
 }
 
 /** Until then a bill is an estimate that may fall. Who takes the job back to the bench first is still seen. */
@@ -132,9 +132,8 @@ export async function findFittedParts(
     order by item.id`)
   for (const { item, fitted, found, short } of parts) {
     const [gone, missing] = [found - fitted, Math.min(fitted - found, short)]
-    if (gone > 0) await loseAgain(tx, asker, { item, qty: gone, why })
-    const more =
-      missing > 0 ? await takeBackLosses(tx, asker, { item, qty: missing, since: created_at, why }) : 0
+    if (gone > 0) await writeOffPieces(tx, asker, { item, qty: gone, why })
+    const more = missing > 0 ? await undoLosses(tx, asker, { item, qty: missing, since: created_at, why }) : 0
     if (gone > 0 || more)
       await tx.run(sql`
         insert into found_part (shop_id, job_id, item_id, qty) values (${shop}, ${id}, ${item}, ${Math.min(found, fitted) + more})

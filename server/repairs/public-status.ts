@@ -3,14 +3,14 @@ import { toPaisa, toRupees } from '../../contract/money.ts'
 import type { PublicRepairStatus } from '../../contract/repairs/jobs.ts'
 import { amountOfJob, type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
 import { type Database, sql } from '../core/database/database.ts'
-import { anonymous, type RequestTo, subject, type Visitor } from '../core/http/requests.ts'
+import { anonymous, defineRoutes, type RequestTo, type Visitor } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { countAttempt, forgive } from '../users/attempts.ts'
+import { countAttempt, deleteAttempts } from '../users/attempts.ts'
 import { readWholeJob, type WholeJob } from './jobs.ts'
 import { faultOf } from './words.ts'
 
 /** What a customer sees who opens his link. */
-export const publicStatus = subject((on) => {
+export const publicStatus = defineRoutes((on) => {
   on.get('/public/repair/:token', { who: anonymous, ownTransactions: true }, readPublicStatus)
 })
 
@@ -31,7 +31,7 @@ async function readPublicStatus(
     const { shop, id } = found
     return { job: await readWholeJob(tx, { shop, day }, id), settings: await readShopSettings(tx, shop) }
   })
-  await database.transaction((tx) => forgive(tx, counted))
+  await database.transaction((tx) => deleteAttempts(tx, counted))
 
   const { name, name_ur, city, phone, default_locale: locale, currency } = settings
   const { status, no, fault_text, promised_at, warranty_days } = job

@@ -1,15 +1,15 @@
 import { undoItemMoves } from '../accessories/moves.ts'
-import { reverse } from '../books/ledger.ts'
+import { reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { closeDebt } from '../money/debts.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
+import { deleteDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import { type Job, moveJob, readJob } from './progress.ts'
+import { type Job, readJob, setJobStatus } from './progress.ts'
 
 /** A phone was given back with a wrong bill, or by mistake: the job goes on where it stood before. */
-export const reopening = subject((on) => {
+export const reopening = defineRoutes((on) => {
   on.post('/repairs/:id/reopen', { who: ownerOrManager, once: true }, reopenJob)
 })
 
@@ -30,8 +30,8 @@ async function reopenJob(
   const why = { cause: 'void', reason } as const
   await undoItemMoves(tx, asker, id, why)
   await undoUnitMoves(tx, asker, id, why, 'repair_returned')
-  await reverse(tx, asker, id, why, ofClosing(job))
-  await closeDebt(tx, asker, id)
+  await reverseEntries(tx, asker, id, why, ofClosing(job))
+  await deleteDebt(tx, asker, id)
   await tx.run(
     sql`update repair_part set cost_paisa = null where shop_id = ${shop} and job_id = ${id} and cost_paisa is not null`,
   )
@@ -42,7 +42,7 @@ async function reopenJob(
   const { before, unfixed } = await tx.one<{ before: Job['status']; unfixed: boolean }>(sql`
     select to_status as before, unfixed from repair_log
     where shop_id = ${shop} and job_id = ${id} and to_status <> ${job.status} order by seq desc limit 1`)
-  await moveJob(tx, asker, job, before, reason, { unfixed })
+  await setJobStatus(tx, asker, job, before, reason, { unfixed })
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'repair',

@@ -6,21 +6,21 @@ import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
 import type { ReservationRow } from '../../contract/stock/reservations.ts'
 import { sql } from '../core/database/database.ts'
-import { dayText } from '../core/documents/format.ts'
+import { formatDay } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
   addParty,
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   piecesOf,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from '../testing/goods.ts'
-import { givePin, knock, staffPin, startShop, testApp } from '../testing/shop.ts'
-import { days, goTo } from '../testing/worked-example.ts'
+import { givePin, sendRequest, staffPin, startShop, testApp } from '../testing/shop.ts'
+import { days, travelTo } from '../testing/worked-example.ts'
 
 type Job = Awaited<ReturnType<Awaited<ReturnType<typeof openDesk>>['take']>>
 
@@ -34,14 +34,14 @@ async function openDesk() {
 
   async function take(more: NewRepair = {}) {
     const whose = more.device_id ? {} : { party_id: zain.id, device_desc: 'Oppo A57' }
-    const { id, no } = await saved<RepairJob>(
+    const { id, no } = await expectOk<RepairJob>(
       owner.post('/repairs', { ...whose, fault_codes: ['screen'], ...more }),
     )
     const at = `/repairs/${id}`
-    const read = () => saved<RepairJob>(owner.get(at))
+    const read = () => expectOk<RepairJob>(owner.get(at))
     const post = (path: string, body: object = {}) => owner.post(`${at}/${path}`, body)
     const send = async (to = lab, trip = {}) =>
-      (await saved<{ id: string }>(post('lab', { lab_party_id: to.id, ...trip }))).id
+      (await expectOk<{ id: string }>(post('lab', { lab_party_id: to.id, ...trip }))).id
     return {
       id,
       no,
@@ -49,24 +49,24 @@ async function openDesk() {
       read,
       post,
       send,
-      become: (status: string) => saved(post('status', { status })),
+      become: (status: string) => expectOk(post('status', { status })),
       async bill(labour: number, cables = 0) {
         const part = { description: 'Cable', accessory_id: cable.id, qty: cables, unit_price: 400 }
-        await saved(owner.put(`${at}/parts`, cables ? [part] : []))
-        await saved(owner.patch(at, { labour }))
+        await expectOk(owner.put(`${at}/parts`, cables ? [part] : []))
+        await expectOk(owner.patch(at, { labour }))
       },
       visit: async (outcome: string, final_cost: number, paid_now = 0, to = lab) =>
-        saved(post(`lab/${await send(to)}/back`, { outcome, final_cost, paid_now })),
+        expectOk(post(`lab/${await send(to)}/back`, { outcome, final_cost, paid_now })),
       seen: async () => (await look((await read()).status_token!)).body,
     }
   }
   const pay = (party: { id: string }, direction: string, amount: number) =>
-    saved(owner.post('/payments', { party_id: party.id, direction, amount }))
+    expectOk(owner.post('/payments', { party_id: party.id, direction, amount }))
   const messages = async () => (await owner.get('/notifications')).body
   return { ...shop, zain, lab, cable, take, balanceOf, pay, messages, ledger: () => readLedger(shop.id) }
 }
 const look = (token: string, address = '127.0.0.1') =>
-  knock(`/public/repair/${token}`, undefined, { method: 'GET', address })
+  sendRequest(`/public/repair/${token}`, undefined, { method: 'GET', address })
 
 test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is paid', async () => {
   const { id, owner, zain, cable, take, balanceOf, pay, ledger, messages } = await openDesk()
@@ -81,7 +81,7 @@ test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is 
 
   const once = { 'idempotency-key': crypto.randomUUID() }
   for (const _ of [1, 2])
-    await saved(owner.post(`${job.at}/deliver`, { paid: 2_000, warranty_days: 30 }, once))
+    await expectOk(owner.post(`${job.at}/deliver`, { paid: 2_000, warranty_days: 30 }, once))
   expect(await ledger()).toEqual({
     cash: 2_500,
     people: 500,
@@ -133,11 +133,11 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   expect(await job.seen()).toMatchObject({ bill: 1_000, paid: 1_000, left: 0 })
   expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
   await job.become('repaired')
-  await saved(job.post('deliver', { paid: 0 }))
+  await expectOk(job.post('deliver', { paid: 0 }))
   expect(await job.read()).toMatchObject({ khata: 0, paid: 1_000, due: 0 })
   expect(await balanceOf(zain)).toBe(-1_500)
   expect((await second.read()).khata).toBe(1_500)
-  await saved(second.post('cancel', { reason: 'He took it back' }))
+  await expectOk(second.post('cancel', { reason: 'He took it back' }))
 
   // A bill at the counter takes it only when somebody adjusts it; until then it would still pay a repair.
   await sell(owner, { party_id: zain.id, misc: [piecesOf(cable, 5, 400)], paid: 0 })
@@ -145,7 +145,9 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   expect((await next.read()).khata).toBe(-500)
   // Nor is money his own that he owes as len-den.
   await pay(zain, 'in', 1_000)
-  await saved(owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 800, is_lending: true }))
+  await expectOk(
+    owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 800, is_lending: true }),
+  )
   expect((await next.read()).khata).toBe(-300)
   await checkBooks(id)
 })
@@ -157,7 +159,7 @@ test('who is owed more for his old phone brings nothing for the repair, before i
   await job.bill(1_500)
   expect(await job.seen()).toMatchObject({ bill: 1_500, left: 0 })
   await job.become('repaired')
-  await saved(job.post('deliver', { paid: 0 }))
+  await expectOk(job.post('deliver', { paid: 0 }))
   expect(await job.seen()).toMatchObject({ bill: 1_500, left: 0 })
   expect(await balanceOf(zain)).toBe(-8_500)
   await checkBooks(id)
@@ -179,7 +181,7 @@ test('a lab that could not fix it, then a second: both charges count once, on th
   })
 
   await job.bill(4_000)
-  await saved(job.post('deliver', { paid: 4_000 }))
+  await expectOk(job.post('deliver', { paid: 4_000 }))
   expect(await ledger()).toEqual({
     repair_income: -2_500,
     cash: 3_200,
@@ -208,7 +210,7 @@ test.each([
     await job.visit('not_fixed', 200)
     await job.bill(labour)
     await job.become(status)
-    if (status === 'repaired') await saved(job.post('deliver'))
+    if (status === 'repaired') await expectOk(job.post('deliver'))
     expect([await balanceOf(zain), (await job.read()).credit]).toEqual([-owed, owed])
     expect((await ledger()).repair_income).toBe(income)
     expect((await job.seen()).left).toBe(0)
@@ -232,7 +234,7 @@ describe('the shop’s own phone', () => {
     )
     await job.visit('fixed', 2_000)
     await job.bill(900, 1)
-    await saved(job.post('deliver', { paid: 1_300, outside_cost: 500 }))
+    await expectOk(job.post('deliver', { paid: 1_300, outside_cost: 500 }))
     expect(await unit()).toMatchObject({ status: 'in_stock', faults: [], cost_price: 42_650 })
     expect(await ledger()).toEqual({ inventory: 44_000, cash: -500, people: -2_000, equity: -41_500 })
     const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
@@ -247,7 +249,7 @@ describe('the shop’s own phone', () => {
     const { id, job, back } = await sendOwn()
     const trip = await job.send()
     expect((await back()).code).toBe('repair_at_lab')
-    await saved(job.post(`lab/${trip}/cancel`, { reason: 'Shut today' }))
+    await expectOk(job.post(`lab/${trip}/cancel`, { reason: 'Shut today' }))
     expect((await job.read()).status).toBe('received')
     await job.become(expected.was)
     expect([(await back()).body.status, (await job.read()).status]).toEqual([expected.unit, expected.job])
@@ -259,24 +261,24 @@ describe('the shop’s own phone', () => {
     const phone = await enterPhone(owner)
     const { id, lines } = await sell(owner, { devices: [unitAt(phone, 50_000)], paid: 50_000 })
     const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
-    await saved(owner.post('/returns/sale', back))
+    await expectOk(owner.post('/returns/sale', back))
     await (await take({ device_id: phone.id })).become('returned_unrepaired')
     expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({ status: 'faulty', faults: [] })
     const printed = async () => {
       const sale = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
-      const page = await saved<string>(owner.get(`/sales/${sale.id}/receipt`))
-      await saved(owner.post(`/sales/${sale.id}/void`, { reason: 'Not taken' }))
+      const page = await expectOk<string>(owner.get(`/sales/${sale.id}/receipt`))
+      await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Not taken' }))
       return page
     }
     expect(await printed()).toContain('Sold as faulty')
     const again = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
     const asItWas = { invoice_id: again.id, line_ids: [again.lines[0]!.id], settlement: 'refund' }
-    await saved(owner.post('/returns/sale', asItWas))
+    await expectOk(owner.post('/returns/sale', asItWas))
     expect(await printed(), 'nor does a second buyer mend it').toContain('Sold as faulty')
 
     const job = await take({ device_id: phone.id })
     await job.become('repaired')
-    await saved(job.post('deliver', { paid: 0 }))
+    await expectOk(job.post('deliver', { paid: 0 }))
     expect(await printed()).not.toContain('Sold as faulty')
   })
 
@@ -284,8 +286,8 @@ describe('the shop’s own phone', () => {
     const { owner, phone, job, unit } = await sendOwn()
     await job.become('returned_unrepaired')
     const fault = { type: 'marked_faulty', data: { faults: ['speaker'] } }
-    await saved(owner.post(`/devices/${phone.id}/events`, fault))
-    await saved(job.post('reopen', { reason: 'Another try' }))
+    await expectOk(owner.post(`/devices/${phone.id}/events`, fault))
+    await expectOk(job.post('reopen', { reason: 'Another try' }))
     await job.become('returned_unrepaired')
     expect(await unit()).toMatchObject({ status: 'faulty', faults: ['speaker'] })
   })
@@ -293,7 +295,7 @@ describe('the shop’s own phone', () => {
   test('stands where it stood when the job is deleted', async () => {
     const { id, job, unit } = await sendOwn()
     await job.send()
-    await saved(job.post('cancel', { reason: 'Wrong phone' }))
+    await expectOk(job.post('cancel', { reason: 'Wrong phone' }))
     expect((await unit()).status).toBe('faulty')
     expect(await job.read()).toMatchObject({
       status: 'cancelled',
@@ -323,7 +325,7 @@ test('parts, work and "it is fixed" are saved together or not at all', async () 
   const bill = { parts: [{ description: 'Glass', qty: 1, unit_price: 400 }], parts_token, status: 'repaired' }
   const refused = await owner.patch(at, { ...bill, labour: 900, labour_before: labour + 1 })
   expect([refused.code, await read()]).toMatchObject(['preview_stale', { status: 'received', parts: [] }])
-  await saved(owner.patch(at, { ...bill, labour: 900, labour_before: labour }))
+  await expectOk(owner.patch(at, { ...bill, labour: 900, labour_before: labour }))
   expect(await read()).toMatchObject({ status: 'repaired', labour: 900, total: 1_300 })
 
   // Of what is moved from the work to a part the owner hears nothing, and of what the bill falls by he hears it all.
@@ -332,9 +334,9 @@ test('parts, work and "it is fixed" are saved together or not at all', async () 
       ({ before, after }: Record<string, number>) => [before, after],
     )
   const glassAt = (unit_price: number) => [{ description: 'Glass', qty: 1, unit_price }]
-  await saved(owner.patch(at, { parts: glassAt(300), labour: 1_000 }))
+  await expectOk(owner.patch(at, { parts: glassAt(300), labour: 1_000 }))
   expect(await lowered()).toEqual([])
-  await saved(owner.patch(at, { parts: glassAt(500), labour: 200 }))
+  await expectOk(owner.patch(at, { parts: glassAt(500), labour: 200 }))
   expect(await lowered()).toEqual([[1_300, 700]])
 })
 
@@ -342,10 +344,10 @@ test('a bill below the cost of its parts is given by the owner or a manager, who
   const { owner, hire, cable, take } = await openDesk()
   const [salesman, manager] = [await hire('salesman'), await hire('manager')]
   const job = await take()
-  await saved(
+  await expectOk(
     owner.put(`${job.at}/parts`, [{ description: 'Cable', accessory_id: cable.id, qty: 3, unit_price: 0 }]),
   )
-  await saved(owner.patch(job.at, { labour: 449 }))
+  await expectOk(owner.patch(job.at, { labour: 449 }))
   await job.become('repaired')
   const refused = await salesman.post(`${job.at}/deliver`, {})
   expect([refused.code, JSON.stringify(refused.body)]).toEqual([
@@ -354,21 +356,21 @@ test('a bill below the cost of its parts is given by the owner or a manager, who
   ])
   const [logged] = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
   expect(logged).toMatchObject({ action: 'price_refused', ref: job.no, amount: 449 })
-  await saved(manager.post(`${job.at}/deliver`, {}))
+  await expectOk(manager.post(`${job.at}/deliver`, {}))
 })
 
 test('a part goes out under its lowest price no more than an item at the counter, and the owner allows it on the spot', async () => {
   const { owner, hire, take } = await openDesk()
   const salesman = await hire('salesman')
   const panel = await enterItem(owner, { name: 'Panel', price: 3_500, min_price: 3_000, opening_cost: 200 })
-  await saved(
+  await expectOk(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }),
   )
   const ready = async (parts: number, labour: number) => {
     const job = await take()
     const part = { description: 'Panel', accessory_id: panel.id, qty: 2, unit_price: parts / 2 }
-    await saved(owner.put(`${job.at}/parts`, [part]))
-    await saved(owner.patch(job.at, { labour }))
+    await expectOk(owner.put(`${job.at}/parts`, [part]))
+    await expectOk(owner.patch(job.at, { labour }))
     await job.become('repaired')
     return (more = {}, who = salesman) => who.post(`${job.at}/deliver`, more)
   }
@@ -377,7 +379,7 @@ test('a part goes out under its lowest price no more than an item at the counter
   await givePin(owner, '4321')
   expect((await giveBack()).code).toBe('pin_required')
   expect((await giveBack({ approval_pin: staffPin })).code).toBe('pin_wrong')
-  await saved(giveBack({ approval_pin: '4321' }))
+  await expectOk(giveBack({ approval_pin: '4321' }))
   const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
   expect(logged).toMatchObject({ action: 'approve', entity: 'repair', amount: 500 })
   const seen = async (kind: string) =>
@@ -386,23 +388,23 @@ test('a part goes out under its lowest price no more than an item at the counter
     { user_name: 'salesman', approved_by: 'Bilal', before: 6_000, after: 500 },
   ])
 
-  await saved((await ready(0, 6_000))())
+  await expectOk((await ready(0, 6_000))())
   const [cheap, free] = [await ready(500, 0), await ready(0, 0)]
-  await saved(
+  await expectOk(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'manager', asking_change: 'manager' } }),
   )
   expect((await cheap()).code, 'also where cheap sales wait for him').toBe('pin_required')
-  await saved(cheap({ approval_pin: '4321' }))
-  await saved(
+  await expectOk(cheap({ approval_pin: '4321' }))
+  await expectOk(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
   )
   expect((await free()).code, 'under its cost, whatever the rule allows').toBe('pin_required')
   expect(await seen('price_refused')).toMatchObject([{ user_name: 'salesman', after: 0 }])
-  await saved(free({ approval_pin: '4321' }))
+  await expectOk(free({ approval_pin: '4321' }))
   expect(await seen('price_refused'), 'what the owner then allowed is no refusal').toEqual([])
   const byOwner = await ready(0, 0)
   expect((await byOwner()).code).toBe('pin_required')
-  await saved(byOwner({}, owner))
+  await expectOk(byOwner({}, owner))
   expect(await seen('price_refused'), 'nor what he then did himself').toEqual([])
   expect(await seen('below_cost')).toMatchObject([
     { user_name: 'Bilal', approved_by: null, after: 0 },
@@ -436,8 +438,8 @@ describe('a part that is in a repaired phone', () => {
       'no_stock',
     )
     expect((await count(-2)).code).toBe('pieces_fitted')
-    await saved(count(-1))
-    await saved(job.post('deliver', { paid: 4_600 }))
+    await expectOk(count(-1))
+    await expectOk(job.post('deliver', { paid: 4_600 }))
     expect(await item()).toMatchObject({ qty: 0, fitted: 0 })
     expect(await ledger()).toEqual({
       cash: 4_600,
@@ -450,15 +452,15 @@ describe('a part that is in a repaired phone', () => {
 
   test('was kept for its owner, and is kept once: in his phone, and no more once he has it', async () => {
     const { owner, zain, cable, job, item } = await fitCables(2)
-    await saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 3 }))
+    await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 3 }))
     const free = async () => (await owner.get(`/accessories/${cable.id}/price`)).body.qty
     const kept = async () => (await owner.get(`/accessories/${cable.id}/reservations`)).body
     await job.become('repaired')
     expect(await free()).toBe(7)
-    await saved(job.post('deliver', { paid: 1_000 }))
+    await expectOk(job.post('deliver', { paid: 1_000 }))
     expect([await item(), await kept()]).toMatchObject([{ qty: 8 }, [{ left: 1, status: 'open' }]])
     expect(await free()).toBe(7)
-    await saved(job.post('reopen', { reason: 'Wrong bill' }))
+    await expectOk(job.post('reopen', { reason: 'Wrong bill' }))
     expect([await free(), await kept()], 'his phone has the others').toMatchObject([7, [{ left: 1 }]])
   })
 
@@ -529,20 +531,20 @@ describe('a part that is in a repaired phone', () => {
     const [job, other] = [await take(), await take()]
     await other.become('repaired')
     const reservations = async () => {
-      const all = await saved<ReservationRow[]>(owner.get(`/accessories/${cable.id}/reservations`))
+      const all = await expectOk<ReservationRow[]>(owner.get(`/accessories/${cable.id}/reservations`))
       return all.filter(({ status }) => status === 'open')
     }
-    const undo = (how: string) => saved(job.post(how, { reason: 'By mistake' }))
+    const undo = (how: string) => expectOk(job.post(how, { reason: 'By mistake' }))
     const deeds: Record<string, (pieces: number) => Promise<unknown>> = {
-      keep: (qty) => saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty })),
+      keep: (qty) => expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty })),
       release: async () => {
         for (const held of await reservations())
-          await saved(owner.post(`/accessories/reservations/${held.id}/release`))
+          await expectOk(owner.post(`/accessories/reservations/${held.id}/release`))
       },
       sell: (pieces) => sell(owner, { party_id: zain.id, misc: [piecesOf(cable, pieces, 300)] }),
       bill: (pieces) => job.bill(1_000, pieces),
       'other phone': (pieces) => other.bill(1_000, pieces),
-      deliver: () => saved(job.post('deliver', { paid: 1_000 })),
+      deliver: () => expectOk(job.post('deliver', { paid: 1_000 })),
       reopen: () => undo('reopen'),
       cancel: () => undo('cancel'),
     }
@@ -569,7 +571,7 @@ describe('a part that is in a repaired phone', () => {
       await job.become('repaired')
     }
     const keep = ({ id: party_id }: { id: string }, qty: number) =>
-      saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id, qty }))
+      expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id, qty }))
     await keep(zain, 3)
     await fix(zain, 2)
     await fix(ali, 1)
@@ -609,7 +611,7 @@ describe('a part that is in a repaired phone', () => {
   ])('was counted as missing while on the bench: that loss ends when $when', async (example) => {
     const { when, fitted, counts, lost } = example
     const { id, job, count, item, ledger } = await fitCables(fitted)
-    for (const missing of counts) await saved(count(missing))
+    for (const missing of counts) await expectOk(count(missing))
     if (when === 'it is fixed') {
       await job.become('repaired')
       expect(await ledger()).toEqual({
@@ -625,7 +627,7 @@ describe('a part that is in a repaired phone', () => {
         ),
       )
     }
-    await saved(job.post('deliver', { paid: 1_000 + fitted * 400 }))
+    await expectOk(job.post('deliver', { paid: 1_000 + fitted * 400 }))
     expect(await item()).toMatchObject({ qty: 10 - fitted - lost })
     expect((await ledger())['expense:stock_loss'] ?? 0).toBe(lost * 150)
     await checkBooks(id)
@@ -638,11 +640,11 @@ describe('a part that is in a repaired phone', () => {
         for (const cables of [5, 1, 1]) await job.bill(1_000, cables)
       },
     ],
-    ['goes with a cancelled job', (job) => saved(job.post('cancel', { reason: 'Not his' }))],
+    ['goes with a cancelled job', (job) => expectOk(job.post('cancel', { reason: 'Not his' }))],
     ['is taken out, for the phone could not be fixed', (job) => job.become('returned_unrepaired')],
   ])('and had been counted as missing is missing again when it %s', async (_, takeOut) => {
     const { id, job, take, count, item, ledger } = await fitCables(3)
-    await saved(count(-10))
+    await expectOk(count(-10))
     const lost = await ledger()
     await job.become('repaired')
     // Nothing is in the phone of a job that is not done yet.
@@ -658,26 +660,26 @@ describe('a part that is in a repaired phone', () => {
   test('is missing again also where the shop has sold past zero meanwhile', async () => {
     const { id, owner, cable, job, count, item } = await fitCables(3)
     const sellsPastZero = (allow_negative_stock: boolean) =>
-      saved(owner.patch('/shops/current', { item_prefs: { allow_negative_stock } }))
+      expectOk(owner.patch('/shops/current', { item_prefs: { allow_negative_stock } }))
     await sellsPastZero(true)
-    await saved(count(-10))
+    await expectOk(count(-10))
     await job.become('repaired')
     await sell(owner, { misc: [piecesOf(cable, 5, 300)] })
     expect((await item()).qty).toBe(-2)
     await sellsPastZero(false)
-    await saved(job.post('cancel', { reason: 'Not his' }))
+    await expectOk(job.post('cancel', { reason: 'Not his' }))
     expect((await item()).qty).toBe(-5)
     await checkBooks(id)
   })
 
   test('is found also where another phone has got more since than the books had', async () => {
     const { id, take, job, count, item } = await fitCables(3)
-    await saved(count(-10))
+    await expectOk(count(-10))
     const other = await take()
     await other.bill(1_000, 5)
     for (const { become, post } of [other, job]) {
       await become('repaired')
-      await saved(post('deliver', { paid: 1_000 }))
+      await expectOk(post('deliver', { paid: 1_000 }))
     }
     expect((await item()).qty).toBe(-5)
     await checkBooks(id)
@@ -685,7 +687,7 @@ describe('a part that is in a repaired phone', () => {
 
   test('keeps its purchase from being deleted, which leads to the repair', async () => {
     const { owner, cable, take } = await openDesk()
-    await saved(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
+    await expectOk(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
     const purchase = await buy(owner, { misc: [piecesOf(cable, 2, 150)] })
     const job = await take()
     await job.bill(1_000, 1)
@@ -705,7 +707,7 @@ describe('a part that is in a repaired phone', () => {
     await job.become('repaired')
     await job.visit('not_fixed', 0)
     expect(await fitted()).toBe(4)
-    await saved(job.post('status', { status: 'returned_unrepaired', still_here: true }))
+    await expectOk(job.post('status', { status: 'returned_unrepaired', still_here: true }))
     expect(await fitted()).toBe(0)
     const { database } = await testApp()
     await database.transaction((tx) =>
@@ -720,7 +722,7 @@ describe('a part that is in a repaired phone', () => {
     expect((await owner.get('/accessories/reports/low-stock')).body.groups).toMatchObject([
       { lines: [{ qty: 0, suggest_qty: 9 }] },
     ])
-    await saved(job.post('deliver', { paid: 5_800 }))
+    await expectOk(job.post('deliver', { paid: 5_800 }))
     expect((await item()).qty).toBe(-2)
     await buy(owner, { misc: [piecesOf(cable, 5, 160)] })
     expect((await item()).qty).toBe(3)
@@ -735,17 +737,17 @@ describe('a giving back that is undone', () => {
     await job.visit('fixed', 700, 200)
     await job.bill(2_000, 2)
     const before = await ledger()
-    await saved(job.post('deliver', { paid: 300, warranty_days: 30 }))
+    await expectOk(job.post('deliver', { paid: 300, warranty_days: 30 }))
     expect(await balanceOf(zain)).toBe(2_000)
     await pay(zain, 'in', 900)
     const once = { 'idempotency-key': crypto.randomUUID() }
-    for (const _ of [1, 2]) await saved(owner.post(`${job.at}/reopen`, { reason: 'Wrong bill' }, once))
+    for (const _ of [1, 2]) await expectOk(owner.post(`${job.at}/reopen`, { reason: 'Wrong bill' }, once))
     expect(await ledger()).toEqual({ ...before, cash: before.cash! + 900, people: before.people! - 900 })
     expect(await job.read()).toMatchObject({ status: 'repaired', paid: 500, due: 0, taken_before: 300 })
     await checkBooks(id)
 
     await job.bill(1_200, 1)
-    await saved(job.post('deliver', { paid: 200 }))
+    await expectOk(job.post('deliver', { paid: 200 }))
     expect(await job.read()).toMatchObject({
       status: 'delivered',
       total: 1_600,
@@ -765,14 +767,14 @@ describe('a giving back that is undone', () => {
     await job.bill(0, 2)
     await job.become('repaired')
     const before = await ledger()
-    await saved(job.post('deliver', { outside_cost: 500 }))
-    await saved(job.post('reopen', { reason: 'Wrong part' }))
+    await expectOk(job.post('deliver', { outside_cost: 500 }))
+    await expectOk(job.post('reopen', { reason: 'Wrong part' }))
     expect(await unit()).toMatchObject({ status: 'in_repair', faults: ['lcd'], cost_price: 40_000 })
     const { body: history } = await owner.get(`/devices/${phone.id}/history`)
     expect(JSON.stringify(history)).toMatch(/"R-\d+ opened again"/)
     expect(await ledger()).toEqual(before)
     await checkBooks(id)
-    await saved(job.post('deliver'))
+    await expectOk(job.post('deliver'))
     await sell(owner, { devices: [unitAt(phone, 45_000)] })
     expect((await job.post('reopen', { reason: 'Too late' })).code).toBe('unit_not_free')
     await checkBooks(id)
@@ -784,7 +786,7 @@ test('what was paid above the bill is promised back only as far as he owes nothi
   const job = await take({ advance: 2_000 })
   await job.bill(1_500)
   const slip = async () =>
-    (await saved<string>(owner.get(`${job.at}/job-sheet`))).replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
+    (await expectOk<string>(owner.get(`${job.at}/job-sheet`))).replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
   const isTold = async (to_khata: number, owed: number) => {
     expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0, to_khata, owed })
     expect(await slip()).toContain(
@@ -799,7 +801,7 @@ test('what was paid above the bill is promised back only as far as he owes nothi
   await sell(owner, { party_id: zain.id, misc: [{ description: 'Cover', qty: 1, unit_price: 900 }], paid: 0 })
   await isTold(500, 0)
   await job.become('repaired')
-  await saved(job.post('deliver'))
+  await expectOk(job.post('deliver'))
   await isTold(500, 0)
   expect(await slip()).not.toContain('Owed to')
 
@@ -807,7 +809,7 @@ test('what was paid above the bill is promised back only as far as he owes nothi
   const next = await take()
   await next.bill(700)
   await next.become('repaired')
-  await saved(next.post('deliver'))
+  await expectOk(next.post('deliver'))
   expect(await next.seen(), 'the shop owes him more').toMatchObject({ bill: 700, paid: 700, left: 0 })
 })
 
@@ -823,11 +825,11 @@ test('an advance that was handed back is on no khata', async () => {
 })
 
 test('a phone that could not be fixed waits for its owner, who is told to fetch it', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { id, owner, take, messages, balanceOf, zain } = await openDesk()
   const job = await take({ advance: 400, promised_at: days[1] })
-  await saved(job.post('status', { status: 'returned_unrepaired', still_here: true }))
-  await goTo(addDays(days[1], 1))
+  await expectOk(job.post('status', { status: 'returned_unrepaired', still_here: true }))
+  await travelTo(addDays(days[1], 1))
   expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
     { id: job.id, status: 'in_progress', unfixed: true, overdue: false, promised_at: null },
   ])
@@ -836,17 +838,17 @@ test('a phone that could not be fixed waits for its owner, who is told to fetch 
   expect(steps.map(({ status }: RepairJob) => status)).toEqual(['received', 'diagnosed', 'in_progress'])
   const told = [{ body: expect.stringContaining('could not be repaired') }]
   expect(await messages()).toMatchObject(told)
-  await saved(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
+  await expectOk(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
   expect(await job.read(), 'as before it went to a lab by mistake').toMatchObject({ unfixed: true })
   expect(await messages()).toMatchObject(told)
   expect(await balanceOf(zain)).toBe(0)
   await job.become('returned_unrepaired')
   expect([await messages(), await balanceOf(zain)]).toEqual([[], -400])
   expect(await job.read()).toMatchObject({ status: 'returned_unrepaired', unfixed: false })
-  await saved(job.post('reopen', { reason: 'It is still here' }))
+  await expectOk(job.post('reopen', { reason: 'It is still here' }))
   expect(await job.read()).toMatchObject({ status: 'in_progress', unfixed: true, taken_before: null })
   expect(await messages()).toEqual([])
-  await saved(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
+  await expectOk(job.post(`lab/${await job.send()}/cancel`, { reason: 'Wrong phone' }))
   const { unfixed, status_log } = await job.read()
   expect([unfixed, status_log.at(-1)]).toMatchObject([
     true,
@@ -862,9 +864,9 @@ test('who repairs it can be decided after the intake, and leaves the bill alone'
   await hire('salesman')
   await hire('technician')
   const [technician] = (await owner.get('/repairs/technicians')).body
-  await saved(owner.patch(job.at, { technician_id: technician.id }))
+  await expectOk(owner.patch(job.at, { technician_id: technician.id }))
   expect(await job.read()).toMatchObject({ technician_id: technician.id, labour: 300, total: 300 })
-  await saved(owner.patch(job.at, { technician_id: null }))
+  await expectOk(owner.patch(job.at, { technician_id: null }))
   expect((await job.read()).technician_id).toBeNull()
   const stranger = { technician_id: crypto.randomUUID() }
   expect((await owner.patch(job.at, stranger)).code).toBe('not_a_technician')
@@ -875,7 +877,7 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
   const [usman, shahid] = [await hire('technician'), await hire('technician')]
   for (const technician_id of [null, shahid.id]) {
     const job = await take({ technician_id })
-    await saved(usman.post(`${job.at}/status`, { status: 'repaired' }))
+    await expectOk(usman.post(`${job.at}/status`, { status: 'repaired' }))
     expect((await job.read()).technician_id).toBe(technician_id ?? usman.id)
   }
   // What a lab has fixed is nobody's here, whoever had tried it before.
@@ -889,12 +891,12 @@ test('the open work of a technician who has left is anybody’s, and what he has
   const { owner, hire, take } = await openDesk()
   const [usman, shahid] = [await hire('technician'), await hire('technician')]
   const jobs = [await take(), await take(), await take()]
-  for (const { at } of jobs) await saved(owner.patch(at, { technician_id: shahid.id }))
+  for (const { at } of jobs) await expectOk(owner.patch(at, { technician_id: shahid.id }))
   const [fixed, ...open] = jobs as [Job, Job, Job]
-  const fix = (who: typeof owner, { at }: Job) => saved(who.post(`${at}/status`, { status: 'repaired' }))
+  const fix = (who: typeof owner, { at }: Job) => expectOk(who.post(`${at}/status`, { status: 'repaired' }))
   await fix(shahid, fixed)
-  await saved(owner.patch(`/staff/${shahid.id}`, { is_active: false }))
-  await saved(fixed.post('status', { status: 'in_progress' }))
+  await expectOk(owner.patch(`/staff/${shahid.id}`, { is_active: false }))
+  await expectOk(fixed.post('status', { status: 'in_progress' }))
   await fix(usman, fixed)
   await fix(usman, open[0])
   await fix(owner, open[1])
@@ -903,7 +905,7 @@ test('the open work of a technician who has left is anybody’s, and what he has
 
   // Who has become the manager is still here.
   const his = await take({ technician_id: usman.id })
-  await saved(owner.patch(`/staff/${usman.id}`, { role: 'manager' }))
+  await expectOk(owner.patch(`/staff/${usman.id}`, { role: 'manager' }))
   await fix(owner, his)
   expect((await his.read()).technician_id).toBe(usman.id)
 })
@@ -943,7 +945,7 @@ test('what cannot be is refused, and changes nothing', async () => {
   const { id, owner, zain, lab, take, hire, ledger } = await openDesk()
   const [given, away, ready, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]
   for (const job of [given, away, ready]) await job.become('repaired')
-  await saved(given.post('deliver'))
+  await expectOk(given.post('deliver'))
   const trip = await away.send()
   const [technician, salesman, stranger] = [
     await hire('technician'),
@@ -1003,12 +1005,12 @@ test.each([
 )
 
 test('the calendar makes a job overdue, a trip late and a ready phone unclaimed', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { owner, take } = await openDesk()
   const [away, ready] = [await take({ promised_at: days[1] }), await take()]
   await away.send(undefined, { expected_back: days[1] })
   await ready.become('repaired')
-  const rows = async (day: string) => goTo(day).then(() => saved(owner.get('/repairs?open_only=true')))
+  const rows = async (day: string) => travelTo(day).then(() => expectOk(owner.get('/repairs?open_only=true')))
   expect(await rows(days[1])).toMatchObject([
     { status: 'repaired' },
     { overdue: false, at_lab: { late: false } },
@@ -1018,7 +1020,7 @@ test('the calendar makes a job overdue, a trip late and a ready phone unclaimed'
     { overdue: true, at_lab: { late: true } },
   ])
   expect((await away.read()).at_lab?.days).toBe(30)
-  await saved(ready.post('deliver'))
+  await expectOk(ready.post('deliver'))
 })
 
 test('a job is found by its number, IMEI, customer or barcode', async () => {
@@ -1076,10 +1078,10 @@ test('the repair report counts as paid what paid the bills', async () => {
     const job = await take({ party_id, advance })
     await job.bill(labour)
     await job.become('repaired')
-    await saved(job.post('deliver', { paid }))
+    await expectOk(job.post('deliver', { paid }))
   }
   await (await take({ advance: 900 })).become('returned_unrepaired')
-  const sheet = await saved<string>(owner.get('/repairs/report?format=csv'))
+  const sheet = await expectOk<string>(owner.get('/repairs/report?format=csv'))
   const rows = sheet.split('\r\n').filter((row) => /^R-|Total/.test(row))
   expect(rows.slice(0, 4).map((row) => row.split(',').slice(6, 9).map(Number))).toEqual([
     [2_000, 1_200, 800],
@@ -1091,24 +1093,24 @@ test('the repair report counts as paid what paid the bills', async () => {
 
 test('slip, sticker and reports say what the job says, and nothing typed becomes markup', async () => {
   // By day: until 06:00 the sheet is that of the evening before.
-  await goTo(shopDay(new Date()))
+  await travelTo(shopDay(new Date()))
   const { owner, lab, take } = await openDesk()
   const job = await take({ fault_text: '<b>wet', received_accessories: ['sim'], advance: 500 })
   await job.visit('fixed', 600, 200)
   await job.bill(1_500, 1)
-  await saved(job.post('deliver', { paid: 1_000, warranty_days: 30 }))
+  await expectOk(job.post('deliver', { paid: 1_000, warranty_days: 30 }))
   const today = shopDay(new Date())
   const until = addDays(today, 30)
   expect(await job.seen()).toMatchObject({ warranty: { from: today, until } })
   await take({ advance: 300 })
-  await saved((await take()).post('cancel', { reason: 'Entered twice' }))
-  await saved(owner.put('/notifications/settings', { owner_whatsapp: '03001234567' }))
-  const { body } = await saved<{ body: string }>(owner.post('/notifications/daily-report'))
+  await expectOk((await take()).post('cancel', { reason: 'Entered twice' }))
+  await expectOk(owner.put('/notifications/settings', { owner_whatsapp: '03001234567' }))
+  const { body } = await expectOk<{ body: string }>(owner.post('/notifications/daily-report'))
   expect(body).toMatch(/^Repairs given back: 1 \(Rs.\s1,900\)$/m)
   expect(body).toMatch(/^Repairs on udhaar: Rs.\s400$/m)
   for (const [path, says] of [
     [`${job.at}/job-sheet?`, /Screen, &(lt|#60);b.*SIM.*1,900.*1,500.*400/s],
-    [`${job.at}/job-sheet?`, new RegExp(`Warranty until.*${dayText(until)}`)],
+    [`${job.at}/job-sheet?`, new RegExp(`Warranty until.*${formatDay(until)}`)],
     [`/labels/repairs?ids=${job.id}&size=58x40&fields=left,customer,no`, /Left: Rs.\s400.*Zain.*R-000001/s],
     ['/repairs/report?', /Jobs\D+2\D.*Customers still owing.*Parts used.*Repairs earned Rs.\s1,150/s],
     [`/repairs/labs/report?lab_id=${lab.id}`, /R-000001.*The shop owes Rs.\s400/s],
@@ -1124,23 +1126,23 @@ test('an advance that was paid back does not leave the drawer again when the giv
   const { id, owner, zain, take, pay, balanceOf, ledger } = await openDesk()
   const job = await take({ advance: 2_000 })
   await job.become('returned_unrepaired')
-  const paid = await saved<{ id: string }>(
+  const paid = await expectOk<{ id: string }>(
     owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 1_900 }),
   )
-  const { id: payment } = await saved<{ id: string }>(
+  const { id: payment } = await expectOk<{ id: string }>(
     owner.put(`/payments/${paid.id}`, { amount: 2_000, reason: 'Miscounted' }),
   )
-  await saved(job.post('reopen', { reason: 'He left it here' }))
+  await expectOk(job.post('reopen', { reason: 'He left it here' }))
   const blockers = [{ code: 'later_payment', amount: 2_000, to: `/payments?id=${payment}` }]
   expect((await owner.get(`/delete-check/repair/${job.id}`)).body).toMatchObject({ ok: false, blockers })
   expect((await job.post('cancel', { reason: 'Not his' })).code).toBe('blocked')
-  await saved(owner.post(`/payments/${payment}/void`, { reason: 'Never left' }))
-  await saved(job.post('cancel', { reason: 'Not his' }))
+  await expectOk(owner.post(`/payments/${payment}/void`, { reason: 'Never left' }))
+  await expectOk(job.post('cancel', { reason: 'Not his' }))
   expect([await balanceOf(zain), (await ledger()).cash]).toEqual([0, undefined])
 
   // Money that he has for something else holds no job of his.
   await pay(zain, 'out', 5_000)
-  await saved((await take({ advance: 500 })).post('cancel', { reason: 'Twice' }))
+  await expectOk((await take({ advance: 500 })).post('cancel', { reason: 'Twice' }))
   await checkBooks(id)
 })
 
@@ -1149,9 +1151,11 @@ test('a fault that was found on the shelf stays when the giving back of a repair
   const phone = await enterPhone(owner, { faults: ['lcd'] })
   const job = await take({ device_id: phone.id })
   await job.become('repaired')
-  await saved(job.post('deliver'))
-  await saved(owner.post(`/devices/${phone.id}/events`, { type: 'marked_faulty', data: { faults: ['mic'] } }))
-  await saved(job.post('reopen', { reason: 'Not finished' }))
+  await expectOk(job.post('deliver'))
+  await expectOk(
+    owner.post(`/devices/${phone.id}/events`, { type: 'marked_faulty', data: { faults: ['mic'] } }),
+  )
+  await expectOk(job.post('reopen', { reason: 'Not finished' }))
   expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
     status: 'in_repair',
     faults: ['lcd', 'mic'],

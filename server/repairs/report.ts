@@ -1,18 +1,18 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import type { RepairStatus } from '../../contract/repairs/values.ts'
-import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
 import { column, figure, figures, table } from '../core/documents/content.ts'
-import { type Paper, type Text, takePaper, type Words } from '../core/documents/paper.ts'
+import { createPaper, type Paper, type Text, type Words } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { listInParts } from '../core/long-lists.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
+import { listInChunks } from '../core/pagination.ts'
 import { within } from '../core/periods.ts'
 import { jobsWithKhata, labCharges, labOfJob, ofJob, statusOn } from './job-sql.ts'
 import { ownDevice, repairStatusWords } from './words.ts'
 
 /** The jobs that were taken in or closed on some days. Money counts on the day a job closes, as it does in the books. */
-export const repairReport = subject((on) => {
+export const repairReport = defineRoutes((on) => {
   on.get('/repairs/report', { who: ownerOrManager, ofYears: true }, exportRepairs)
 })
 
@@ -54,13 +54,13 @@ const partsColumn = amount('Parts', 'پرزے', (job) => job.parts)
 const labColumn = amount('Lab', 'لیب', (job) => job.lab)
 
 async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GET /repairs/report'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const isClosedThen = within(query, 'closed_on')
   const which = sql`
     select id from repair_job
     where shop_id = ${asker.shop} and (${within(query)} or ${isClosedThen}) order by day, no`
-  const jobs = await listInParts(tx, which, (ids) =>
-    listLong<Row>(
+  const jobs = await listInChunks(tx, which, (ids) =>
+    listAsJson<Row>(
       tx,
       sql`
     select repair_job.no, repair_job.day, closed_on, ${statusOn(asker.day)} as status, repair_job.party_id,

@@ -1,19 +1,19 @@
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import type { RepairStatus } from '../../contract/repairs/values.ts'
 import { accountFor } from '../books/cash-accounts.ts'
-import { credit, debit, post } from '../books/ledger.ts'
+import { credit, debit, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { openDebt } from '../money/debts.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { createDebt } from '../money/debts.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
 import { readUnit } from '../stock/units.ts'
 import { tripsWithLab } from './job-sql.ts'
-import { documentOf, entryOf, type Job, moveJob, readJob, readOpenJob, refuseAtLab } from './progress.ts'
+import { documentOf, entryOf, type Job, readJob, readOpenJob, refuseAtLab, setJobStatus } from './progress.ts'
 
 /** A phone's way to an outside lab and back. The quote books nothing; the charge does, fixed or not. */
-export const trips = subject((on) => {
+export const trips = defineRoutes((on) => {
   on.post('/repairs/:id/lab', { who: shopStaff, once: true }, sendToLab)
   on.post('/repairs/:id/lab/:trip_id/back', { who: shopStaff, once: true }, takeBackFromLab)
   on.post('/repairs/:id/lab/:trip_id/cancel', { who: shopStaff, once: true }, cancelTrip)
@@ -33,7 +33,7 @@ async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST
     values (${shop}, ${job.id}, ${request.lab_party_id}, ${job.status}, ${job.unfixed}, ${request.problem}, ${request.notes},
       ${toPaisa(request.quoted_cost)}, ${day}, ${request.expected_back ?? null}, ${user.id}, ${at})
     returning id`)
-  await moveJob(tx, asker, job, 'in_progress', noteOf(`→ ${lab.name}`, request.notes))
+  await setJobStatus(tx, asker, job, 'in_progress', noteOf(`→ ${lab.name}`, request.notes))
   await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })
   return trip
 }
@@ -52,7 +52,13 @@ async function takeBackFromLab(
     where shop_id = ${asker.shop} and id = ${trip_id}`)
   if (charge || paid) await bookCharge(tx, asker, job, trip, charge, paid)
   const status = outcome === 'fixed' ? 'repaired' : 'in_progress'
-  await moveJob(tx, asker, job, status, noteOf(`${outcome === 'fixed' ? '✓' : '✗'} ${trip.lab_name}`, note))
+  await setJobStatus(
+    tx,
+    asker,
+    job,
+    status,
+    noteOf(`${outcome === 'fixed' ? '✓' : '✗'} ${trip.lab_name}`, note),
+  )
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
@@ -79,13 +85,13 @@ async function bookCharge(tx: Transaction, asker: Asker, job: Job, trip: Trip, c
       },
     ])
   }
-  await post(tx, asker, entryOf(job, party), [
+  await postEntry(tx, asker, entryOf(job, party), [
     debit(job.device_id ? { unit: job.device_id } : 'suspense', charge),
     credit(khata, charge),
     debit(khata, paid),
     credit({ cash: await accountFor(tx, asker.shop, asker.day, null), reason: 'repair_parts' }, paid),
   ])
-  await openDebt(tx, asker, {
+  await createDebt(tx, asker, {
     type: 'lab',
     document: { id: trip.id, no: job.no },
     party,
@@ -103,7 +109,7 @@ async function cancelTrip(
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
   // One that had been given up waits for its owner again.
-  await moveJob(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
+  await setJobStatus(tx, asker, job, trip.job_status_before, noteOf(trip.lab_name, reason), {
     unfixed: trip.unfixed_before,
   })
   await logActivity(tx, asker, { action: 'update', entity: 'repair', paper: job.id, ref: job.no })

@@ -1,6 +1,6 @@
 import type { FaultCode } from '../../contract/repairs/jobs.ts'
 import type { ReceivedItem, RepairStatus } from '../../contract/repairs/values.ts'
-import { nameGoods } from '../../contract/words/other-goods.ts'
+import { adaptToGoods } from '../../contract/words/other-goods.ts'
 import type { Paper, Words } from '../core/documents/paper.ts'
 
 /** What phones come in with, the commonest first. Jobs keep the code: never change one. */
@@ -61,4 +61,4 @@ export const repairStatusWords: Record<RepairStatus, Words> = {
 }
 
 export const ownDevice = ({ goods }: Paper): Words =>
-  nameGoods({ en: "Shop's own device", ur: 'دکان کا اپنا موبائل' }, goods)
+  adaptToGoods({ en: "Shop's own device", ur: 'دکان کا اپنا موبائل' }, goods)

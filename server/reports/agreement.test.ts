@@ -5,11 +5,11 @@ import { addDays, type Day } from '../../contract/days.ts'
 import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
 import { heldStatuses } from '../../contract/stock/values.ts'
-import { saved } from '../testing/goods.ts'
+import { expectOk } from '../testing/goods.ts'
 import { type ByHand, readByHand } from '../testing/history/by-hand.ts'
-import { liveHistory } from '../testing/history/history.ts'
+import { simulateHistory } from '../testing/history/history.ts'
 import type { Branch } from '../testing/history/till.ts'
-import { startChance } from '../testing/random.ts'
+import { createSeededRandom } from '../testing/random.ts'
 import type { TestUser } from '../testing/shop.ts'
 import { movementSigns } from './figures/khatas.ts'
 import { dayBefore, lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
@@ -17,8 +17,8 @@ import { dayBefore, lastDays, monthUpTo, oneDay, type Period } from './figures/p
 test('after days of everything, every report and export tells what the papers add up to', {
   timeout: 300_000,
 }, async () => {
-  const { branches, days } = await liveHistory({ seed: 2, days: 9, deedsADay: 45, eachEvening: payTax })
-  const { pick } = startChance(2)
+  const { branches, days } = await simulateHistory({ seed: 2, days: 9, deedsADay: 45, eachEvening: payTax })
+  const { pick } = createSeededRandom(2)
   const today = days.at(-1)!
   // Old balances and late purchases lie before the first day.
   const around = Array.from({ length: days.length + 6 }, (_, index) => addDays(today, 1 - index))
@@ -43,9 +43,9 @@ test('after days of everything, every report and export tells what the papers ad
 /** Among a dozen kinds of expenses chance hardly ever comes to it. */
 async function payTax(_: Day, branches: Branch[]) {
   for (const { owner } of branches) {
-    const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+    const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
     const category_id = categories.find(({ key }) => key === 'tax_payable')!.id
-    await saved(owner.post('/expenses', { category_id, amount: 1_250.5 }))
+    await expectOk(owner.post('/expenses', { category_id, amount: 1_250.5 }))
   }
 }
 
@@ -61,7 +61,7 @@ function openDesk(owner: TestUser, byHand: ByHand, period: Period) {
   const asked = new Map<string, Promise<unknown>>()
   const read = <Path extends Read>(path: Path, more = '') => {
     const address = `${path}?${days}&${more}`
-    if (!asked.has(address)) asked.set(address, saved(owner.get(address)))
+    if (!asked.has(address)) asked.set(address, expectOk(owner.get(address)))
     return asked.get(address) as Promise<AnswerOf<Path>>
   }
   return {

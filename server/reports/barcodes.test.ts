@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addParty, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, enterPhone, expectOk, sell, unitAt } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 import { codeOfBill, codeOfJob } from '../trade/paper/codes.ts'
 
@@ -14,7 +14,7 @@ test('what belongs to another branch is not taken for a paper of the same number
   const { owner, openBranch } = await startShop()
   const branch = await openBranch()
   const job = async (user: TestUser) =>
-    saved<{ id: string; no: string }>(
+    expectOk<{ id: string; no: string }>(
       user.post('/repairs', {
         party_id: (await addParty(user)).id,
         device_desc: 'A15',

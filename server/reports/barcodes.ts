@@ -3,13 +3,13 @@ import { isOnShelf, serialKey } from '../../contract/stock/values.ts'
 import { bareCode } from '../../contract/typed/imeis.ts'
 import { heldPieces, isListed } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { holdsNumber, isKnown, onHand, onShelf, toldStatus } from '../stock/unit-sql.ts'
+import { displayStatus, holdsNumber, isKnown, onHand, onShelf } from '../stock/unit-sql.ts'
 import { findInBranch } from '../stock/units.ts'
-import { findBranchOfPaper, findSaleOf, numberOfCode } from '../trade/paper/codes.ts'
+import { documentNumberFromCode, findBranchOfPaper, findSaleOf } from '../trade/paper/codes.ts'
 
-export const barcodes = subject((on) => {
+export const barcodes = defineRoutes((on) => {
   on.get('/barcodes/lookup', { who: shopStaff }, lookUp)
 })
 
@@ -21,7 +21,7 @@ async function lookUp(
 ): Promise<BarcodeLookup> {
   const { shop } = asker
   const code = bareCode(typed)
-  const paper = await numberOfCode(tx, shop, code)
+  const paper = await documentNumberFromCode(tx, shop, code)
   const found =
     (await findUnit(tx, shop, code)) ??
     (await findItem(tx, shop, code.toUpperCase())) ??
@@ -68,7 +68,7 @@ async function findUnit(
       union all select id, 'Serial' ${own} and serial_key = ${key}
       union all select id, 'Barcode' ${own} and barcode = ${code.toUpperCase()}`
   const unit = await tx.find<NonNullable<BarcodeLookup['device']> & { status: string; matched: string }>(sql`
-    select device.id, imei1, ${toldStatus} as status, matched, (select name from brand where id = brand_id) as brand_name,
+    select device.id, imei1, ${displayStatus} as status, matched, (select name from brand where id = brand_id) as brand_name,
       (select name from model where id = model_id) as model_name
     from (${hits}) hit, lateral (select * from device where shop_id = ${shop} and id = hit.id offset 0) device
     where ${isKnown} order by ${holdsNumber} desc, came_in_at desc, matched desc limit 1`)

@@ -6,7 +6,7 @@ import { isListed, isLow } from '../accessories/item-sql.ts'
 import { sumMoney } from '../books/cash-accounts.ts'
 import { sumKhatas } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { hasFailed } from '../core/messages.ts'
 import { countDueLending } from '../money/lending.ts'
 import { checkOpen, onHand, onShelf } from '../stock/unit-sql.ts'
@@ -18,7 +18,7 @@ import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 import { inRupees } from './figures/rupees.ts'
 
 /** The home screen's figures and its charts. */
-export const dashboard = subject((on) => {
+export const dashboard = defineRoutes((on) => {
   on.get('/reports/dashboard', { who: shopStaff }, readDashboard)
   on.get('/reports/trends', { who: shopStaff }, readTrends)
 })
@@ -104,6 +104,6 @@ async function readTrends(
       to_get_paisa: rows.at(-1)!.to_get_paisa,
       to_give_paisa: rows.at(-1)!.to_give_paisa,
     }),
-    show_cost: mayManage(asker),
+    show_cost: canManage(asker),
   }
 }

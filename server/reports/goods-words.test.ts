@@ -4,9 +4,9 @@ import type { AssistantAnswer } from '../../contract/reports/assistant.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { download } from '../testing/downloads.ts'
-import { addParty, enterItem, enterPhone, piecesOf, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, enterItem, enterPhone, expectOk, piecesOf, sell, unitAt } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { travelTo } from '../testing/worked-example.ts'
 
 const setTrade = async (shop: string, modules: string[]) =>
   (await testApp()).database.transaction((tx) =>
@@ -42,7 +42,7 @@ test.each([
   },
 ])('the server too speaks of $goods, and leaves names as they were typed', async (expected) => {
   // By day: until 06:00 the sheet is that of the evening before.
-  await goTo(shopDay(new Date()))
+  await travelTo(shopDay(new Date()))
   const shop = await startShop('Phone Bazaar')
   const { id, owner } = shop
   const { id: party_id } = await addParty(owner, 'Mobile Zone')
@@ -53,13 +53,13 @@ test.each([
 
   const day = String(await download(shop, '/exports/day?format=csv&lang=en'))
   const journey = String(await download(shop, `/exports/parties/${party_id}/journey?format=csv&lang=ur`))
-  await saved(owner.put('/notifications/settings', { owner_whatsapp: '03001112223', language: 'ur' }))
-  const night = (await saved<NotificationMessage>(owner.post('/notifications/daily-report', {}))).body
-  const { answer } = await saved<AssistantAnswer>(
+  await expectOk(owner.put('/notifications/settings', { owner_whatsapp: '03001112223', language: 'ur' }))
+  const night = (await expectOk<NotificationMessage>(owner.post('/notifications/daily-report', {}))).body
+  const { answer } = await expectOk<AssistantAnswer>(
     owner.post('/ai/chat', { question: 'sales today', history: [], lang: 'en' }),
   )
   const refused = await owner.post('/repairs', { device_desc: 'Phone Bazaar', fault_text: 'dead' })
-  const { fields } = await saved<{ fields: string[] }>(owner.get('/devices/sheet-options'))
+  const { fields } = await expectOk<{ fields: string[] }>(owner.get('/devices/sheet-options'))
 
   expect(day).toContain('Phone cable,Mobile Zone')
   expect(night).toContain('Phone Bazaar')

@@ -1,16 +1,16 @@
 import type { InvoiceRow } from '../../contract/reports/invoices.ts'
 import { foldDigits } from '../../contract/search.ts'
-import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { isNumber } from '../core/numbers.ts'
+import { emptySql, joinSql, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { matchesDocumentNumber } from '../core/document-numbers.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { within } from '../core/periods.ts'
 import { partyMatches } from '../parties/parties.ts'
 import type { BillKind } from '../trade/bill-kinds.ts'
 import { duePaisa, goodsOf, isSentBack, lineText, withDebt } from '../trade/bill-sql.ts'
-import { numberOfCode } from '../trade/paper/codes.ts'
+import { documentNumberFromCode } from '../trade/paper/codes.ts'
 
 /** Every bill of the shop in one list: sales, purchases, returns both ways, customers' repairs. */
-export const invoices = subject((on) => {
+export const invoices = defineRoutes((on) => {
   on.get('/invoices', { who: shopStaff }, listInvoices)
 })
 
@@ -19,16 +19,16 @@ type Table = 'sale' | 'purchase' | 'bill_return' | 'repair_job'
 
 async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const { shop } = asker
-  const filter = { ...request, q: request.q && (await numberOfCode(tx, shop, request.q)) }
+  const filter = { ...request, q: request.q && (await documentNumberFromCode(tx, shop, request.q)) }
   // Of each kind an index finds the newest, so the years before them are not read.
   const newest = sql`day desc, created_at desc limit ${filter.limit}`
   const candidates = listFound(asker, filter).map((found) => sql`(${found} order by ${newest})`)
   if (!candidates.length) return { rows: [], to_get: 0, to_give: 0 }
   // The bill of the typed number may be older than hundreds that have these digits somewhere.
-  const isMeant = filter.q ? isNumber(sql`no`, filter.q) : sql`false`
+  const isMeant = filter.q ? matchesDocumentNumber(sql`no`, filter.q) : sql`false`
   if (filter.q) candidates.push(...listFound(asker, filter, { fits: () => isMeant }))
   const meantFirst = sql`case when ${isMeant} then 0 else 1 end`
-  const named = filter.q ? whatIsNamed(shop, filter.q) : noSql
+  const named = filter.q ? whatIsNamed(shop, filter.q) : emptySql
   // Names and goods are looked up only for the rows that are shown.
   const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
     ${named} select coalesce(json_agg(json_build_object(
@@ -52,7 +52,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
 function listFound(
   asker: Asker,
   filter: Filter,
-  { onlyOwed = noSql, fits = (table: Table) => fitsFilter(table, filter) } = {},
+  { onlyOwed = emptySql, fits = (table: Table) => fitsFilter(table, filter) } = {},
 ) {
   const { shop } = asker
   const where = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(table)}`
@@ -70,7 +70,7 @@ function listFound(
     return: sql`
       select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,
         case when voided_at is not null then 'void' else 'returned' end
-      from bill_return ${where('bill_return')} and (kind = 'sale' or ${mayManage(asker)})`,
+      from bill_return ${where('bill_return')} and (kind = 'sale' or ${canManage(asker)})`,
     // A job on the shop's own phone is no bill, and its sum is a cost.
     repair: sql`
       select id, 'repair', no, repair_job.day, repair_job.created_at, repair_job.party_id, null::uuid,
@@ -81,10 +81,10 @@ function listFound(
       ${where('repair_job')} and device_id is null ${onlyOwed}`,
   }
   return Object.entries(sources).flatMap(([kind, source]) =>
-    (filter.kind ?? kind) === kind && (kind !== 'purchase' || mayManage(asker))
+    (filter.kind ?? kind) === kind && (kind !== 'purchase' || canManage(asker))
       ? sql`
     select * from (${source}) bill (id, kind, no, day, created_at, party_id, ref_id, total, due, state)
-    ${filter.state ? sql`where state = ${filter.state}` : noSql}`
+    ${filter.state ? sql`where state = ${filter.state}` : emptySql}`
       : [],
   )
 }
@@ -116,8 +116,8 @@ function fitsFilter(table: Table, { q, ...days }: Filter): Sql {
       where line.shop_id = bill_return.shop_id and coalesce(sale_line_id, purchase_line_id) in (select id from sold union all select id from bought))`,
     repair_job: sql`strpos(lower(imei), ${number}) > 0`,
   }
-  return sql`(strpos(no, ${number.toUpperCase()}) > 0 or ${isNumber(sql`no`, q)} or ${bill}.party_id in (select id from people)
-    ${number.length >= 4 ? sql`or ${holdsUnit[table]}` : noSql})`
+  return sql`(strpos(no, ${number.toUpperCase()}) > 0 or ${matchesDocumentNumber(sql`no`, q)} or ${bill}.party_id in (select id from people)
+    ${number.length >= 4 ? sql`or ${holdsUnit[table]}` : emptySql})`
 }
 
 const inNumbers = (q: string) =>

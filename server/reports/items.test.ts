@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import { buy, enterItem, piecesOf, saved, sell } from '../testing/goods.ts'
+import { buy, enterItem, expectOk, piecesOf, sell } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 function nameReports() {
@@ -24,10 +24,10 @@ async function startTrading() {
   await enterItem(owner, { name: 'Cover', category: 'cover', price: 500, opening_qty: 4, opening_cost: 211 })
   await buy(owner, { misc: [piecesOf(cable, 10, 137)] })
   const mistaken = await buy(owner, { misc: [piecesOf(cable, 5, 137)] })
-  await saved(owner.post(`/purchases/${mistaken.id}/void`, { reason: 'entered twice' }))
+  await expectOk(owner.post(`/purchases/${mistaken.id}/void`, { reason: 'entered twice' }))
   await sell(owner, { misc: [piecesOf(cable, 8, 300)] })
   const wrong = await sell(owner, { misc: [piecesOf(cable, 1, 300)] })
-  await saved(owner.post(`/sales/${wrong.id}/void`, { reason: 'entered twice' }))
+  await expectOk(owner.post(`/sales/${wrong.id}/void`, { reason: 'entered twice' }))
   return { ...shop, cable }
 }
 
@@ -70,7 +70,7 @@ test('no report and no history of an item shows a salesman a cost', async () => 
     `${cable.id}/timeline`,
     `${cable.id}/variants`,
   ]) {
-    const answer = JSON.stringify(await saved(salesman.get(`/accessories/${path}`)))
+    const answer = JSON.stringify(await expectOk(salesman.get(`/accessories/${path}`)))
     expect(answer, path).not.toMatch(new RegExp(`":(${telling.join('|')})[,}]`))
   }
 })

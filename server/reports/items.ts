@@ -9,13 +9,13 @@ import type {
 } from '../../contract/reports/items.ts'
 import { isListed, isLow, itemLabel, shelfPieces } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { type Period, within } from '../core/periods.ts'
 import { isKept } from '../trade/bill-sql.ts'
 
 /* Six reports on accessories, open to every role. An order by cost would tell the cost: only those who see it get one. */
 
-export const itemReports = subject((on) => {
+export const itemReports = defineRoutes((on) => {
   on.get('/accessories/reports/low-stock', { who: shopStaff }, (tx, asker) => readOrderList(tx, asker.shop))
   on.get('/accessories/reports/valuation', { who: shopStaff }, (tx, asker) => readValue(tx, asker.shop))
   on.get('/accessories/reports/movers', { who: shopStaff }, readMovers)
@@ -100,7 +100,7 @@ function listProfit(tx: Transaction, asker: Asker, query: RequestTo<'GET /access
     select min(${key}) as key, sum(pieces) as units, rupees(sum(revenue)::bigint) as revenue, rupees(sum(profit)::bigint) as profit
     from ${soldItems(asker.shop, query)}
     group by lower(${key})
-    order by ${mayManage(asker) ? sql`sum(profit)` : sql`sum(revenue)`} desc, key`)
+    order by ${canManage(asker) ? sql`sum(profit)` : sql`sum(revenue)`} desc, key`)
 }
 
 function listDeadStock(
@@ -115,7 +115,7 @@ function listDeadStock(
       order by day desc limit 1
     ) last on true
     where shop_id = ${asker.shop} and qty > 0 and (last.day is null or last.day < ${addDays(asker.day, -days)})
-    order by ${mayManage(asker) ? sql`value_paisa` : sql`qty * price_paisa`} desc, sku`)
+    order by ${canManage(asker) ? sql`value_paisa` : sql`qty * price_paisa`} desc, sku`)
 }
 
 function listSuppliers(tx: Transaction, asker: Asker, dates: Period) {
@@ -127,5 +127,5 @@ function listSuppliers(tx: Transaction, asker: Asker, dates: Period) {
     join party on party.shop_id = line.shop_id and party.id = party_id
     where line.shop_id = ${asker.shop} and ${within(dates, 'line.day')} and item_id is not null and ${isKept}
     group by party_id, party.name
-    order by ${mayManage(asker) ? sql`sum(net_cost_paisa)` : sql`sum(pieces)`} desc, party.name`)
+    order by ${canManage(asker) ? sql`sum(net_cost_paisa)` : sql`sum(pieces)`} desc, party.name`)
 }

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { PartyJourney, PartyUnits } from '../../contract/reports/parties.ts'
 import { checkBooks } from '../testing/books.ts'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 
-const read = <Answer>(user: TestUser, path: string) => saved<Answer>(user.get(path))
+const read = <Answer>(user: TestUser, path: string) => expectOk<Answer>(user.get(path))
 
 test('a lot of phones alike is one line wherever the shop reads what it sold', async () => {
   const { owner } = await startShop()
@@ -44,7 +44,7 @@ test('a lot of phones alike is one line wherever the shop reads what it sold', a
   })
 
   // What came back is a line of its own.
-  await saved(
+  await expectOk(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }),
   )
   expect(await read(owner, '/reports/day')).toMatchObject({
@@ -83,21 +83,21 @@ test("a person's phones are counted by lots: after part payments, returns, corre
     device: { ...device, model_id: a05!.id, brand_id: a05!.brand_id },
   }))
   const mistake = await buy(owner, { party_id: importer.id, devices: asA05 })
-  const corrected = await saved<{ id: string }>(
+  const corrected = await expectOk<{ id: string }>(
     owner.post(`/purchases/${mistake.id}/replace`, {
       ...{ kind: 'supplier', party_id: importer.id, devices: typed, paid: 0, reason: 'Other model' },
     }),
   )
   await checkBooks(shop)
-  await saved(owner.post(`/purchases/${corrected.id}/void`, { reason: 'Typed twice' }))
+  await expectOk(owner.post(`/purchases/${corrected.id}/void`, { reason: 'Typed twice' }))
   await checkBooks(shop)
   expect(await open()).toEqual([45_000, ['Galaxy A15', 3, 0, 60_000, 45_000]])
 
-  await saved(owner.post('/returns/purchase', { purchase_id: first.id, line_ids: [first.lines[0]!.id] }))
+  await expectOk(owner.post('/returns/purchase', { purchase_id: first.id, line_ids: [first.lines[0]!.id] }))
   expect(await open()).toEqual([25_000, ['Galaxy A15', 3, 1, 60_000, 25_000]])
 
   // Of two models, and with other goods on the bill, the rest is shared among the phones.
-  await saved(
+  await expectOk(
     owner.patch(`/devices/${first.lines[1]!.device_id}`, { model_id: a05!.id, brand_id: a05!.brand_id }),
   )
   expect((await open()).slice(1).sort()).toEqual([

@@ -1,16 +1,16 @@
-import { addDays, type Day, eveningOf, nightEnds, shopDay } from '../../contract/days.ts'
+import { addDays, businessDayEnds, businessDayOf, type Day, shopDay } from '../../contract/days.ts'
 import { toPaisa } from '../../contract/money.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
-import { nameDevices } from '../../contract/words/other-goods.ts'
+import { adaptDeviceCount } from '../../contract/words/other-goods.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
-import { dayText } from '../core/documents/format.ts'
+import { formatDay } from '../core/documents/format.ts'
 import type { Environment } from '../core/environment.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, owner, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, owner } from '../core/http/requests.ts'
 import { runJob } from '../core/jobs.ts'
-import { listMessages, toOwner, writeMessages } from '../core/messages.ts'
+import { listMessages, ownerRecipients, writeMessages } from '../core/messages.ts'
 import { readGoods, readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice } from '../money/letters.ts'
 import { dailyWorker } from '../settings/daily.ts'
@@ -24,7 +24,7 @@ import { sumStockOn } from './figures/stock.ts'
 
 /** The day's hisaab as a message to the owner: every night, and whenever he asks for it. */
 export const nightReport = (environment: Environment) =>
-  subject((on) => {
+  defineRoutes((on) => {
     const workers = messageWorkers(environment)
     on.post('/notifications/daily-report', { who: owner, ownTransactions: true }, async (database, asker) => {
       const written = await database.transaction((tx) => writeReportNow(tx, asker))
@@ -40,7 +40,7 @@ export const nightReport = (environment: Environment) =>
 
 export const nightReportWorker = dailyWorker('night_report', async (tx, shop, day, wishes) => {
   // Who has the report sent after midnight means the day that has just closed.
-  const reported = wishes.daily_report_time < nightEnds ? addDays(day, -1) : day
+  const reported = wishes.daily_report_time < businessDayEnds ? addDays(day, -1) : day
   const topic = `night_report ${reported}`
   // One that a clock running ahead has dated knows only half of the day.
   const isWritten = await tx.find(sql`
@@ -50,14 +50,18 @@ export const nightReportWorker = dailyWorker('night_report', async (tx, shop, da
 })
 
 const ownerAddresses = (wishes: NotificationSettings, whatsapp: boolean) =>
-  toOwner(wishes, { whatsapp, email: wishes.owner_daily_report_email })
+  ownerRecipients(wishes, { whatsapp, email: wishes.owner_daily_report_email })
 
 async function writeReportNow(tx: Transaction, asker: Asker) {
   await lockBusiness(tx, asker.business)
   const addresses = ownerAddresses(await readNotificationSettings(tx, asker.shop), true)
   if (!addresses.length) throw new Refusal('no_owner_address')
-  await logActivity(tx, asker, { action: 'send', entity: 'day_report', ref: dayText(eveningOf(asker.at)) })
-  const day = eveningOf(asker.at)
+  await logActivity(tx, asker, {
+    action: 'send',
+    entity: 'day_report',
+    ref: formatDay(businessDayOf(asker.at)),
+  })
+  const day = businessDayOf(asker.at)
   const topic = `asked_report ${day}`
   // A second tap sends nothing twice.
   const justSent = await listMessages(
@@ -85,7 +89,7 @@ async function writeReport(
   shop: string,
   topic: string,
   day: Day,
-  addresses: ReturnType<typeof toOwner>,
+  addresses: ReturnType<typeof ownerRecipients>,
 ) {
   if (!addresses.length) return []
   const { language, shopName, money } = await readVoice(tx, shop)
@@ -97,7 +101,7 @@ async function writeReport(
   const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
   const goods = await readGoods(tx, shop)
   const ofPhones = (count: number, [en, ur, value]: Line): Line[] => {
-    const named = nameDevices({ en, ur }, goods)
+    const named = adaptDeviceCount({ en, ur }, goods)
     return goods !== 'items' || count ? [[named.en, named.ur, value]] : []
   }
   const lines: Line[] = [
@@ -123,8 +127,8 @@ async function writeReport(
   const isUrdu = language === 'ur'
   // Without the marks around it, a date after Urdu words reads backwards.
   const subject = isUrdu
-    ? `دن کا حساب \u200e${dayText(day)}\u200f: ${shopName}`
-    : `${shopName}: hisaab of ${dayText(day)}`
+    ? `دن کا حساب \u200e${formatDay(day)}\u200f: ${shopName}`
+    : `${shopName}: hisaab of ${formatDay(day)}`
   const body = [subject, ...lines.map(([en, ur, value]) => `${isUrdu ? ur : en}: ${value}`)].join('\n')
   return writeMessages(
     tx,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buy, enterPhone, findModel, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { buy, enterPhone, expectOk, findModel, phoneLine, sell, unitAt } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test('the hint comes from the sales most like the phone, and tells a salesman no cost', async () => {
@@ -36,10 +36,10 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
   await sellOne(35_000, { storage_id: small, condition: 'used' })
   await enterPhone(owner, { storage_id: small, condition: 'used' })
   const { bill } = await sellOne(99_000, { storage_id: small })
-  await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'typed wrong' }))
+  await expectOk(owner.post(`/sales/${bill.id}/void`, { reason: 'typed wrong' }))
   const { bill: regretted } = await sellOne(98_000, { storage_id: small })
   const line_ids = regretted.lines.map(({ id }) => id)
-  await saved(owner.post('/returns/sale', { invoice_id: regretted.id, line_ids, settlement: 'refund' }))
+  await expectOk(owner.post('/returns/sale', { invoice_id: regretted.id, line_ids, settlement: 'refund' }))
 
   const alike = `&storage_id=${small}&condition=box_pack`
   expect(await hint(alike)).toMatchObject({

@@ -2,11 +2,11 @@ import { addDays, type Day } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { PriceHint } from '../../contract/stock/checks.ts'
 import { joinSql, sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { onShelf } from '../stock/unit-sql.ts'
 import { isKept } from '../trade/bill-sql.ts'
 
-export const priceHint = subject((on) => {
+export const priceHint = defineRoutes((on) => {
   on.get('/devices/price-hint', { who: shopStaff }, readPriceHint)
 })
 

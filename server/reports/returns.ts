@@ -1,14 +1,14 @@
 import { sumRupees } from '../../contract/money.ts'
 import type { ReturnsReport } from '../../contract/trade/returns.ts'
 import type { Transaction } from '../core/database/database.ts'
-import { type Asker, mayManage, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, shopStaff } from '../core/http/requests.ts'
 import type { BillKind } from '../trade/bill-kinds.ts'
 import { listReturnRecords, type FullReturnRecord as Row } from '../trade/returns/records.ts'
 import { sumBills } from './figures/by-bill.ts'
 import { type Period, readAuditPeriod, readPeriod, within } from './figures/periods.ts'
 
 /** What came back from customers in a period, and what went back to sellers. */
-export const returnsReport = subject((on) => {
+export const returnsReport = defineRoutes((on) => {
   on.get('/returns/report', { who: shopStaff }, (tx, asker, query) =>
     readReport(tx, asker, readPeriod(asker, query)),
   )
@@ -21,7 +21,7 @@ async function readReport(tx: Transaction, asker: Asker, period: Period): Promis
   const all = await listReturnRecords(tx, asker.shop, within(period, 'back.day'))
   const { phones } = await sumBills(tx, 'sale', asker.shop, period)
   return {
-    show_cost: mayManage(asker),
+    show_cost: canManage(asker),
     sale: sumUp(all, 'sale', phones),
     purchase: sumUp(all, 'purchase', 0),
   }

@@ -1,29 +1,29 @@
 import { expect, test } from 'vitest'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { travelTo } from '../testing/worked-example.ts'
 
 test("a user's figures are what he entered and is not deleted; his log keeps everything", async () => {
   const { owner, hire } = await startShop()
   const [salesman, idle] = [await hire('salesman'), await hire('technician')]
-  await goTo('2025-03-03', '23:50')
+  await travelTo('2025-03-03', '23:50')
   await sell(salesman, { devices: [unitAt(await enterPhone(owner), 45_000)] })
   // Still the 3rd in UTC.
-  await goTo('2025-03-04', '00:10')
+  await travelTo('2025-03-04', '00:10')
   const ali = await addParty(owner)
-  await saved(salesman.post('/attendance/check-in', {}))
-  await goTo('2025-03-04', '00:12')
+  await expectOk(salesman.post('/attendance/check-in', {}))
+  await travelTo('2025-03-04', '00:12')
   await sell(salesman, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 46_000)], paid: 30_000 })
-  await goTo('2025-03-04', '00:14')
+  await travelTo('2025-03-04', '00:14')
   const mistake = await sell(salesman, { devices: [unitAt(await enterPhone(owner), 50_000)] })
-  await saved(owner.post(`/sales/${mistake.id}/void`, { reason: 'A mistake' }))
-  await goTo('2025-03-04', '00:16')
-  await saved(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
-  await goTo('2025-03-04', '00:20')
+  await expectOk(owner.post(`/sales/${mistake.id}/void`, { reason: 'A mistake' }))
+  await travelTo('2025-03-04', '00:16')
+  await expectOk(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
+  await travelTo('2025-03-04', '00:20')
   await buy(salesman, { party_id: ali.id, devices: [await phoneLine(20_000)] })
   const [category] = (await owner.get('/expenses/categories')).body
-  await goTo('2025-03-04', '00:30')
-  await saved(salesman.post('/expenses', { category_id: category.id, amount: 250 }))
+  await travelTo('2025-03-04', '00:30')
+  await expectOk(salesman.post('/expenses', { category_id: category.id, amount: 250 }))
 
   const day = 'date_from=2025-03-04&date_to=2025-03-04'
   const rows: { user_id: string }[] = (await owner.get(`/staff-activity?${day}`)).body

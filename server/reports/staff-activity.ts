@@ -4,15 +4,15 @@ import type {
   StaffActivityRow,
 } from '../../contract/reports/staff-activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
-import { nextRows } from '../core/long-lists.ts'
+import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
+import { nextPageSql } from '../core/pagination.ts'
 import { labOfJob } from '../repairs/job-sql.ts'
 import { staffOf } from '../users/staff.ts'
 import { keptPaisa, liveBills } from './figures/by-bill.ts'
 import { happenedIn, type Period, readPeriod, within } from './figures/periods.ts'
 
 /** Who did what: each user's figures, and the log behind them. */
-export const staffActivity = subject((on) => {
+export const staffActivity = defineRoutes((on) => {
   on.get('/staff-activity', { who: owner }, (tx, asker, query) =>
     listStaffActivity(tx, asker, readPeriod(asker, query)),
   )
@@ -72,7 +72,7 @@ async function listLog(
   return tx.list<ActivityEntry>(sql`
     select id, action, entity, ref, moment(at) as at, rupees(amount_paisa) as amount from activity
     where user_id = ${user_id} and ${arrivedIn(readPeriod(asker, days))}
-      and ${await nextRows(tx, asker.shop, 'activity', before, ['at'])}`)
+      and ${await nextPageSql(tx, asker.shop, 'activity', before, ['at'])}`)
 }
 
 /** The newest entries of the whole shop. Here stands also what the provider did on a visit. */

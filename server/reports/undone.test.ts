@@ -10,37 +10,37 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
-  saved,
   sell,
   unitAt,
 } from '../testing/goods.ts'
-import { proveClosedDays } from '../testing/history/proofs.ts'
+import { checkClosedDays } from '../testing/history/branch-checks.ts'
 import { expectSame, readReports } from '../testing/reports.ts'
-import { csv, send } from '../testing/sheets.ts'
+import { csv, uploadSheet } from '../testing/sheets.ts'
 import { startShop } from '../testing/shop.ts'
-import { days, goTo } from '../testing/worked-example.ts'
+import { days, travelTo } from '../testing/worked-example.ts'
 
 const reason = 'Typed twice'
 
 /** Three days of trade, and on the fourth somebody enters what should have stood on the second. */
 async function startLate({ isClosed = false } = {}) {
-  await goTo(days[0])
+  await travelTo(days[0])
   const shop = await startShop()
   const { owner } = shop
   const [ali, cable] = [await addParty(owner, 'Ali'), await enterItem(owner)]
   const phones = [await enterPhone(owner), await enterPhone(owner)] as const
   await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 5_000 })
-  await goTo(days[2])
-  if (isClosed) await saved(owner.post('/expenses/day-close', { counted: 5_000 }))
-  await goTo(days[3])
+  await travelTo(days[2])
+  if (isClosed) await expectOk(owner.post('/expenses/day-close', { counted: 5_000 }))
+  await travelTo(days[3])
   return {
     ...shop,
     ali,
     cable,
     phones,
-    category: (await saved<ExpenseCategory[]>(owner.get('/expenses/categories')))[0]!,
+    category: (await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories')))[0]!,
   }
 }
 type Late = Awaited<ReturnType<typeof startLate>>
@@ -51,8 +51,8 @@ const entries: [string, (late: Late) => Promise<string>][] = [
     'an expense',
     async ({ owner, category }) => {
       const spent = { category_id: category.id, amount: 900 }
-      const { id } = await saved<{ id: string }>(owner.post('/expenses', spent))
-      await saved(owner.put(`/expenses/${id}`, { ...spent, date: days[1] }))
+      const { id } = await expectOk<{ id: string }>(owner.post('/expenses', spent))
+      await expectOk(owner.put(`/expenses/${id}`, { ...spent, date: days[1] }))
       return `/expenses/${id}/void`
     },
   ],
@@ -60,8 +60,8 @@ const entries: [string, (late: Late) => Promise<string>][] = [
     'a payment',
     async ({ owner, ali }) => {
       const money = { party_id: ali.id, direction: 'in', amount: 700 }
-      const { id } = await saved<{ id: string }>(owner.post('/payments', money))
-      const dated = await saved<{ id: string }>(
+      const { id } = await expectOk<{ id: string }>(owner.post('/payments', money))
+      const dated = await expectOk<{ id: string }>(
         owner.put(`/payments/${id}`, { amount: 800, date: days[1], reason }),
       )
       return `/payments/${dated.id}/void`
@@ -71,7 +71,7 @@ const entries: [string, (late: Late) => Promise<string>][] = [
     'an old balance',
     async ({ owner, ali }) => {
       const old = { party_owes: true, amount: 3_000, as_of: days[1] }
-      const { group_id } = await saved<{ group_id: string }>(
+      const { group_id } = await expectOk<{ group_id: string }>(
         owner.post(`/ledger/parties/${ali.id}/opening-balance`, old),
       )
       return `/ledger/opening-balances/${group_id}/undo`
@@ -88,7 +88,7 @@ const entries: [string, (late: Late) => Promise<string>][] = [
       } as const
       const devices = [await phoneLine(38_000)]
       const bought = await buy(owner, { ...bill, devices, misc: [piecesOf(cable, 5, 170)] })
-      const edited = await saved<{ id: string }>(
+      const edited = await expectOk<{ id: string }>(
         owner.post(`/purchases/${bought.id}/replace`, { ...bill, devices, reason }),
       )
       return `/purchases/${edited.id}/void`
@@ -98,7 +98,7 @@ const entries: [string, (late: Late) => Promise<string>][] = [
     'an import',
     async (late) => {
       const rows = late.phones.map(({ imei1 }) => `${imei1},46000,46000,${days[1]}`)
-      const { body } = await send(late, 'import/sales', csv('IMEI,Sale price,Paid,Date', ...rows))
+      const { body } = await uploadSheet(late, 'import/sales', csv('IMEI,Sale price,Paid,Date', ...rows))
       expect(body.created, JSON.stringify(body)).toMatchObject({ invoices: 2 })
       const [made] = (await late.owner.get('/bulk/imports')).body
       return `/bulk/imports/${made.id}/undo`
@@ -113,7 +113,7 @@ test.each([{ isClosed: false }, { isClosed: true }])(
     const late = await startLate(how)
     const { id, owner } = late
     const look = async (...asked: Day[]) => {
-      await proveClosedDays(id)
+      await checkClosedDays(id)
       await checkBooks(id)
       return readReports(owner, asked)
     }
@@ -121,57 +121,57 @@ test.each([{ isClosed: false }, { isClosed: true }])(
     const sheet = async () => (await owner.get(`/reports/balance-sheet?as_of=${days[1]}`)).body
     const thatDay = await sheet()
     for (const [name, enter] of entries) {
-      await saved(owner.post(await enter(late), { reason }))
+      await expectOk(owner.post(await enter(late), { reason }))
       expectSame(await look(days[1], days[3]), before, name)
     }
     const made: string[] = []
     for (const [, enter] of entries) made.push(await enter(late))
-    if (how.isClosed) await saved(owner.post('/expenses/day-close', { counted: 0 }))
-    await goTo(addDays(days[3], 1))
-    for (const way of made.toReversed()) await saved(owner.post(way, { reason }))
+    if (how.isClosed) await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+    await travelTo(addDays(days[3], 1))
+    for (const way of made.toReversed()) await expectOk(owner.post(way, { reason }))
     expect(await sheet(), 'a day later').toEqual(thatDay)
-    await proveClosedDays(id)
+    await checkClosedDays(id)
     await checkBooks(id)
   },
 )
 
 test('a bill that stood on its day stands there when it is deleted later, also after an edit', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { owner } = await startShop()
   const [ali, phone] = [await addParty(owner), await enterPhone(owner)]
   const goods = { party_id: ali.id, devices: [unitAt(phone, 45_000)], paid: 45_000 }
   const sale = await sell(owner, goods)
   const look = async () => (await owner.get(`/reports/balance-sheet?as_of=${days[0]}`)).body
   const then = await look()
-  await goTo(days[1])
-  const edited = await saved<{ id: string }>(owner.post(`/sales/${sale.id}/replace`, { ...goods, reason }))
-  await goTo(days[2])
-  await saved(owner.post(`/sales/${edited.id}/void`, { reason }))
+  await travelTo(days[1])
+  const edited = await expectOk<{ id: string }>(owner.post(`/sales/${sale.id}/replace`, { ...goods, reason }))
+  await travelTo(days[2])
+  await expectOk(owner.post(`/sales/${edited.id}/void`, { reason }))
   expect(await look()).toEqual(then)
 })
 
 test('a phone that came anew keeps the seller of its earlier days, whatever is dated back to them and deleted', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { owner } = await startShop()
   const [device, ali] = [await aPhone(), await addParty(owner)]
   const bought = await buy(owner, { party_id: ali.id, devices: [{ device, cost: 40_000 }] })
-  await goTo(days[2])
+  await travelTo(days[2])
   const line_ids = bought.lines.map(({ id }) => id)
-  await saved(owner.post('/returns/purchase', { purchase_id: bought.id, line_ids }))
+  await expectOk(owner.post('/returns/purchase', { purchase_id: bought.id, line_ids }))
   const phone = await enterPhone(owner, device)
   const sellers = async () =>
-    (await saved<AuditInventory>(owner.get(`/shop-audit/inventory?as_of=${days[1]}`))).by_supplier
+    (await expectOk<AuditInventory>(owner.get(`/shop-audit/inventory?as_of=${days[1]}`))).by_supplier
   expect(await sellers()).toMatchObject([{ name: 'Ali', count: 1 }])
 
   const sale = aSale({ devices: [unitAt(phone, 45_000)] })
   const late = { 'idempotency-key': 'late', 'x-made-at': `${days[1]}T10:00:00+05:00` }
-  const sold = await saved<{ id: string }>(owner.post('/sales', sale, late))
-  await saved(owner.post(`/sales/${sold.id}/void`, { reason }))
+  const sold = await expectOk<{ id: string }>(owner.post('/sales', sale, late))
+  await expectOk(owner.post(`/sales/${sold.id}/void`, { reason }))
   expect(await sellers(), 'a sale').toMatchObject([{ name: 'Ali', count: 1 }])
 
   await sell(owner, sale)
   const purchased_at = `${days[1]}T10:00:00+05:00`
   const again = await buy(owner, { devices: [{ device, cost: 38_000 }], purchased_at })
-  await saved(owner.post(`/purchases/${again.id}/void`, { reason }))
+  await expectOk(owner.post(`/purchases/${again.id}/void`, { reason }))
   expect(await sellers(), 'a purchase').toMatchObject([{ name: 'Ali', count: 1 }])
 })

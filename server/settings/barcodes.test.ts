@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { enterItem, enterPhone, saved } from '../testing/goods.ts'
+import { enterItem, enterPhone, expectOk } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 const choices = { type: 'code128', prefix: 'HR', value_mode: 'sequence', start_number: 1 }
@@ -13,7 +13,7 @@ test.each([
   const { owner } = await startShop()
   await enterItem(owner)
   await enterPhone(owner, { barcode: 'HR000077' })
-  await saved(owner.patch('/barcodes/settings', { ...choices, ...change }))
+  await expectOk(owner.patch('/barcodes/settings', { ...choices, ...change }))
   expect((await owner.get('/barcodes/settings')).body.next_value).toBe(next)
   expect((await enterPhone(owner)).barcode).toBe(next)
   expect((await owner.get('/barcodes/lookup?code=VQ000001')).body.kind).toBe('item')
@@ -21,7 +21,7 @@ test.each([
 
 test('by IMEI, a phone carries its own and an item the next number', async () => {
   const { owner } = await startShop()
-  await saved(owner.patch('/barcodes/settings', { ...choices, value_mode: 'imei' }))
+  await expectOk(owner.patch('/barcodes/settings', { ...choices, value_mode: 'imei' }))
   const phone = await enterPhone(owner)
   expect([phone.barcode, (await enterItem(owner)).barcode]).toEqual([phone.imei1, 'HR000001'])
 })
@@ -50,7 +50,7 @@ test('the preview writes prices as a sticker will, and names the signs that mean
   expect((await preview({ digits: [...'PPWERTYUIO'] })).status).toBe(422)
   expect((await preview({ lakh: 'T' })).status).toBe(422)
 
-  await saved(owner.patch('/shops/current', { price_code: pattern }))
+  await expectOk(owner.patch('/shops/current', { price_code: pattern }))
   const { id } = await enterPhone(owner)
   expect((await owner.get(`/labels/devices?ids=${id}&fields=pcode`)).body).toContain('>RTT<')
 })

@@ -1,16 +1,16 @@
 import type { BarcodeChoices, BarcodeSettings } from '../../contract/settings/labels.ts'
-import { inPattern } from '../../contract/settings/price-code.ts'
+import { encodeWithPattern } from '../../contract/settings/price-code.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { bothNames, takePaper } from '../core/documents/paper.ts'
+import { bothNames, createPaper } from '../core/documents/paper.ts'
 import { printStickers } from '../core/documents/stickers.ts'
-import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
 import { codesOf, type OwnBarcodes, readBarcodeSettings } from './own-barcodes.ts'
 
 const typeNames = { code128: 'Code 128', ean13: 'EAN-13', qr: 'QR' }
 
 /** The codes on the shop's stickers: its barcodes, and prices that only it can read. */
-export const stickerCodes = subject((on) => {
+export const stickerCodes = defineRoutes((on) => {
   on.get('/barcodes/settings', { who: owner }, showSettings)
   on.patch('/barcodes/settings', { who: owner }, saveSettings)
   on.get('/barcodes/test-label', { who: owner }, printTestLabel)
@@ -22,7 +22,7 @@ export const stickerCodes = subject((on) => {
     '/labels/price-code/preview',
     { who: owner, quiet: true },
     async (_tx, _asker, { pattern, amounts }) => ({
-      codes: amounts.map((amount) => ({ amount, code: inPattern(amount, pattern) })),
+      codes: amounts.map((amount) => ({ amount, code: encodeWithPattern(amount, pattern) })),
       overlap: [pattern.lakh, pattern.thousand, pattern.hundred].filter((sign) =>
         pattern.digits.includes(sign),
       ),
@@ -50,7 +50,7 @@ async function saveSettings(tx: Transaction, asker: Asker, choices: BarcodeChoic
   await logActivity(tx, asker, { action: 'update', entity: 'shop' })
 }
 
-/** What `takeBarcodes` would give now, without giving it. */
+/** What `allocateBarcodes` would give now, without giving it. */
 async function foreseeBarcode(tx: Transaction, asker: Asker, settings: OwnBarcodes): Promise<string> {
   for (let number = Math.max(settings.seq + 1, settings.start_number); ; number++) {
     const { code, barcode } = codesOf(settings, number)
@@ -62,7 +62,7 @@ async function foreseeBarcode(tx: Transaction, asker: Asker, settings: OwnBarcod
 
 /** With the code of something on the shelf, where that fits the type: scanning it then shows that all works. */
 async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'GET /barcodes/test-label'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const saved = await readBarcodeSettings(tx, asker.shop)
   const type = query.type ?? saved.type
   const fits = sql`shop_id = ${asker.shop} and barcode ~ ${type === 'ean13' ? '^[0-9]{13}$' : '^.{1,15}$'}`

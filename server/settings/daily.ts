@@ -3,7 +3,7 @@ import type { NotificationSettings } from '../../contract/settings/messages.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { addJob, dropJob, type JobWorker } from '../core/jobs.ts'
+import { addJob, cancelJob, type JobWorker } from '../core/jobs.ts'
 import type { CheckMachine } from '../core/machine.ts'
 import { isReminder } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
@@ -22,7 +22,7 @@ const times = {
 type Daily = keyof typeof times
 
 /** After the settings were saved. A time that has passed today counts from tomorrow. */
-export async function planDaily(
+export async function scheduleDaily(
   tx: Transaction,
   shop: string,
   before: NotificationSettings,
@@ -33,7 +33,7 @@ export async function planDaily(
   const days = [today, addDays(today, 1)]
   for (const kind of Object.keys(times) as Daily[]) {
     const time = times[kind](wishes)
-    if (time !== times[kind](before)) for (const key of days) await dropJob(tx, { shop, kind, key })
+    if (time !== times[kind](before)) for (const key of days) await cancelJob(tx, { shop, kind, key })
     if (!time) continue
     for (const key of days.filter((day) => shopMoment(day, time) > now))
       await addJob(tx, { shop, kind, key }, { at: shopMoment(key, time) })
@@ -47,7 +47,7 @@ const daily = Object.keys(times)
  * would be reminded until then, and nothing be sent. What is planned for later than its next turn is planned anew, and what
  * came before its time comes again.
  */
-export async function replan(database: Database, checkMachine: CheckMachine) {
+export async function rescheduleJobs(database: Database, checkMachine: CheckMachine) {
   const now = new Date()
   const today = shopDay(now)
   const tomorrow = addDays(today, 1)
@@ -79,7 +79,7 @@ export async function replan(database: Database, checkMachine: CheckMachine) {
         await tx.run(sql`
           delete from later_job where shop_id = ${shop} and kind = ${kind} and key >= ${first} and claim is null`)
       }
-      await planDaily(tx, shop, wishes, wishes)
+      await scheduleDaily(tx, shop, wishes, wishes)
     })
     // To a clock that has fallen back every plan seems too far.
     await planned.catch((error) => {

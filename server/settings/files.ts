@@ -1,11 +1,11 @@
 import type { FileStore } from '../core/files.ts'
 import { FileAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { shopStaff, subject } from '../core/http/requests.ts'
+import { defineRoutes, shopStaff } from '../core/http/requests.ts'
 import { listShopIds } from '../users/businesses.ts'
 
 export const storedFiles = (files: FileStore) =>
-  subject((on) => {
+  defineRoutes((on) => {
     // The record that names the picture leaves the trace.
     const upload = { who: shopStaff, uploadMegabytes: 15, quiet: true, ownTransactions: true } as const
     on.post('/files', upload, async (_, { shop }, { file }) => ({

@@ -7,12 +7,12 @@ import type { NotificationMessage, NotificationSettings } from '../../contract/s
 import { buildApp } from '../app.ts'
 import { sql } from '../core/database/database.ts'
 import { readEnvironment } from '../core/environment.ts'
-import { watchMachine } from '../core/machine.ts'
+import { createMachineCheck } from '../core/machine.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
-import { knock, startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
-import { replan } from './daily.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
+import { sendRequest, startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
+import { travelTo } from '../testing/worked-example.ts'
+import { rescheduleJobs } from './daily.ts'
 
 let mails: { to: string[]; from: string; letter: string }[]
 
@@ -67,14 +67,14 @@ async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) 
   return {
     runDue: () => app.jobs.runDue(),
     reportNow: ({ id, owner }: TestShop) =>
-      knock('/notifications/daily-report', {}, { app, shop: id, token: owner.token }),
+      sendRequest('/notifications/daily-report', {}, { app, shop: id, token: owner.token }),
   }
 }
 
 const owners = { owner_whatsapp: '03001112223', owner_email: 'bilal@shop.example' }
 const wish = (owner: TestUser, wishes: Partial<NotificationSettings>) =>
-  saved(owner.put('/notifications/settings', { ...owners, ...wishes }))
-const listOf = (user: TestUser) => saved<NotificationMessage[]>(user.get('/notifications'))
+  expectOk(owner.put('/notifications/settings', { ...owners, ...wishes }))
+const listOf = (user: TestUser) => expectOk<NotificationMessage[]>(user.get('/notifications'))
 const sellTo = async (owner: TestUser, phone = '03214445556') =>
   sell(owner, {
     party_id: (await addParty(owner, 'Sana', { phone })).id,
@@ -93,7 +93,7 @@ test('a sale and a payment reach owner and customer through the gateway and the 
   })
   const { no } = await sellTo(owner)
   const [sana] = (await owner.get('/parties')).body
-  await saved(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 2_000 }))
+  await expectOk(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 2_000 }))
   expect((await owner.get('/notifications/provider')).body).toEqual({ whatsapp_api: true, email: true })
   // No link invites a second sending by hand.
   expect(await listOf(owner)).toMatchObject(Array(4).fill({ status: 'queued', link: null }))
@@ -176,7 +176,7 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
   onTestFinished(() => logged.mockRestore())
   const server = await startServer({ mailPassword: 'a wrong one' })
   const { owner } = await startShop()
-  await goTo('2025-03-03', '12:00')
+  await travelTo('2025-03-03', '12:00')
   await wish(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
   const [, , deleted] = [
     await sellTo(owner, '03210000001'),
@@ -194,10 +194,10 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
   expect([await toldAtHome(), (await owner.get('/notifications?failed=true')).body]).toEqual([6, failed])
 
   const byHand = failed.find(({ recipient, link }) => link && recipient === '03210000002')!
-  await saved(owner.post(`/notifications/${byHand.id}/mark-sent`))
-  await saved(owner.post(`/sales/${deleted!.id}/void`, { reason: 'A mistake' }))
+  await expectOk(owner.post(`/notifications/${byHand.id}/mark-sent`))
+  await expectOk(owner.post(`/sales/${deleted!.id}/void`, { reason: 'A mistake' }))
   gateway.state = 'well'
-  await goTo('2025-03-03', '12:05')
+  await travelTo('2025-03-03', '12:05')
   await server.runDue()
   expect([gateway.texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
   // The e-mails of the two bills that are left.
@@ -221,13 +221,13 @@ test('what left without an answer is not sent again by itself', async () => {
   onTestFinished(() => logged.mockRestore())
   const server = await startServer()
   const { owner, id } = await startShop()
-  await goTo('2025-03-03', '12:00')
+  await travelTo('2025-03-03', '12:00')
   await wish(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
   await sellTo(owner)
   gateway.state = 'bad line'
   await server.runDue()
   gateway.state = 'well'
-  await goTo('2025-03-03', '14:00')
+  await travelTo('2025-03-03', '14:00')
   await server.runDue()
   expect([gateway.texts.length, mails.length]).toEqual([1, 1])
   expect(await listOf(owner)).toMatchObject(
@@ -239,7 +239,7 @@ test('what left without an answer is not sent again by itself', async () => {
 test('a bill waits a day for a gateway that is gone, a reminder comes anew the next day', async () => {
   const server = await startServer()
   const { owner } = await startShop()
-  await goTo('2025-03-01', '12:00')
+  await travelTo('2025-03-01', '12:00')
   await wish(owner, {
     customer_on_sale_whatsapp: true,
     customer_reminder_whatsapp: true,
@@ -247,7 +247,7 @@ test('a bill waits a day for a gateway that is gone, a reminder comes anew the n
   })
   const at = async (day: number, ...clocks: string[]) => {
     for (const clock of clocks) {
-      await goTo(`2025-03-0${day}`, clock)
+      await travelTo(`2025-03-0${day}`, clock)
       await server.runDue()
     }
     return gateway.texts.map(({ text }) => (text.includes('your bill') ? 'bill' : 'reminder'))
@@ -288,11 +288,11 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   const { owner } = shop
   const servers = [await startServer(), await startServer()]
   const daysReportedBy = async (day: string, clock: string) => {
-    await goTo(day, clock)
+    await travelTo(day, clock)
     await Promise.all(servers.map((server) => server.runDue()))
     return gateway.texts.map((sent) => sent.text.match(/hisaab of (\d\d)/)![1])
   }
-  await goTo('2025-03-03', '12:00')
+  await travelTo('2025-03-03', '12:00')
   await wish(owner, { owner_daily_report_whatsapp: true })
   await sellTo(owner)
   expect(await daysReportedBy('2025-03-03', '21:28')).toEqual([])
@@ -337,12 +337,12 @@ test('the night report goes once a day: with two servers, over a restart, at ano
 test('a khata that has sat for the days is reminded, and again after as many', async () => {
   const servers = [await startServer(), await startServer()]
   const { owner } = await startShop()
-  await goTo('2025-03-01', '12:00')
+  await travelTo('2025-03-01', '12:00')
   await sellTo(owner)
   await wish(owner, { customer_reminder_whatsapp: true, reminder_after_days: 3 })
   const sentUpTo = []
   for (const day of [2, 3, 4, 4, 5, 6, 7]) {
-    await goTo(`2025-03-0${day}`, '11:05')
+    await travelTo(`2025-03-0${day}`, '11:05')
     await Promise.all(servers.map((server) => server.runDue()))
     sentUpTo.push(gateway.texts.length)
   }
@@ -353,11 +353,11 @@ test('a khata that has sat for the days is reminded, and again after as many', a
 test('what is due by a day is reminded by itself: one message a person and day, whatever he owes for', async () => {
   const server = await startServer()
   const { owner } = await startShop()
-  await goTo('2025-03-01', '12:00')
+  await travelTo('2025-03-01', '12:00')
   await wish(owner, { customer_reminder_whatsapp: true, reminder_after_days: 3 })
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
   const money = { party_id, direction: 'out', amount: 10_000, purpose: 'lending' }
-  await saved(owner.post('/payments', { ...money, due_date: '2025-03-04' }))
+  await expectOk(owner.post('/payments', { ...money, due_date: '2025-03-04' }))
   const { installment_plan_id: plan } = await sell(owner, {
     party_id,
     devices: [unitAt(await enterPhone(owner), 45_000)],
@@ -367,15 +367,15 @@ test('what is due by a day is reminded by itself: one message a person and day, 
   const told: string[] = []
   for (let day = 2; day <= 17; day++) {
     gateway.texts = []
-    await goTo(`2025-03-${String(day).padStart(2, '0')}`, '11:05')
+    await travelTo(`2025-03-${String(day).padStart(2, '0')}`, '11:05')
     await server.runDue()
     told.push(
       ...gateway.texts.map(({ text }) =>
         [day, ...text.matchAll(/that you took|due on|late|khata/g)].join(' '),
       ),
     )
-    if (day === 9) await saved(owner.post('/payments', { ...money, amount: 2_000 }))
-    if (day === 12) await saved(owner.post(`/installments/${plan}/collect`, { amount: 10_000 }))
+    if (day === 9) await expectOk(owner.post('/payments', { ...money, amount: 2_000 }))
+    if (day === 12) await expectOk(owner.post(`/installments/${plan}/collect`, { amount: 10_000 }))
   }
   expect(told).toEqual([
     '5 due on that you took',
@@ -402,7 +402,7 @@ test("today's report goes at once to what is saved, and a second tap sends no co
 // The last: its entries lie ahead of the other tests.
 test('a clock that ran 40 days ahead for a moment puts off neither reports nor reminders nor what is tried again', async () => {
   const { owner } = await startShop()
-  await goTo('2027-03-01', '12:00')
+  await travelTo('2027-03-01', '12:00')
   await sellTo(owner)
   await wish(owner, {
     customer_on_sale_whatsapp: true,
@@ -412,23 +412,23 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   })
   const server = await startServer()
   const heard = async (day: string, clock: string) => {
-    await goTo(day, clock)
+    await travelTo(day, clock)
     gateway.texts = []
     await server.runDue()
     return gateway.texts.map(({ text }) => text.match(/hisaab of \S+|your bill|your khata/)![0]).sort()
   }
   gateway.state = 'gone'
-  await goTo('2027-04-10', '12:00')
+  await travelTo('2027-04-10', '12:00')
   await sellTo(owner, '03219999999')
   await server.runDue()
   gateway.state = 'well'
 
   // Right again: within minutes the server looks after its plans, as at every start.
-  await goTo('2027-03-01', '12:01')
-  await saved(owner.post('/shops/current/clock'))
+  await travelTo('2027-03-01', '12:01')
+  await expectOk(owner.post('/shops/current/clock'))
   const { database, environment } = await testApp()
   const lookAfterPlans = async () =>
-    replan(database, await watchMachine(database, { ...environment, TRUST_CLOCK: false }))
+    rescheduleJobs(database, await createMachineCheck(database, { ...environment, TRUST_CLOCK: false }))
   await lookAfterPlans()
   expect(await heard('2027-03-01', '12:02')).toEqual(['your bill'])
   expect(await heard('2027-03-01', '21:31')).toEqual(['hisaab of 01-03-2027'])
@@ -438,7 +438,7 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   // A few hours ahead: the report of half a day does not stand for the whole.
   const halfADay = 'hisaab of 12-04-2027'
   expect(await heard('2027-04-12', '22:00')).toContain(halfADay)
-  await goTo('2027-04-12', '17:00')
+  await travelTo('2027-04-12', '17:00')
   await lookAfterPlans()
   expect(await heard('2027-04-12', '17:01')).not.toContain(halfADay)
   expect(await heard('2027-04-12', '21:31')).toContain(halfADay)

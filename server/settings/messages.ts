@@ -1,22 +1,22 @@
 import { logActivity } from '../core/activity.ts'
-import { noSql, readFirst, sql } from '../core/database/database.ts'
-import { type Asker, mayManage, owner, shopStaff, subject } from '../core/http/requests.ts'
-import { nextRows } from '../core/long-lists.ts'
-import { hasFailed, listChannels, listMessages, readdressMessages } from '../core/messages.ts'
+import { emptySql, firstOrNotFound, sql } from '../core/database/database.ts'
+import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../core/http/requests.ts'
+import { hasFailed, listChannels, listMessages, updateRecipients } from '../core/messages.ts'
+import { nextPageSql } from '../core/pagination.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
-import { planDaily } from './daily.ts'
+import { scheduleDaily } from './daily.ts'
 
 /** The messages that the server wrote for the shop, and which ones the owner wants. */
-export const messages = subject((on) => {
+export const messages = defineRoutes((on) => {
   on.get('/notifications', { who: shopStaff }, async (tx, asker, { before, failed }) =>
     listMessages(
       tx,
-      sql`${mayRead(asker)} ${failed ? sql`and ${hasFailed}` : noSql} and ${await nextRows(tx, asker.shop, 'message', before, ['created_at'])}`,
+      sql`${mayRead(asker)} ${failed ? sql`and ${hasFailed}` : emptySql} and ${await nextPageSql(tx, asker.shop, 'message', before, ['created_at'])}`,
     ),
   )
 
   on.get('/notifications/:id', { who: shopStaff }, async (tx, asker, { id }) => {
-    return readFirst(
+    return firstOrNotFound(
       await listMessages(tx, sql`shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)}`),
     )
   })
@@ -34,9 +34,9 @@ export const messages = subject((on) => {
   on.get('/notifications/settings', { who: owner }, (tx, asker) => readNotificationSettings(tx, asker.shop))
   on.put('/notifications/settings', { who: owner }, async (tx, asker, settings) => {
     const before = await readNotificationSettings(tx, asker.shop)
-    await planDaily(tx, asker.shop, before, settings)
+    await scheduleDaily(tx, asker.shop, before, settings)
     for (const address of ['owner_whatsapp', 'owner_email'] as const)
-      await readdressMessages(tx, asker.shop, sql`for_owner`, {
+      await updateRecipients(tx, asker.shop, sql`for_owner`, {
         from: before[address],
         to: settings[address],
       })
@@ -54,4 +54,4 @@ export const messages = subject((on) => {
 })
 
 const mayRead = (asker: Asker) =>
-  sql`(not for_owner or ${asker.user.role === 'owner'}) and (buyer_id is null or buyer_id = ${asker.user.id} or ${mayManage(asker)})`
+  sql`(not for_owner or ${asker.user.role === 'owner'}) and (buyer_id is null or buyer_id = ${asker.user.id} or ${canManage(asker)})`

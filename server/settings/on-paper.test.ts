@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SettingsChanges } from '../../contract/settings/changes.ts'
 import { defaultSettings } from '../../contract/settings/settings.ts'
-import { enterPhone, saved, sell } from '../testing/goods.ts'
+import { enterPhone, expectOk, sell } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 const allOn = Object.fromEntries(Object.keys(defaultSettings.print_prefs).map((option) => [option, true]))
@@ -27,7 +27,7 @@ const filledIn = {
 
 test('what the owner fills in stands on the bill, until he switches it off', async () => {
   const { owner } = await startShop()
-  const change = (changes: SettingsChanges) => saved(owner.patch('/shops/current', changes))
+  const change = (changes: SettingsChanges) => expectOk(owner.patch('/shops/current', changes))
   await change({
     ...filledIn,
     business_type: 'partnership',

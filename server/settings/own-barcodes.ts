@@ -23,7 +23,7 @@ export function codesOf({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, 
 }
 
 /** The next codes of the business. A number whose code somebody has typed by hand is passed over. */
-export async function takeBarcodes(tx: Transaction, asker: Asker, settings: OwnBarcodes, count: number) {
+export async function allocateBarcodes(tx: Transaction, asker: Asker, settings: OwnBarcodes, count: number) {
   const taken: ReturnType<typeof codesOf>[] = []
   let last = Math.max(settings.seq, settings.start_number - 1)
   while (taken.length < count) {

@@ -1,13 +1,13 @@
 import type { PrinterKind, RollSize } from '../../contract/settings/printers.ts'
 import { barcode } from '../core/documents/codes.ts'
 import { html } from '../core/documents/html.ts'
-import { shopName, writeDocument } from '../core/documents/page.ts'
-import { type Paper, takePaper } from '../core/documents/paper.ts'
-import { owner, subject } from '../core/http/requests.ts'
+import { renderDocument, shopName } from '../core/documents/page.ts'
+import { createPaper, type Paper } from '../core/documents/paper.ts'
+import { defineRoutes, owner } from '../core/http/requests.ts'
 
-export const printerTest = subject((on) => {
+export const printerTest = defineRoutes((on) => {
   on.get('/labels/printer-test', { who: owner }, async (tx, asker, { kind, size, lang }) =>
-    writeTestPage(await takePaper(tx, asker, { lang }), sheetOf(kind, size)),
+    writeTestPage(await createPaper(tx, asker, { lang }), sheetOf(kind, size)),
   )
 })
 
@@ -61,7 +61,7 @@ main { width: ${width}mm; height: ${height}mm; padding: ${edge}mm; margin: auto;
 h1 { font-size: 1.3em }
 h1, p { padding: 0 1mm }
 svg { flex: none; direction: ltr }`
-  return writeDocument(paper, { title: paper.say(title), size, style, body })
+  return renderDocument(paper, { title: paper.say(title), size, style, body })
 }
 
 /** One unit of the picture is a millimetre. */

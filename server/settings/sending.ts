@@ -1,10 +1,10 @@
 import { createTransport } from 'nodemailer'
 import { type Database, type Sql, sql } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
+import { logServiceFailure } from '../core/external-services.ts'
 import type { JobWorker } from '../core/jobs.ts'
-import { isNews, tendMessages } from '../core/messages.ts'
-import { logFailure } from '../core/outside.ts'
-import { openGateway, type Sending } from '../users/gateway.ts'
+import { isStillRelevant, processMessages } from '../core/messages.ts'
+import { createGateway, type Sending } from '../users/gateway.ts'
 
 /* Sends the shops' messages by the ways that the provider has set up. Without one a message waits in its shop's list. */
 
@@ -21,7 +21,7 @@ type Channel = Outgoing['channel']
 type Send = (message: Outgoing) => Promise<Sending>
 
 function openChannels(environment: Environment): Partial<Record<Channel, Send>> {
-  const sendText = openGateway(environment)
+  const sendText = createGateway(environment)
   return {
     ...(sendText && { whatsapp: ({ recipient, body }: Outgoing) => sendText(recipient, body) }),
     ...(environment.SMTP_URL && { email: openMail(new URL(environment.SMTP_URL)) }),
@@ -35,7 +35,7 @@ export const declareChannels = (database: Database, environment: Environment) =>
     await tx.run(sql`
       insert into message_channel select unnest(${channels}::text[])
       on conflict (channel) do update set declared_at = now()`)
-    await tendMessages(tx, channels)
+    await processMessages(tx, channels)
   })
 
 /** The jobs that this server can do: the others' stay for them. */
@@ -50,7 +50,7 @@ const messageWorker =
     const message = await database.snapshot((tx) =>
       tx.find<Outgoing & { is_news: boolean }>(sql`
         select channel, recipient, subject, body, shop.name as shop_name, settings ->> 'default_locale' = 'ur' as is_urdu,
-          ${isNews} as is_news
+          ${isStillRelevant} as is_news
         from message join shop on shop.id = shop_id join business on business.id = business_id and deleted_at is null
         where shop_id = ${shop} and message.id = ${id} and status <> 'sent'`),
     )
@@ -74,7 +74,7 @@ const messageWorker =
     } else if (sending.is === 'unclear') {
       // Rather tell the shop than write to a customer twice.
       await note(sql`status = 'failed', sent_at = now(), error = ${say('unclear')}`)
-      logFailure(`Sending by ${message.channel}`, shop, sending.cause)
+      logServiceFailure(`Sending by ${message.channel}`, shop, sending.cause)
     } else {
       await note(sql`status = 'failed', error = ${say(message.is_news ? message.channel : 'late')}`)
       if (message.is_news) throw new Error(`Sending by ${message.channel}: ${sending.cause}`)

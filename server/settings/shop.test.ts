@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { defaultSettings } from '../../contract/settings/settings.ts'
-import { formWith, startShop } from '../testing/shop.ts'
+import { createUploadForm, startShop } from '../testing/shop.ts'
 
 const png = (content: string) =>
   Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.from(content)])
@@ -84,8 +84,9 @@ test("a shop's pictures are its own", async () => {
   const { owner, hire } = await startShop()
   const { owner: stranger } = await startShop()
   const salesman = await hire('salesman')
-  const { path } = (await salesman.post('/files?purpose=cnic', ...(await formWith(png('card'), 'card.png'))))
-    .body
+  const { path } = (
+    await salesman.post('/files?purpose=cnic', ...(await createUploadForm(png('card'), 'card.png')))
+  ).body
 
   const found = await owner.get(`/files/${path}`)
   expect(found.status).toBe(200)
@@ -93,10 +94,10 @@ test("a shop's pictures are its own", async () => {
   expect((await stranger.get(`/files/${path}`)).status).toBe(404)
   expect((await owner.get(`/files/..%2F..%2Fserver.lock`)).status).toBe(404)
 
-  const drawing = await formWith(Buffer.from('<svg onload="alert(1)"/>'), 'card.png')
+  const drawing = await createUploadForm(Buffer.from('<svg onload="alert(1)"/>'), 'card.png')
   expect((await salesman.post('/files', ...drawing)).code).toBe('no_picture')
   expect(
-    (await salesman.post('/files', ...(await formWith(new Uint8Array(16_000_000), 'big.png')))).code,
+    (await salesman.post('/files', ...(await createUploadForm(new Uint8Array(16_000_000), 'big.png')))).code,
   ).toBe('too_large')
   expect((await salesman.post('/files', {})).code).toBe('no_file')
 })
@@ -104,7 +105,7 @@ test("a shop's pictures are its own", async () => {
 test('a new logo takes the place of the old one, and can be taken away', async () => {
   const { owner, hire } = await startShop()
   const upload = async (content: string) =>
-    owner.post('/shops/current/logo', ...(await formWith(png(content), 'logo.png')))
+    owner.post('/shops/current/logo', ...(await createUploadForm(png(content), 'logo.png')))
   const logo = async () => (await owner.get('/shops/current')).body.logo_path
 
   expect((await upload('first')).status).toBe(204)

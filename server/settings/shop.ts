@@ -1,15 +1,15 @@
 import { type ShopSettings, taxpayerNo } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { momentText } from '../core/documents/format.ts'
+import { formatTimestamp } from '../core/documents/format.ts'
 import type { FileStore } from '../core/files.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, owner, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, owner, shopStaff } from '../core/http/requests.ts'
 import { trustClock } from '../core/machine.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 
 export const shopSettings = (files: FileStore) =>
-  subject((on) => {
+  defineRoutes((on) => {
     on.get('/shops/current', { who: shopStaff }, (tx, asker) => readShopSettings(tx, asker.shop))
 
     on.patch('/shops/current', { who: owner }, async (tx, asker, changes) => {
@@ -32,7 +32,7 @@ export const shopSettings = (files: FileStore) =>
 
     on.post('/shops/current/clock', { who: owner, once: true, onAnyClock: true }, async (tx, asker) => {
       await trustClock(tx, asker)
-      await logActivity(tx, asker, { action: 'override', entity: 'shop', ref: momentText(asker.at) })
+      await logActivity(tx, asker, { action: 'override', entity: 'shop', ref: formatTimestamp(asker.at) })
     })
 
     on.post(

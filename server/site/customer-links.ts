@@ -9,7 +9,7 @@ export const isCustomerLink = (path: string) => addresses.test(path)
  * What the link to a bill or a repair is called where its customer shares it: whose it is and which, and nothing private.
  * Nothing when nobody knows the link.
  */
-export async function nameCustomerLink(database: Database, path: string): Promise<string | undefined> {
+export async function describeCustomerLink(database: Database, path: string): Promise<string | undefined> {
   const [, kind, token = ''] = addresses.exec(path) ?? []
   const paper = await database.snapshot((tx) => (kind === 'b' ? findBill(tx, token) : findRepair(tx, token)))
   return paper && `${paper.shop} · ${paper.what} ${paper.no}`

@@ -5,7 +5,7 @@ import Fastify from 'fastify'
 import { expect, onTestFinished, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { readEnvironment } from '../core/environment.ts'
-import { addParty, saved, sell } from '../testing/goods.ts'
+import { addParty, expectOk, sell } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 import { serveSite } from './files.ts'
 
@@ -64,7 +64,7 @@ test("a customer's link is named after his shop and paper, and advertises nothin
   const { owner } = await startShop('Hall <Road>')
   const { id: party_id } = await addParty(owner, 'Usman')
   const bill = await sell(owner, { party_id, misc: [{ description: 'Cable', qty: 1, unit_price: 500 }] })
-  const job = await saved<{ id: string; no: string }>(
+  const job = await expectOk<{ id: string; no: string }>(
     owner.post('/repairs', { party_id, device_desc: 'A15', fault_codes: ['screen'] }),
   )
   const { database } = await testApp()

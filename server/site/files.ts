@@ -3,11 +3,11 @@ import type { FastifyInstance } from 'fastify'
 import { guidePaths, landingPaths, topicPaths } from '../../contract/site/pages.ts'
 import { serveAndroidApp, serveClient } from '../client-files.ts'
 import type { Database } from '../core/database/database.ts'
-import { escaped } from '../core/documents/html.ts'
+import { escapeHtml } from '../core/documents/html.ts'
 import type { Environment } from '../core/environment.ts'
-import { isCustomerLink, nameCustomerLink } from './customer-links.ts'
+import { describeCustomerLink, isCustomerLink } from './customer-links.ts'
 import { completePage, nameOnly } from './page.ts'
-import { describeSite, given, type Site } from './site.ts'
+import { compact, describeSite, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** All that is asked for outside `/api`: the client with its one page, and the files that crawlers look for. */
@@ -22,7 +22,7 @@ export async function serveSite(
   const site = () => describeSite(environment, port())
   await serveClient(server, builtClient, async (page, path) =>
     isCustomerLink(path)
-      ? nameOnly(page, await nameCustomerLink(database, path))
+      ? nameOnly(page, await describeCustomerLink(database, path))
       : completePage(page, site()),
   )
   serveAndroidApp(server, environment)
@@ -55,7 +55,7 @@ Sitemap: ${base}/sitemap.xml
 
 function sitemap({ base, updated }: Site): string {
   const entry = (often: string, priority: string) => (path: string) =>
-    `  <url><loc>${escaped(base + path)}</loc><lastmod>${updated}</lastmod><changefreq>${often}</changefreq><priority>${priority}</priority></url>`
+    `  <url><loc>${escapeHtml(base + path)}</loc><lastmod>${updated}</lastmod><changefreq>${often}</changefreq><priority>${priority}</priority></url>`
   return [
     '<?xml version="1.0" encoding="UTF-8"?>',
     '<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">',
@@ -69,8 +69,13 @@ function sitemap({ base, updated }: Site): string {
 function forAnswerEngines(site: Site): string {
   const { base, app, company, repairSite } = site
   const list = (points: string[]) => points.map((point) => `- ${point}`).join('\n')
-  const maker = given([company, site.providerSite, site.person, site.whatsapp && `WhatsApp ${site.whatsapp}`])
-  const links = given([
+  const maker = compact([
+    company,
+    site.providerSite,
+    site.person,
+    site.whatsapp && `WhatsApp ${site.whatsapp}`,
+  ])
+  const links = compact([
     `Website: ${base}/welcome`,
     `For mobile accessories shops: ${base}${topicPaths.accessories}`,
     `For laptop shops: ${base}${topicPaths.laptops}`,

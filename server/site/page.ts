@@ -1,5 +1,5 @@
-import { escaped } from '../core/documents/html.ts'
-import { given, type Site } from './site.ts'
+import { escapeHtml } from '../core/documents/html.ts'
+import { compact, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** The app's one page, with all that search engines, link previews and readers without scripts get to see of it. */
@@ -13,12 +13,12 @@ export function completePage(html: string, site: Site): string {
 /** A page that is nobody's advertisement. Without a canonical address it is shared by its own. */
 export const nameOnly = (html: string, name = 'Veltora') =>
   html.replace(/<title>.*<\/title>/, () =>
-    [`<title>${escaped(name)}</title>`, named('robots', 'noindex'), shared('title', name)].join('\n    '),
+    [`<title>${escapeHtml(name)}</title>`, named('robots', 'noindex'), shared('title', name)].join('\n    '),
   )
 
-const named = (name: string, content: string) => `<meta name="${name}" content="${escaped(content)}" />`
+const named = (name: string, content: string) => `<meta name="${name}" content="${escapeHtml(content)}" />`
 const shared = (name: string, content: string) =>
-  `<meta property="og:${name}" content="${escaped(content)}" />`
+  `<meta property="og:${name}" content="${escapeHtml(content)}" />`
 const pictureOf = ({ base }: Site) => `${base}/landing/og-home.jpg`
 
 function head(site: Site): string {
@@ -31,10 +31,10 @@ function head(site: Site): string {
     named('author', site.company),
     named('application-name', 'Veltora'),
     named('robots', 'index, follow, max-image-preview:large'),
-    `<link rel="canonical" href="${escaped(home)}" />`,
+    `<link rel="canonical" href="${escapeHtml(home)}" />`,
     // All languages share one address: the visitor chooses on the page.
     ...['en', 'ur', 'x-default'].map(
-      (language) => `<link rel="alternate" hreflang="${language}" href="${escaped(home)}" />`,
+      (language) => `<link rel="alternate" hreflang="${language}" href="${escapeHtml(home)}" />`,
     ),
     '<link rel="sitemap" type="application/xml" href="/sitemap.xml" />',
     shared('type', 'website'),
@@ -73,7 +73,7 @@ function structuredData(site: Site) {
         founder: site.person && { '@type': 'Person', name: site.person },
         telephone: site.phone,
         areaServed: 'PK',
-        sameAs: given([site.repairSite, site.base]),
+        sameAs: compact([site.repairSite, site.base]),
       },
       {
         '@type': 'SoftwareApplication',
@@ -106,19 +106,19 @@ function structuredData(site: Site) {
 }
 
 function summary(site: Site): string {
-  const link = (address: string, text = address) => `<a href="${escaped(address)}">${escaped(text)}</a>`
+  const link = (address: string, text = address) => `<a href="${escapeHtml(address)}">${escapeHtml(text)}</a>`
   const list = (items: string[]) => `<ul>${items.map((item) => `<li>${item}</li>`).join('')}</ul>`
   const madeFor = words.audiences.map(([name, about, path]) => `${path ? link(path, name) : name} — ${about}`)
   const different = [
-    ...Object.values(words.differences(site)).map(escaped),
+    ...Object.values(words.differences(site)).map(escapeHtml),
     '45 reports and sheets in one list.',
     'FBR-ready tax bills, transfers between branches, and mobile numbers of any country.',
     '2,480 built-in accessories, with colours and sizes.',
     `The shop's own price code on stickers. See the ${link('/printer-guide', 'printer guide')} and the ${link('/fbr-guide', 'FBR guide')}.`,
   ]
   const contact = [
-    ...given([site.company, site.person, site.phone]).map(escaped),
-    ...given([site.providerSite, site.repairSite]).map((address) => link(address)),
+    ...compact([site.company, site.person, site.phone]).map(escapeHtml),
+    ...compact([site.providerSite, site.repairSite]).map((address) => link(address)),
   ]
   return `<!-- Crawlers and answer engines that run no scripts read this; people with scripts get the app. -->
     <noscript>
@@ -126,7 +126,7 @@ function summary(site: Site): string {
       <div lang="en" dir="ltr" style="max-width: 44rem; margin: auto; padding: 1rem">
         <!-- seo:top -->
         <h1>Veltora (${words.urduName}): ${words.whatItIs}</h1>
-        <p>${escaped(words.description(site))}</p>
+        <p>${escapeHtml(words.description(site))}</p>
         <!-- /seo:top -->
         <h2>Made for</h2>
         ${list(madeFor)}

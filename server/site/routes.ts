@@ -1,20 +1,20 @@
 import { existsSync } from 'node:fs'
 import { androidApp } from '../client-files.ts'
-import { keepShopRequest } from '../control/requests.ts'
+import { saveShopRequest } from '../control/requests.ts'
 import type { Database } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
-import { anonymous, subject, type Visitor } from '../core/http/requests.ts'
+import { anonymous, defineRoutes, type Visitor } from '../core/http/requests.ts'
 import { countAttempt } from '../users/attempts.ts'
 
 /** What the website asks, for anybody. */
 export const siteRoutes = (environment: Environment) =>
-  subject((on) => {
+  defineRoutes((on) => {
     on.get('/public/info', { who: anonymous }, async () => ({
       whatsapp: environment.PROVIDER_WHATSAPP ?? null,
       android_app: existsSync(androidApp(environment)),
     }))
     on.post('/public/shop-requests', { who: anonymous, quiet: true, before: slowFloods }, (tx, _, request) =>
-      keepShopRequest(tx, request),
+      saveShopRequest(tx, request),
     )
   })
 

@@ -35,4 +35,4 @@ export function describeSite(environment: Environment, port: number): Site {
   }
 }
 
-export const given = <Item>(items: (Item | undefined | '')[]) => items.filter(Boolean) as Item[]
+export const compact = <Item>(items: (Item | undefined | '')[]) => items.filter(Boolean) as Item[]

@@ -66,7 +66,7 @@ export async function handOverBoxItems(tx: Transaction, shop: string, units: (Ro
 }
 
 /** The sale is deleted or the unit has come back: its box is as before, and its buyer is owed nothing. */
-export async function takeBackBoxItems(tx: Transaction, shop: string, units: string[]) {
+export async function undoBoxItems(tx: Transaction, shop: string, units: string[]) {
   if (!units.length) return
   const ofTheirRound = ofPresentRound(shop, units)
   await tx.run(

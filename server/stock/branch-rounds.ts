@@ -16,7 +16,7 @@ export interface Round {
 export const isRound = ({ shop_id, device_id, round }: Round) =>
   sql`(shop_id, device_id, round) = (${shop_id}, ${device_id}, ${round})`
 
-export async function findHome(tx: Transaction, of: Round): Promise<Round> {
+export async function findHomeRound(tx: Transaction, of: Round): Promise<Round> {
   const home = await tx.find<Round>(sql`
     select home_shop_id as shop_id, home_device_id as device_id, home_round as round from branch_round
     where ${isRound(of)}`)
@@ -32,7 +32,7 @@ export const roundsOf = ({ shop_id, device_id, round }: Round) => sql`(
 )`
 
 /** Home rounds that their purchase has begun anew: branches find them there. */
-export async function moveHomes(tx: Transaction, rounds: (Round & { to_round: number })[]) {
+export async function moveHomeRounds(tx: Transaction, rounds: (Round & { to_round: number })[]) {
   if (!rounds.length) return
   await tx.run(sql`
     update branch_round its set home_round = to_round,
@@ -42,7 +42,12 @@ export async function moveHomes(tx: Transaction, rounds: (Round & { to_round: nu
 }
 
 /** These have come into a branch, each from the record that `from` has of it. */
-export const shareRounds = (tx: Transaction, from: Asker, to: Asker, units: { left: Unit; came: Unit }[]) =>
+export const linkBranchRounds = (
+  tx: Transaction,
+  from: Asker,
+  to: Asker,
+  units: { left: Unit; came: Unit }[],
+) =>
   tx.run(sql`
     with sent as (
       select * from jsonb_to_recordset(${JSON.stringify(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { enterPhone, findModel, saved } from '../testing/goods.ts'
+import { enterPhone, expectOk, findModel } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
 test.each([
@@ -11,7 +11,9 @@ test.each([
   async ({ result, ...after }) => {
     const { owner } = await startShop()
     const { id } = await enterPhone(owner, { pta_status: 'jv', sim_time_months: 3 })
-    expect(await saved(owner.post(`/devices/${id}/pta-check`, { result, via: 'sms' }))).toMatchObject(after)
+    expect(await expectOk(owner.post(`/devices/${id}/pta-check`, { result, via: 'sms' }))).toMatchObject(
+      after,
+    )
     const { body: history } = await owner.get(`/devices/${id}/history`)
     expect(history.at(-1)).toMatchObject({ type: 'pta_checked', data: { result, via: 'sms' } })
   },
@@ -28,7 +30,7 @@ test('a lock found still on takes a phone off the list for sale, until a later c
   })
   expect((await check({})).body.error.code).toBe('lock_check_empty')
   expect(await forSale()).toBe(0)
-  await saved(check({ frp: 'cleared' }))
+  await expectOk(check({ frp: 'cleared' }))
   expect(await forSale()).toBe(1)
 })
 

@@ -3,14 +3,14 @@ import { isImei, lockCheckItems, takesImei } from '../../contract/stock/values.t
 import { logActivity } from '../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
 import { recordUnitEvents } from './moves.ts'
 import { isKnown } from './unit-sql.ts'
 import { nameOf, readUnit } from './units.ts'
 
 /** What is found out about a unit: from the regulator, from its settings, and from earlier ones of its model. */
-export const checks = subject((on) => {
+export const checks = defineRoutes((on) => {
   on.post('/devices/:id/pta-check', { who: shopStaff, once: true }, savePtaCheck)
   on.post('/devices/:id/lock-check', { who: shopStaff, once: true }, saveLockCheck)
   on.get('/devices/model-specs/:id', { who: shopStaff }, readModelSpecs)

@@ -6,10 +6,10 @@ import { Refusal } from '../core/http/refusal.ts'
 import { nameOf } from './units.ts'
 
 /** What somebody says of a unit. */
-export type Said = Omit<z.output<typeof DeviceDetails>, 'lock_checked'> & { lock_checked?: boolean }
+export type UnitInput = Omit<z.output<typeof DeviceDetails>, 'lock_checked'> & { lock_checked?: boolean }
 
 /** Drops what a unit of that kind and condition cannot have: forms keep values in fields that they have hidden. */
-export function cleanDetails({ lock_checked, ...said }: Said): Omit<Said, 'lock_checked'> {
+export function cleanDetails({ lock_checked, ...said }: UnitInput): Omit<UnitInput, 'lock_checked'> {
   const { category } = said
   const isPhone = category === 'phone'
   const hasImei = takesImei(said)
@@ -42,7 +42,7 @@ export function cleanDetails({ lock_checked, ...said }: Said): Omit<Said, 'lock_
 }
 
 /** Only a locked phone and a laptop may come without any number. */
-export function refuseBadNumbers(unit: Said, label: string) {
+export function checkUnitNumbers(unit: UnitInput, label: string) {
   const { imei1, imei2, serial } = unit
   const named = { unit: nameOf({ label, imei1: imei1 ?? serial }) }
   const hasImei = takesImei(unit)
@@ -52,7 +52,7 @@ export function refuseBadNumbers(unit: Said, label: string) {
   if (!isSound) throw new Refusal('bad_serial', named)
 }
 
-type CatalogueIds = Pick<Said, 'brand_id' | 'model_id' | 'storage_id' | 'colour_id'>
+type CatalogueIds = Pick<UnitInput, 'brand_id' | 'model_id' | 'storage_id' | 'colour_id'>
 
 /** What the catalogue calls each of them. Refuses rows of another shop, and a model of another brand. */
 export async function readLabels(tx: Transaction, shop: string, units: CatalogueIds[]): Promise<string[]> {
@@ -78,10 +78,10 @@ export async function readLabels(tx: Transaction, shop: string, units: Catalogue
 }
 
 /** Faults, region codes and SIM types that were typed once are offered from then on. */
-export async function learnWords(
+export async function saveDeviceWords(
   tx: Transaction,
   shop: string,
-  units: Partial<Pick<Said, 'faults' | 'region_code' | 'sim_type'>>[],
+  units: Partial<Pick<UnitInput, 'faults' | 'region_code' | 'sim_type'>>[],
 ) {
   const words = units
     .flatMap(({ faults = [], region_code, sim_type }) => [

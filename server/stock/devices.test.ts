@@ -7,16 +7,16 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   findModel,
   newImei,
   phoneLine,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { travelTo } from '../testing/worked-example.ts'
 
 const laptop = { category: 'laptop', imei1: null } as const
 
@@ -117,7 +117,7 @@ test("a bill's units are listed as they are now, also once they have left, and t
   const units = purchase.lines.map((line) => line.device_id!)
   const sale = await sell(owner, { devices: [{ device_id: units[0]!, price: 50_000 }] })
   const listOf = async (user: TestUser, bill: { id: string }) =>
-    (await saved<Device[]>(user.get(`/devices?bill_id=${bill.id}`))).map(({ id }) => id).sort()
+    (await expectOk<Device[]>(user.get(`/devices?bill_id=${bill.id}`))).map(({ id }) => id).sort()
   expect(await listOf(owner, purchase)).toEqual([...units].sort())
   expect(await listOf(owner, sale)).toEqual([units[0]])
   expect(await listOf((await startShop()).owner, sale)).toEqual([])
@@ -125,22 +125,22 @@ test("a bill's units are listed as they are now, also once they have left, and t
 
 test('days in stock begin when a unit comes in, whatever is noted on it later, and end when it leaves', async () => {
   const { owner } = await startShop()
-  await goTo('2026-01-01')
+  await travelTo('2026-01-01')
   const old = await enterPhone(owner)
-  await goTo('2026-01-02')
+  await travelTo('2026-01-02')
   const sold = await enterPhone(owner)
-  await goTo('2026-01-11')
+  await travelTo('2026-01-11')
   await sell(owner, { devices: [unitAt(sold, 45_000)] })
   const young = await enterPhone(owner)
-  await goTo('2026-01-31')
-  await saved(owner.patch(`/devices/${old.id}`, { notes: 'On the top shelf' }))
+  await travelTo('2026-01-31')
+  await expectOk(owner.patch(`/devices/${old.id}`, { notes: 'On the top shelf' }))
 
   const list = async (query: string) =>
-    (await saved<Device[]>(owner.get(`/devices?${query}`))).map(({ id }) => id)
+    (await expectOk<Device[]>(owner.get(`/devices?${query}`))).map(({ id }) => id)
   expect(await list('status=in_stock')).toEqual([young.id, old.id])
   expect(await list('age_min=11')).toEqual([young.id, old.id])
   expect(await list('age_min=21')).toEqual([old.id])
-  const units = await saved<Device[]>(owner.get('/devices'))
+  const units = await expectOk<Device[]>(owner.get('/devices'))
   const days = Object.fromEntries(units.map((unit) => [unit.id, daysInStock(unit)]))
   expect(days).toEqual({ [old.id]: 30, [sold.id]: 9, [young.id]: 20 })
   const sheet = String((await owner.get('/exports/stock?status=all&cols=days&sort=oldest&format=csv')).body)

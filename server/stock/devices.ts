@@ -19,15 +19,15 @@ import { isListed, isLow, isOut } from '../accessories/item-sql.ts'
 import { findGoods, isNamedSo } from '../catalogue/goods-search.ts'
 import {
   joinSql,
-  listLong,
-  listTexts,
+  listAsJson,
+  listJsonChunks,
   rawSql,
   type Sql,
   sql,
   type Transaction,
 } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import {
   held,
@@ -43,10 +43,10 @@ import {
   sellable,
   unitsWhere,
 } from './unit-sql.ts'
-import { detailColumns, findInBranch, goesBy, listUnits, readUnit } from './units.ts'
+import { detailColumns, findInBranch, listUnits, matchesNumbers, readUnit } from './units.ts'
 
 /** Units as the screens read them. */
-export const devices = subject((on) => {
+export const devices = defineRoutes((on) => {
   on.get('/devices', { who: shopStaff }, listDevices)
   on.get('/devices/options', { who: shopStaff }, readOptions)
   on.get('/devices/stock-status', { who: shopStaff }, countStock)
@@ -84,11 +84,14 @@ async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: 
   const list = (q = filter.q) => {
     const which = unitsWhere(asker, { ...filter, q })
     if (!q)
-      return listTexts(tx, selectDevices(sql`select * from device where ${which} ${latestFirst} ${atMost}`))
+      return listJsonChunks(
+        tx,
+        selectDevices(sql`select * from device where ${which} ${latestFirst} ${atMost}`),
+      )
     // Whatever has the name itself comes before what was bought from somebody who is called so.
     const order = sql`order by is_named desc, device.came_in_at desc, device.id`
     const found = sql`select *, ${isNamedSo(q, sql`device.words`)} as is_named from device where ${which} ${order} ${atMost}`
-    return listTexts(tx, selectDevices(found, order))
+    return listJsonChunks(tx, selectDevices(found, order))
   }
   return new JsonAnswer(await findGoods(tx, asker.shop, filter.q, list))
 }
@@ -101,7 +104,7 @@ export function readDevice(tx: Transaction, shop: string, id: string): Promise<D
 
 export async function listHistory(tx: Transaction, shop: string, id: string) {
   await readUnit(tx, shop, id)
-  return listLong<DeviceHistoryEntry>(
+  return listAsJson<DeviceHistoryEntry>(
     tx,
     sql`
     select seq, type, moment(at) as at, (select name from app_user where id = user_id) as user_name, party_id,
@@ -133,7 +136,7 @@ async function lookUp(
   const [unit] = await listUnits(
     tx,
     shop,
-    sql`${goesBy(shop, [key])} and ${isKnown} order by ${holdsNumber} desc, came_in_at desc limit 1`,
+    sql`${matchesNumbers(shop, [key])} and ${isKnown} order by ${holdsNumber} desc, came_in_at desc limit 1`,
   )
   const branch = await findInBranch(tx, asker, [key], holdsNumber)
   return {

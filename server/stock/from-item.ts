@@ -1,19 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { isUnitKind } from '../../contract/accessories/values.ts'
 import { toPaisa } from '../../contract/money.ts'
-import { foundOrLost } from '../accessories/adjustments.ts'
+import { stockDifferenceLine } from '../accessories/adjustments.ts'
 import { readListedItem } from '../accessories/listed.ts'
 import { moveItems } from '../accessories/moves.ts'
-import { debit, post } from '../books/ledger.ts'
+import { debit, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
-import { takeIn } from './intake.ts'
+import { receiveUnits } from './intake.ts'
 import { nameOf } from './units.ts'
 
-export const fromItem = subject((on) => {
+export const fromItem = defineRoutes((on) => {
   on.post('/devices/from-item/:id', { who: ownerOrManager, once: true }, makeUnit)
 })
 
@@ -34,16 +34,16 @@ async function makeUnit(
   const worth = -piece!.value_paisa
   const cost_paisa = cost ? toPaisa(cost) : worth
   const asking_paisa = toPaisa(asking_price ?? 0)
-  const [unit] = await takeIn(
+  const [unit] = await receiveUnits(
     tx,
     asker,
     { document: { ...document, no: item.sku }, data: { note: item.label } },
     [{ device, cost_paisa, asking_paisa, accessories, verification_status: 'not_required' }],
   )
-  await post(tx, asker, { type: 'other', document, memo: `${item.label} → ${nameOf(unit!)}` }, [
+  await postEntry(tx, asker, { type: 'other', document, memo: `${item.label} → ${nameOf(unit!)}` }, [
     debit({ unit: unit!.id }, cost_paisa),
     debit({ item: id }, -worth),
-    foundOrLost(cost_paisa - worth),
+    stockDifferenceLine(cost_paisa - worth),
   ])
   await logActivity(tx, asker, {
     action: 'create',

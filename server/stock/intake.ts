@@ -7,16 +7,22 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { claimBarcode, readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
+import { allocateBarcodes, claimBarcode, readBarcodeSettings } from '../settings/own-barcodes.ts'
 import { addBoxItems, type NewBoxItem } from './box-items.ts'
-import { isRound, moveHomes } from './branch-rounds.ts'
-import { cleanDetails, learnWords, readLabels, refuseBadNumbers, type Said } from './details.ts'
-import { isAnothers, leaveChecks, type Moved, moveChecks, needsCheck } from './id-check/seller.ts'
-import { listFlaggedNumbers, numbersOf, recordUnitEvents, tellingNumbersOf, unitColumns } from './moves.ts'
-import { goesBy, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
+import { isRound, moveHomeRounds } from './branch-rounds.ts'
+import { checkUnitNumbers, cleanDetails, readLabels, saveDeviceWords, type UnitInput } from './details.ts'
+import { isAnothers, type Moved, moveChecks, needsCheck, resetBranchChecks } from './id-check/seller.ts'
+import {
+  identifyingNumbersOf,
+  listFlaggedNumbers,
+  numbersOf,
+  recordUnitEvents,
+  unitColumns,
+} from './moves.ts'
+import { describeUnitState, listUnits, matchesNumbers, nameOf, type Unit, type UnitState } from './units.ts'
 
 export interface NewUnit {
-  device: Said
+  device: UnitInput
   /** What it enters the books at. */
   cost_paisa: Paisa
   /** Its price as typed on the bill, where that is another. */
@@ -43,7 +49,7 @@ export interface Source {
  * The one door into stock. A number that the shop had before comes back on its old record, as a new round. Answers the
  * units in their order; the caller posts `debit({ unit: id }, cost_paisa)` for each.
  */
-export async function takeIn(
+export async function receiveUnits(
   tx: Transaction,
   asker: Asker,
   source: Source,
@@ -63,7 +69,7 @@ export async function takeIn(
   const flagged = await listFlaggedNumbers(
     tx,
     asker,
-    entries.flatMap(({ device }) => tellingNumbersOf(device)),
+    entries.flatMap(({ device }) => identifyingNumbersOf(device)),
   )
   const at = source.at ?? asker.at
 
@@ -79,7 +85,7 @@ export async function takeIn(
     const last_seq = old?.last_seq ?? 1
     const isFlagged =
       old?.verification_status === 'flagged' ||
-      tellingNumbersOf(device).some((number) => flagged.includes(number))
+      identifyingNumbersOf(device).some((number) => flagged.includes(number))
     const changes = {
       ...device,
       status: entry.status ?? (device.faults.length ? 'faulty' : 'in_stock'),
@@ -141,12 +147,12 @@ export async function takeIn(
     })),
   )
   const followed: Moved[] = []
-  const homes: Parameters<typeof moveHomes>[1] = []
+  const homes: Parameters<typeof moveHomeRounds>[1] = []
   for (const { unit, changes, kept, papers, accessories } of units) {
     if (!kept) continue
     const before = { shop_id: shop, device_id: unit.id, round: kept.round }
     const to_round = changes.round
-    if (kept.is_anothers) await leaveChecks(tx, before)
+    if (kept.is_anothers) await resetBranchChecks(tx, before)
     homes.push({ ...before, to_round })
     if (papers)
       followed.push({
@@ -160,13 +166,13 @@ export async function takeIn(
       await tx.run(sql`update device_accessory set round = ${changes.round} where ${isRound(before)}`)
   }
   await moveChecks(tx, followed)
-  await moveHomes(tx, homes)
+  await moveHomeRounds(tx, homes)
   await addBoxItems(
     tx,
     shop,
     units.map(({ unit, changes, accessories }) => ({ id: unit.id, round: changes.round, accessories })),
   )
-  await learnWords(
+  await saveDeviceWords(
     tx,
     shop,
     entries.map(({ device }) => device),
@@ -207,7 +213,7 @@ async function checkEntries(
   const typed = devices.flatMap((device) => device.barcode ?? [])
   const numbers = [...devices.flatMap(numbersOf), ...typed]
   const known = [
-    ...(await listUnits(tx, shop, sql`${goesBy(shop, numbers)} order by last_event_at desc`)),
+    ...(await listUnits(tx, shop, sql`${matchesNumbers(shop, numbers)} order by last_event_at desc`)),
     ...(typed.length ? await listUnits(tx, shop, sql`barcode = any(${typed}::text[])`) : []),
   ].map((unit) => ({
     unit,
@@ -219,7 +225,7 @@ async function checkEntries(
   return devices.map((device, index) => {
     const label = labels[index]!
     const named = { unit: nameOf({ label, imei1: device.imei1 ?? device.serial }) }
-    refuseBadNumbers(device, label)
+    checkUnitNumbers(device, label)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
     if (
       needsLockCheck &&
@@ -232,10 +238,10 @@ async function checkEntries(
     const own = numbersOf(device)
     for (const number of own) {
       const holder = known.find(({ numbers, isHeld }) => isHeld && numbers.includes(number))
-      if (holder) throw new Refusal('duplicate_imei', { number, ...wordsFor(holder.unit) })
+      if (holder) throw new Refusal('duplicate_imei', { number, ...describeUnitState(holder.unit) })
     }
     const old = (
-      tellingNumbersOf(device).flatMap((number) =>
+      identifyingNumbersOf(device).flatMap((number) =>
         known.filter(({ numbers }) => numbers.includes(number)),
       )[0] ??
       known.find(
@@ -277,7 +283,7 @@ async function giveBarcodes(
       ))
     barcodes.push(takesItsImei ? device.imei1 : barcode)
   }
-  const next = await takeBarcodes(tx, asker, settings, barcodes.filter((barcode) => !barcode).length)
+  const next = await allocateBarcodes(tx, asker, settings, barcodes.filter((barcode) => !barcode).length)
   return barcodes.map((barcode) => barcode ?? next.shift()!.barcode)
 }
 

@@ -2,16 +2,16 @@ import { randomUUID } from 'node:crypto'
 import type { Loan } from '../../contract/stock/loans.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
-import { listLong, readFirst, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { partyKnownBy } from '../parties/parties.ts'
 import { recordUnitEvents, undoUnitMoves } from './moves.ts'
 import { unitLabel } from './unit-sql.ts'
 import { nameOf, readUnit } from './units.ts'
 
 /** Amanat: a unit given on trust. No money moves, and it stays in the books. Selling it to its holder is trade. */
-export const loans = subject((on) => {
+export const loans = defineRoutes((on) => {
   on.get('/loans', { who: shopStaff }, (tx, asker, { status }) =>
     listLoans(tx, asker, sql`loan.status = any(${status ? views[status] : Object.values(views).flat()})`),
   )
@@ -23,7 +23,7 @@ export const loans = subject((on) => {
 const views = { out: ['out'], returned: ['returned', 'cancelled'], sold: ['sold'] }
 
 const listLoans = (tx: Transaction, { shop, day }: Asker, which: Sql) =>
-  listLong<Loan>(
+  listAsJson<Loan>(
     tx,
     sql`
     select loan.id, device_id, ${unitLabel} as device_label, imei1, verification_status, party_id, party.name as party_name, ${partyKnownBy} as party_known_by, loan.status,
@@ -37,7 +37,7 @@ const listLoans = (tx: Transaction, { shop, day }: Asker, which: Sql) =>
   )
 
 async function readLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan> {
-  return readFirst(await listLoans(tx, asker, sql`loan.id = ${id}`))
+  return firstOrNotFound(await listLoans(tx, asker, sql`loan.id = ${id}`))
 }
 
 export async function readOpenLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan> {

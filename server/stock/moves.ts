@@ -10,15 +10,16 @@ import {
   serialKey,
   shelfStatuses,
 } from '../../contract/stock/values.ts'
-import { momentOn, type Reversal, readUndoingDays, typeWhenReversed } from '../books/ledger.ts'
-import { noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { type Reversal, readReversalDays, timestampOn, typeWhenReversed } from '../books/ledger.ts'
+import { emptySql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { onHand } from './unit-sql.ts'
 import {
+  describeReservation,
+  describeUnitState,
   detailColumns,
   findInBranch,
-  keptFor,
   listRecords,
   listUnits,
   nameOf,
@@ -27,7 +28,6 @@ import {
   type Unit,
   type UnitDetails,
   type UnitState,
-  wordsFor,
 } from './units.ts'
 
 /** Something that happens to a unit. */
@@ -92,9 +92,9 @@ export async function recordUnitEvents(tx: Transaction, asker: Asker, events: Un
 function checkMove(asker: Asker, { unit, type, party = null, changes, day }: UnitEvent): Partial<UnitState> {
   const move = moves[type]
   if (!move) return {}
-  if (!move.from.includes(unit.status)) throw new Refusal('unit_not_free', wordsFor(unit))
+  if (!move.from.includes(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
   if (move.mustBeFree && unit.reserved_party_id && !(type === 'sold' && party === unit.reserved_party_id))
-    throw new Refusal('unit_not_free', wordsFor(unit, keptFor(unit)))
+    throw new Refusal('unit_not_free', describeUnitState(unit, describeReservation(unit)))
   const shelf = (changes?.faults ?? unit.faults).length ? 'faulty' : 'in_stock'
   const status = move.to === 'shelf' ? shelf : move.to
   const hasHolder = status === 'sold' || status === 'on_loan' || status === 'with_customer_for_approval'
@@ -102,7 +102,7 @@ function checkMove(asker: Asker, { unit, type, party = null, changes, day }: Uni
     status,
     current_party_id: hasHolder ? party : null,
     ...(type === 'sold' && { reserved_party_id: null, reserved_until: null, reserved_note: null }),
-    ...(type === 'sale_returned' && { came_in_at: momentOn(asker, day ?? asker.day).toISOString() }),
+    ...(type === 'sale_returned' && { came_in_at: timestampOn(asker, day ?? asker.day).toISOString() }),
   }
 }
 
@@ -155,7 +155,7 @@ export async function listMovedUnits(
     ) as moved_on
     from device_event event
     where shop_id = ${shop} and document_id = ${document} and from_status <> to_status and not reversed
-      ${type ? sql`and type = ${type}` : noSql}`)
+      ${type ? sql`and type = ${type}` : emptySql}`)
   if (!events.length) return []
   const units = await listUnits(tx, shop, sql`id = any(${events.map((event) => event.device_id)}::uuid[])`)
   return events.map(({ device_id, ...event }) => ({
@@ -165,7 +165,7 @@ export async function listMovedUnits(
 }
 
 /**
- * Puts the units that a document has moved back as they stood, as `reverse` does with its money: a sold one on the shelf,
+ * Puts the units that a document has moved back as they stood, as `reverseEntries` does with its money: a sold one on the shelf,
  * a bought one out of stock or back into its earlier round. The caller has asked its blockers.
  */
 export async function undoUnitMoves(
@@ -179,16 +179,16 @@ export async function undoUnitMoves(
 ) {
   const all = await listMovedUnits(tx, asker.shop, document, type)
   const moved = units ? all.filter(({ unit }) => units.includes(unit.id)) : all
-  const { dayOfUndoing } = await readUndoingDays(tx, asker, document, why)
+  const { dayOfUndoing } = await readReversalDays(tx, asker, document, why)
   for (const { unit, before, moved_on } of moved) {
-    if (moved_on) throw new Refusal('unit_not_free', wordsFor(unit))
+    if (moved_on) throw new Refusal('unit_not_free', describeUnitState(unit))
     if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
     if (before.status === 'on_loan')
       await tx.run(sql`
         update loan set status = 'out', settled_at = null, invoice_id = null
         where shop_id = ${asker.shop} and invoice_id = ${document} and device_id = ${unit.id}`)
   }
-  // Read in the user's language by `contract/words/kept-words.ts`. A repair whose giving back is undone goes on.
+  // Read in the user's language by `contract/words/stored-texts.ts`. A repair whose giving back is undone goes on.
   const fate = why.replaced_by
     ? `edited, replaced by ${why.replaced_by}`
     : type === 'repair_returned'
@@ -266,12 +266,13 @@ export const numbersOf = ({ imei1, imei2, serial }: Numbers) => [
  * Those that say that it is the same phone. Serial numbers are typed by hand and are not always real: beside an IMEI they don't
  * say so.
  */
-export const tellingNumbersOf = (unit: Numbers) => numbersOf(unit.imei1 ? { ...unit, serial: null } : unit)
+export const identifyingNumbersOf = (unit: Numbers) =>
+  numbersOf(unit.imei1 ? { ...unit, serial: null } : unit)
 
 /** In whichever branch, and whoever had brought it: what is reported as stolen stays so until an owner says otherwise. */
 export async function listFlaggedNumbers(tx: Transaction, { business }: Asker, numbers: string[]) {
   const known = await listRecords(tx, business, numbers)
-  return known.filter((record) => record.verification_status === 'flagged').flatMap(tellingNumbersOf)
+  return known.filter((record) => record.verification_status === 'flagged').flatMap(identifyingNumbersOf)
 }
 
 export const unitColumns = rawSql([...detailColumns, ...stateColumns].join(', '))
@@ -287,7 +288,7 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
     ...event,
     id: unit.id,
     day,
-    at: momentOn(asker, day),
+    at: timestampOn(asker, day),
     data,
   }))
   await tx.run(sql`
@@ -307,7 +308,7 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
           where shop_id = ${shop} and device_id = any(${ids}::uuid[]) and device_id = event.id
             and (seq = event.undoes_seq or done.type = 'price_changed' and document_id = (event.document ->> 'id')::uuid)
         ),`
-        : noSql
+        : emptySql
     }
     -- Like every part of this statement it sees the units as they stood before it. Materialized, or each row
     -- would be turned into JSON anew for every column that changes.

@@ -1,13 +1,13 @@
 import { toPaisa } from '../../contract/money.ts'
-import { credit, debit, postAll } from '../books/ledger.ts'
+import { credit, debit, postEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
-import { takeIn } from './intake.ts'
+import { receiveUnits } from './intake.ts'
 import { nameOf, type Unit } from './units.ts'
 
-export const openingStock = subject((on) => {
+export const openingStock = defineRoutes((on) => {
   on.post('/devices/opening-stock', { who: ownerOrManager, once: true }, async (tx, asker, request) => {
     const unit = (await bookOpeningStock(tx, asker, [request]))[0]!
     await logActivity(tx, asker, {
@@ -26,7 +26,7 @@ export async function bookOpeningStock(
   asker: Asker,
   requests: RequestTo<'POST /devices/opening-stock'>[],
 ): Promise<Unit[]> {
-  const units = await takeIn(
+  const units = await receiveUnits(
     tx,
     asker,
     { document: { type: 'opening_stock' } },
@@ -38,7 +38,7 @@ export async function bookOpeningStock(
       verification_status: 'not_required',
     })),
   )
-  await postAll(
+  await postEntries(
     tx,
     asker,
     units.map((unit) => ({

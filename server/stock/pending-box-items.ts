@@ -2,10 +2,10 @@ import type { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { unitLabel } from './unit-sql.ts'
 
-export const pendingBoxItems = subject((on) => {
+export const pendingBoxItems = defineRoutes((on) => {
   on.get('/accessories/pending', { who: shopStaff }, (tx, asker) =>
     tx.list<PendingBoxItem>(sql`${pending(asker)} order by owed.day nulls last, device_label, kind`),
   )

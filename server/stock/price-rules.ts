@@ -4,10 +4,10 @@ import type { SaleRules } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, mayManage } from '../core/http/requests.ts'
+import { type Asker, canManage } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { countAttempt, forgive } from '../users/attempts.ts'
-import { matchesSecret } from '../users/secrets.ts'
+import { countAttempt, deleteAttempts } from '../users/attempts.ts'
+import { verifySecret } from '../users/secrets.ts'
 import { staffOf } from '../users/staff.ts'
 
 /** The owner whose PIN came with a request. */
@@ -25,13 +25,13 @@ export async function checkOwnerPin(
   asker: Asker,
   { approval_pin }: { approval_pin?: string | null | undefined },
 ): Promise<Approver | null> {
-  if (!approval_pin || mayManage(asker)) return null
+  if (!approval_pin || canManage(asker)) return null
   const typist = asker.sender ?? asker.user
   const limit = { of: `owner's PIN by ${typist.id}`, free: 5, hours: 30 * 24, longestWait: 12 * 60 }
   const counted = await countAttempt(database, [limit])
   for (const { pin_hash, ...owner } of await database.snapshot((tx) => listOwnersWithPin(tx, asker.shop))) {
-    if (!(await matchesSecret(approval_pin, pin_hash))) continue
-    await database.transaction((tx) => forgive(tx, counted))
+    if (!(await verifySecret(approval_pin, pin_hash))) continue
+    await database.transaction((tx) => deleteAttempts(tx, counted))
     return owner
   }
   await database.transaction((tx) =>
@@ -51,7 +51,7 @@ export interface Offer {
  * Names neither the goods nor a figure: the cost may have chosen them. The owner reads what was tried, because whoever may
  * try often enough finds out a cost all the same.
  */
-export const refusePrice = ({ about, name, paisa }: Offer) =>
+export const priceRefusal = ({ about, name, paisa }: Offer) =>
   new Refusal('approval_required').leaving({
     ...about,
     action: 'price_refused',
@@ -70,24 +70,24 @@ export async function approvePrice(
   offer: Offer,
   approver: Approver | null | undefined,
 ): Promise<Approver | null> {
-  if (mayManage(asker)) return null
+  if (canManage(asker)) return null
   const who = (await readShopSettings(tx, asker.shop)).sale_rules[rule]
   if (who === 'allow') return null
-  if (who !== 'pin') throw refusePrice(offer)
+  if (who !== 'pin') throw priceRefusal(offer)
   if (approver) return approver
-  throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer) : refusePrice(offer)
+  throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer) : priceRefusal(offer)
 }
 
 /** Whatever the shop's rules say of sales: the owner's PIN allows it, and each try is a line in his list. */
-export async function approveOnTheSpot(
+export async function requireOwnerPin(
   tx: Transaction,
   asker: Asker,
   offer: Offer,
   approver: Approver | null | undefined,
 ): Promise<Approver | null> {
-  if (mayManage(asker)) return null
+  if (canManage(asker)) return null
   if (approver) return approver
-  const refusal = refusePrice(offer)
+  const refusal = priceRefusal(offer)
   throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer).leaving(refusal.activity!) : refusal
 }
 

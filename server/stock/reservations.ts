@@ -2,11 +2,11 @@ import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { recordUnitEvents } from './moves.ts'
 import { nameOf, readUnit } from './units.ts'
 
-export const unitReservations = subject((on) => {
+export const unitReservations = defineRoutes((on) => {
   on.post('/devices/:id/reserve', { who: shopStaff, once: true }, reserveUnit)
   on.post('/devices/:id/release', { who: shopStaff, once: true }, releaseUnit)
 })

@@ -2,9 +2,9 @@ import { toPaisa } from '../../contract/money.ts'
 import { goodsWords } from '../../contract/search.ts'
 import { goneStatuses, heldStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
 import { holdsGoodsWords } from '../catalogue/goods-search.ts'
-import { joinSql, noSql, rawSql, type Sql, sql } from '../core/database/database.ts'
-import { type Asker, mayManage, type RequestTo } from '../core/http/requests.ts'
-import { dayOf } from '../core/periods.ts'
+import { emptySql, joinSql, rawSql, type Sql, sql } from '../core/database/database.ts'
+import { type Asker, canManage, type RequestTo } from '../core/http/requests.ts'
+import { shopDaySql } from '../core/periods.ts'
 import { partyIsCalled } from '../parties/parties.ts'
 
 /* What every list, card and report must count alike. All of it speaks of a row named `device`. */
@@ -36,7 +36,7 @@ export const locked = sql`(${onShelf} and device.lock_type is not null)`
 export const isWrittenOff = sql`(device.status = 'used_for_parts' and device.lock_type is null)`
 
 /** For whoever reads where a unit is: what is missing was not used for parts. */
-export const toldStatus = sql`case when ${isWrittenOff} then 'written_off' else device.status end`
+export const displayStatus = sql`case when ${isWrittenOff} then 'written_off' else device.status end`
 
 /** "Samsung Galaxy A15 128GB" */
 export const unitLabel = sql`concat_ws(' ',
@@ -51,7 +51,7 @@ export const withNames = sql`
 export const joinedLabel = sql`concat_ws(' ', brand.name, model.name, storage.name)`
 
 /** The shop's day on which it last came in. Its age is today less this. */
-export const cameInOn = dayOf(sql`device.came_in_at`)
+export const cameInOn = shopDaySql(sql`device.came_in_at`)
 
 /** As on the stock page. */
 export const latestFirst = sql`order by device.came_in_at desc, device.id`
@@ -97,9 +97,9 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
     location && sql`strpos(lower(device.location), lower(${location})) > 0`,
     ...between('asking_paisa', filter.price_min, filter.price_max),
     // Anybody else could find a cost by narrowing the bounds.
-    ...(mayManage(asker) ? between('cost_paisa', filter.cost_min, filter.cost_max) : []),
+    ...(canManage(asker) ? between('cost_paisa', filter.cost_min, filter.cost_max) : []),
     !!age_min &&
-      sql`coalesce(${dayOf(leftAt)}, ${asker.day}::date) - ${cameInOn}
+      sql`coalesce(${shopDaySql(leftAt)}, ${asker.day}::date) - ${cameInOn}
         >= ${Math.min(Math.max(0, Math.ceil(age_min)), 36_500)}::int`,
     filter.lock_unchecked && lockUnchecked,
     filter.sellable && sellable,
@@ -135,7 +135,7 @@ const digitsOf = (word: string) =>
 const mayBePhone = (digits: string) => (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14
 
 /** Whether people are looked for by it, too. */
-export const mayNameSomebody = (q: string) =>
+export const canNamePerson = (q: string) =>
   goodsWords(q).some(({ typed }) => !digitsOf(typed) || mayBePhone(digitsOf(typed)))
 
 function isOfPerson(shop: string, word: string, whose: Whose): Sql | false {
@@ -144,6 +144,6 @@ function isOfPerson(shop: string, word: string, whose: Whose): Sql | false {
   const people = person && sql`(select id from party where shop_id = ${shop} and ${person})`
   return (
     people &&
-    sql`device.current_party_id in ${people} ${whose === 'anybody' ? sql`or device.source_party_id in ${people} or device.reserved_party_id in ${people}` : noSql}`
+    sql`device.current_party_id in ${people} ${whose === 'anybody' ? sql`or device.source_party_id in ${people} or device.reserved_party_id in ${people}` : emptySql}`
   )
 }

@@ -2,7 +2,7 @@ import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { Device } from '../../contract/stock/devices.ts'
 import type { DeviceStatus } from '../../contract/stock/values.ts'
-import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { listAsJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { holdsNumber, isKnown, partyName, unitLabel } from './unit-sql.ts'
@@ -92,7 +92,7 @@ export interface Unit extends UnitDetails, UnitState {
 
 /** Also removed ones, unless `which` says otherwise. */
 export const listUnits = (tx: Transaction, shop: string, which: Sql) =>
-  listLong<Unit>(
+  listAsJson<Unit>(
     tx,
     sql`
     select device.*, ${unitLabel} as label, ${partyName('current_party_id')} as current_party_name,
@@ -117,7 +117,7 @@ export const readUnit = async (tx: Transaction, shop: string, id: string) =>
   (await readUnits(tx, shop, [id]))[0]!
 
 /** The units that go by one of these IMEIs or serial numbers (as `serialKey` writes them). Each part has its index. */
-export const goesBy = (shop: string, numbers: string[]) => sql`device.id = any(array(
+export const matchesNumbers = (shop: string, numbers: string[]) => sql`device.id = any(array(
   select id from device where shop_id = ${shop} and imei1 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and imei2 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and serial_key = any(${numbers}::text[])
@@ -147,9 +147,9 @@ export async function refuseTakenNumbers(tx: Transaction, shop: string, numbers:
     const [holder] = await listUnits(
       tx,
       shop,
-      sql`${goesBy(shop, [number])} and ${holdsNumber} and id <> ${but}`,
+      sql`${matchesNumbers(shop, [number])} and ${holdsNumber} and id <> ${but}`,
     )
-    if (holder) throw new Refusal('duplicate_imei', { number, ...wordsFor(holder) })
+    if (holder) throw new Refusal('duplicate_imei', { number, ...describeUnitState(holder) })
   }
 }
 
@@ -157,11 +157,11 @@ export const nameOf = ({ label, imei1 }: { label: string; imei1: string | null }
   imei1 ? `${label} (${imei1})` : label
 
 /** What a refusal says of a unit: its name, and where it is or what else holds it. */
-export function wordsFor(unit: Unit, [state, state_ur] = whereItIs(unit)) {
+export function describeUnitState(unit: Unit, [state, state_ur] = whereItIs(unit)) {
   return { unit: nameOf(unit), state, state_ur }
 }
 
-export const keptFor = ({ reserved_party_name: name }: Unit): [string, string] => [
+export const describeReservation = ({ reserved_party_name: name }: Unit): [string, string] => [
   `reserved for ${name}`,
   `${name} کے لیے رکھا ہوا ہے`,
 ]

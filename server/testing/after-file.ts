@@ -1,15 +1,15 @@
 import { afterAll, vi } from 'vitest'
-import { limits } from '../../scripts/patience.ts'
-import { leftOpen } from './left-open.ts'
+import { testTimeouts } from '../../scripts/test-timeouts.ts'
+import { cleanups } from './cleanups.ts'
 
-vi.setConfig(limits(60))
+vi.setConfig(testTimeouts(60))
 
 // The files of a worker share their modules, which takes half of the time. Nothing else may go on to the next one.
 afterAll(async () => {
   vi.useRealTimers()
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
-  const closings = [...leftOpen]
-  leftOpen.clear()
+  const closings = [...cleanups]
+  cleanups.clear()
   for (const close of closings) await close()
 })

@@ -16,12 +16,12 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   findModel,
   newImei,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from './goods.ts'
@@ -174,36 +174,36 @@ function listQueries(takes: z.ZodType | undefined, known: Record<string, string>
 async function tellAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'owner'>, party_id: string) {
   const { owner } = shop
   const { brand_id } = await findModel()
-  const model = await saved<{ id: string }>(owner.post('/catalogue/models', { brand_id, name: 'Own Tab' }))
+  const model = await expectOk<{ id: string }>(owner.post('/catalogue/models', { brand_id, name: 'Own Tab' }))
   const phone = await enterPhone(owner, {
     model_id: model.id,
     condition: 'used',
     cost_price: 33_829,
   })
-  const tell = (step: string, body = {}) => saved(owner.post(`/devices/${phone.id}/${step}`, body))
+  const tell = (step: string, body = {}) => expectOk(owner.post(`/devices/${phone.id}/${step}`, body))
   await tell('reserve', { party_id, until: shopDay(new Date()), note: 'Comes tonight' })
   await tell('release')
   await tell('events', { type: 'marked_faulty', data: { faults: ['speaker'] } })
   await tell('events', { type: 'faulty_cleared' })
   await tell('events', { type: 'note', note: 'Box is torn' })
-  await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
+  await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
   await tell('pta-check', { result: 'pta_approved', via: 'sms' })
   await tell('lock-check', { checks: { frp: 'cleared' } })
   await tell('correct-imei', { imei1: newImei(), reason: 'Misread' })
-  const loan = await saved<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id }))
-  await saved(owner.post(`/loans/${loan.id}/return`))
-  await saved(owner.post('/repairs', { device_id: phone.id, fault_text: 'dead' }))
+  const loan = await expectOk<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id }))
+  await expectOk(owner.post(`/loans/${loan.id}/return`))
+  await expectOk(owner.post('/repairs', { device_id: phone.id, fault_text: 'dead' }))
   await tell('events', { type: 'repair_returned' })
-  await saved(owner.post('/devices/reclassify/apply', { device_ids: [phone.id], to_category: 'tablet' }))
+  await expectOk(owner.post('/devices/reclassify/apply', { device_ids: [phone.id], to_category: 'tablet' }))
 
-  await saved(owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
-  const there = await saved<{ id: string; imei1: string }[]>(branch.owner.get('/devices'))
-  const { imei1 } = await saved<{ imei1: string }>(owner.get(`/devices/${phone.id}`))
+  await expectOk(owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
+  const there = await expectOk<{ id: string; imei1: string }[]>(branch.owner.get('/devices'))
+  const { imei1 } = await expectOk<{ imei1: string }>(owner.get(`/devices/${phone.id}`))
   const back = there.filter((unit) => unit.imei1 === imei1).map(({ id }) => id)
-  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: back }))
+  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: back }))
 
   const locked = await enterPhone(owner, { cost_price: 32_717, lock_type: 'icloud' })
-  await saved(owner.post(`/devices/${locked.id}/use-for-parts`, { parts: ['Camera'] }))
+  await expectOk(owner.post(`/devices/${locked.id}/use-for-parts`, { parts: ['Camera'] }))
 
   const { database } = await testApp()
   const { types } = await database.snapshot((tx) =>
@@ -221,7 +221,7 @@ async function tellAllEvents(shop: TestShop, branch: Pick<TestShop, 'id' | 'owne
 async function startShopWithTellingCosts() {
   const shop = await startShop()
   const { owner } = shop
-  const make = (path: string, body: object) => saved<{ id: string }>(owner.post(path, body))
+  const make = (path: string, body: object) => expectOk<{ id: string }>(owner.post(path, body))
   const reason = 'Typed wrong'
   const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
   const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
@@ -268,11 +268,11 @@ async function startShopWithTellingCosts() {
   await sell(owner, { devices: [unitAt(unit(8), 24_000)], below_cost_ok: true })
   await make(`/accessories/${watch.id}/adjust`, { qty_delta: -1, note: 'Lost' })
   await make(`/accessories/${watch.id}/reserve`, { party_id: ali.id, qty: 1 })
-  await saved(owner.put(`/devices/${old.id}/verification`, { cnic_no: '3520212345671' }))
+  await expectOk(owner.put(`/devices/${old.id}/verification`, { cnic_no: '3520212345671' }))
   const ownJob = await make('/repairs', { device_id: old.id, fault_text: 'dead' })
   await make(`/repairs/${ownJob.id}/lab`, { lab_party_id: lab.id })
   const job = await make('/repairs', { party_id: ali.id, device_desc: 'Oppo A57', fault_text: 'dead' })
-  await saved(owner.put(`/repairs/${job.id}/parts`, [piecesOf(watch, 1, 30_000)]))
+  await expectOk(owner.put(`/repairs/${job.id}/parts`, [piecesOf(watch, 1, 30_000)]))
   await make(`/repairs/${job.id}/status`, { status: 'repaired' })
   await make(`/repairs/${job.id}/deliver`, { paid: 30_000 })
   await make('/sales/held', { total: 45_000, items: 1, cart: { lines: [{ device: old }] } })
@@ -284,9 +284,9 @@ async function startShopWithTellingCosts() {
     amount: 500,
     purpose: 'lending',
   })
-  const [category] = await saved<{ id: string }[]>(owner.get('/expenses/categories'))
+  const [category] = await expectOk<{ id: string }[]>(owner.get('/expenses/categories'))
   const expense = await make('/expenses', { category_id: category!.id, amount: 300 })
-  await saved(owner.put(`/expenses/${expense.id}`, { category_id: category!.id, amount: 310 }))
+  await expectOk(owner.put(`/expenses/${expense.id}`, { category_id: category!.id, amount: 310 }))
 
   await make('/notifications/reminders', { party_ids: [ali.id], min_days: 0 })
 
@@ -318,7 +318,7 @@ async function startShopWithTellingCosts() {
   const things = [old, ...told, watch, ali, lab, { id: purchase.party_id }, ...[0, 1, 2, 3, 7].map(unit)]
   const ledger = await readLedger(shop.id)
   const today = shopDay(new Date())
-  const { gross_profit, net_profit, total_expenses } = await saved<
+  const { gross_profit, net_profit, total_expenses } = await expectOk<
     Record<`${'gross' | 'net'}_profit` | 'total_expenses', number>
   >(owner.get(`/reports/profit-loss?date_from=${today}&date_to=${today}`))
   const profits = [17_117, 15_306, 32_423, 16_681, 22_757, 10_693, 17_653, gross_profit, net_profit]

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { type Day, shopDay } from '../../contract/days.ts'
 import { toPaisa } from '../../contract/money.ts'
-import { credit, debit, post, reverse } from '../books/ledger.ts'
+import { credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
 import type { Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { changeDebt, closeDebt, findDebt, moveDebt, openDebt } from '../money/debts.ts'
+import { changeDebt, createDebt, deleteDebt, findDebt, moveDebt } from '../money/debts.ts'
 import { type TestShop, testApp } from './shop.ts'
 
 export type DocumentType = 'invoice' | 'purchase' | 'repair' | 'lab'
@@ -29,14 +29,14 @@ export async function addDocument(
   const putOnKhata = (tx: Transaction, asker: Asker, paisa: number) => {
     const owed = type === 'invoice' || type === 'repair' ? paisa : -paisa
     amount += paisa
-    return post(tx, asker, { type: 'other', document }, [
+    return postEntry(tx, asker, { type: 'other', document }, [
       debit({ party, movement: 'other' }, owed),
       credit('equity', owed),
     ])
   }
   await write(async (tx, asker) => {
     await putOnKhata(tx, asker, toPaisa(rupees))
-    await openDebt(tx, asker, {
+    await createDebt(tx, asker, {
       type,
       document,
       party,
@@ -61,8 +61,8 @@ export async function addDocument(
       }),
     close: () =>
       write(async (tx, asker) => {
-        await reverse(tx, asker, document.id, { cause: 'void', reason: 'a mistake' })
-        await closeDebt(tx, asker, document.id)
+        await reverseEntries(tx, asker, document.id, { cause: 'void', reason: 'a mistake' })
+        await deleteDebt(tx, asker, document.id)
       }),
     /** Rupees still owed; below 0 they are owed the other way. */
     async open() {

@@ -12,7 +12,7 @@ import { startShop, type TestUser, testApp } from './shop.ts'
 /* Goods for tests, through the real routes. A test names only what matters to its rule; a refusal fails it. */
 
 /** The body of an answer that must not be a refusal. */
-export async function saved<Body>(asked: ReturnType<TestUser['post']>): Promise<Body> {
+export async function expectOk<Body>(asked: ReturnType<TestUser['post']>): Promise<Body> {
   const { body, status } = await asked
   expect(status, JSON.stringify(body)).toBeLessThan(300)
   return body
@@ -54,11 +54,11 @@ export const phoneLine = async (
 })
 
 export const addParty = (user: TestUser, name = 'Ali', more: Partial<PartyRequest> = {}) =>
-  saved<Party>(user.post('/parties', { name, kinds: ['customer', 'supplier'], ...more }))
+  expectOk<Party>(user.post('/parties', { name, kinds: ['customer', 'supplier'], ...more }))
 
 /** As opening stock: it cost 40,000, and 45,000 is asked. */
 export const enterPhone = async (manager: TestUser, more: Partial<OpeningStockRequest> = {}) =>
-  saved<Device>(
+  expectOk<Device>(
     manager.post('/devices/opening-stock', {
       ...(await aPhone()),
       cost_price: 40_000,
@@ -69,7 +69,7 @@ export const enterPhone = async (manager: TestUser, more: Partial<OpeningStockRe
 
 /** Ten cables that cost 150 and sell for 300. */
 export const enterItem = (user: TestUser, more: Partial<NewItemRequest> = {}) =>
-  saved<AccessoryItem>(
+  expectOk<AccessoryItem>(
     user.post('/accessories', {
       name: 'Cable',
       category: 'cable',
@@ -94,7 +94,7 @@ export async function startStockedShop() {
 
 /** From a new dealer and on udhaar, unless it says otherwise. */
 export const buy = async (user: TestUser, purchase: Partial<PurchaseRequest>) =>
-  saved<Purchase>(
+  expectOk<Purchase>(
     user.post('/purchases', {
       kind: 'supplier',
       paid: 0,
@@ -122,7 +122,7 @@ export const aSale = (sale: Partial<SaleRequest>): SaleRequest => ({
   ...sale,
 })
 export const sell = (user: TestUser, sale: Partial<SaleRequest>) =>
-  saved<SavedSale>(user.post('/sales', aSale(sale)))
+  expectOk<SavedSale>(user.post('/sales', aSale(sale)))
 
 /** What the sale's screen sends of a saved bill that was opened to be edited, when nothing on it is touched. */
 export function asOpened(sale: Sale) {

@@ -1,9 +1,9 @@
 import { toPaisa } from '../../contract/money.ts'
-import { moneyText } from '../../contract/money-text.ts'
+import { formatMoney } from '../../contract/money-text.ts'
 import { defaultSettings } from '../../contract/settings/settings.ts'
 import type { Paper } from '../core/documents/paper.ts'
-import { openFileStore } from '../core/files.ts'
-import type { FileAnswer, LateAnswer } from '../core/http/answers.ts'
+import { createFileStore } from '../core/files.ts'
+import type { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 
 /** For tests of the frame itself, which need no shop behind their documents. */
 export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
@@ -22,13 +22,13 @@ export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
     printed: { at: new Date('2026-01-31T09:05:00Z'), by: 'Bilal' },
     showsSecrets: true,
     say: (text) => (typeof text === 'string' ? text : text[lang]),
-    money: (paisa) => moneyText(paisa, settings.currency),
-    rupees: (amount) => moneyText(toPaisa(amount), settings.currency),
+    money: (paisa) => formatMoney(paisa, settings.currency),
+    rupees: (amount) => formatMoney(toPaisa(amount), settings.currency),
     ...own,
   }
 }
 
-export const contentOf = async (answer: LateAnswer, files = openFileStore('no-files')) =>
+export const contentOf = async (answer: DeferredAnswer, files = createFileStore('no-files')) =>
   joined((await answer.write(files)).content)
 
 const joined = (content: FileAnswer['content']) =>

@@ -4,7 +4,7 @@ import { isoCBOR } from '@simplewebauthn/server/helpers'
 export const site = { host: 'localhost', origin: 'http://localhost' }
 
 /** A phone's passkey in a few lines: it makes a key and signs what the site asks, as a browser would hand it on. */
-export function makeAuthenticator() {
+export function createPasskey() {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
   const { x = '', y = '' } = publicKey.export({ format: 'jwk' })
   const id = randomBytes(16)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import pg from 'pg'
 import { loadBuiltInCatalogue } from '../catalogue/built-in-catalogue.ts'
-import { openPool } from '../core/database/database.ts'
+import { wrapPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
 
 /** The embedded database lives on the day that a test has set, by itself. A server's `now()` must be told. */
@@ -40,7 +40,7 @@ async function order(server: string, command: string) {
 }
 
 /** A migrated database on the server, to be copied. */
-export async function makeModel(server: string) {
+export async function createTemplateDatabase(server: string) {
   const name = `test_model_${randomUUID().replaceAll('-', '')}`
   await order(server, `create database ${name}`)
   await order(
@@ -50,14 +50,14 @@ export async function makeModel(server: string) {
     return pg_catalog.now() + current_setting('test.ahead')::interval`,
   )
   const pool = connect(server, name)
-  const database = openPool(pool, console.error)
+  const database = wrapPool(pool, console.error)
   await migrate(database)
   await loadBuiltInCatalogue(database)
   await pool.end()
   return { name, remove: () => order(server, `drop database ${name}`) }
 }
 
-export async function copyModel(server: string, model: string) {
+export async function copyTemplateDatabase(server: string, model: string) {
   const name = `test_${randomUUID().replaceAll('-', '')}`
   await order(server, `create database ${name} template ${model}`)
   const pool = connect(server, name)

@@ -6,9 +6,9 @@ import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import pg from 'pg'
 import type { TestProject } from 'vitest/node'
 import { loadBuiltInCatalogue } from '../catalogue/built-in-catalogue.ts'
-import { openPool } from '../core/database/database.ts'
+import { wrapPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
-import { makeModel } from './postgres.ts'
+import { createTemplateDatabase } from './postgres.ts'
 
 declare module 'vitest' {
   export interface ProvidedContext {
@@ -23,14 +23,14 @@ declare module 'vitest' {
  */
 export default async function prepare(project: TestProject) {
   if (process.env.TEST_DATABASE_URL) {
-    const model = await makeModel(process.env.TEST_DATABASE_URL)
+    const model = await createTemplateDatabase(process.env.TEST_DATABASE_URL)
     project.provide('freshDatabase', model.name)
     return model.remove
   }
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-'))
   const file = join(folder, 'fresh.tar')
   const database = await PGlite.create('memory://', { postgresqlconf: ['shared_buffers=16MB'] })
-  const pool = openPool(new pg.Pool({ ...(createPgConfig(database) as object), max: 1 }), console.error)
+  const pool = wrapPool(new pg.Pool({ ...(createPgConfig(database) as object), max: 1 }), console.error)
   await migrate(pool)
   await loadBuiltInCatalogue(pool)
   await pool.close()

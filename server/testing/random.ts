@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 
 /** Chance that can be repeated: a failure comes again with the seed that it printed, `SEED=123 npx vitest run …`. */
-export function startChance(seed = randomInt(1_000_000)) {
+export function createSeededRandom(seed = randomInt(1_000_000)) {
   let state = Number(process.env.SEED ?? seed)
   console.log(`Random history with SEED=${state}`)
   // mulberry32

@@ -1,19 +1,19 @@
 import type { BulkOptions, BulkPreview } from '../../contract/bulk.ts'
-import { formWith, type TestShop } from './shop.ts'
+import { createUploadForm, type TestShop } from './shop.ts'
 
 export const csv = (...lines: string[]) => Buffer.from(lines.join('\r\n'))
 
 /** Uploads a sheet to `preview/people` and the like. */
-export async function send(
+export async function uploadSheet(
   { owner }: Pick<TestShop, 'owner'>,
   path: string,
   bytes: Uint8Array,
   options: Partial<BulkOptions> & { import_token?: string } = {},
   key?: string,
 ) {
-  const [form, headers] = await formWith(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })
+  const [form, headers] = await createUploadForm(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })
   return owner.post(`/bulk/${path}`, form, { ...headers, ...(key && { 'idempotency-key': key }) })
 }
 /** What the check says of each row. */
-export const told = ({ rows }: BulkPreview) =>
+export const rowResults = ({ rows }: BulkPreview) =>
   rows.map(({ status, messages }) => [status, ...messages].join(' | '))

@@ -11,17 +11,17 @@ import pg from 'pg'
 import { inject, onTestFinished } from 'vitest'
 import type { Role } from '../../contract/users/users.ts'
 import { buildApp } from '../app.ts'
-import { type Database, openPool, sql, type Transaction } from '../core/database/database.ts'
+import { type Database, sql, type Transaction, wrapPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
 import { openDatabase } from '../core/database/open-database.ts'
 import { readEnvironment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { openBusiness, openShop } from '../users/businesses.ts'
+import { createBusiness, createShop } from '../users/businesses.ts'
 import { saveProvider } from '../users/providers.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { signIn } from '../users/sessions.ts'
-import { leftOpen } from './left-open.ts'
-import { copyModel } from './postgres.ts'
+import { cleanups } from './cleanups.ts'
+import { copyTemplateDatabase } from './postgres.ts'
 
 /**
  * Real requests through the real app on a real database. Each test opens a shop of its own, so tests share one
@@ -55,7 +55,7 @@ type Answer = { status: number; body: any; code?: string; headers: Headers }
 let running: ReturnType<typeof start> | undefined
 
 export const testApp = () => {
-  leftOpen.add(closeTestApp)
+  cleanups.add(closeTestApp)
   running ??= start()
   return running
 }
@@ -72,7 +72,7 @@ export async function openTestApp(settings: { DATA_DIR: string } & Record<string
     await mkdir(settings.DATA_DIR, { recursive: true })
     await (await copyFreshDatabase(new NodeFS(files))).close()
   }
-  leftOpen.add(closeTestApp)
+  cleanups.add(closeTestApp)
   running = startOn(await openDatabase(settings), settings)
   return running
 }
@@ -85,9 +85,9 @@ export async function closeTestApp() {
 
 async function start() {
   const { pool, close } = process.env.TEST_DATABASE_URL
-    ? await copyModel(process.env.TEST_DATABASE_URL, inject('freshDatabase'))
+    ? await copyTemplateDatabase(process.env.TEST_DATABASE_URL, inject('freshDatabase'))
     : await copyDatabase()
-  const database = { ...openPool(pool, console.error), close }
+  const database = { ...wrapPool(pool, console.error), close }
   await migrate(database)
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-files-'))
   const started = await startOn(database, { DATA_DIR: folder })
@@ -115,7 +115,7 @@ async function copyDatabase() {
 }
 
 /** For servers that a test starts itself: a DATABASE_URL that leads to an empty part of TEST_DATABASE_URL. */
-export async function emptyDatabaseUrl() {
+export async function createEmptySchema() {
   const url = process.env.TEST_DATABASE_URL
   const schema = `own_${randomUUID().replaceAll('-', '')}`
   const admin = new pg.Client(url)
@@ -145,7 +145,7 @@ export const newPhone = () =>
 export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   const { database } = await testApp()
   const { shop, token, user } = await database.transaction(async (tx) => {
-    const opened = await openBusiness(tx, {
+    const opened = await createBusiness(tx, {
       shop_name: name,
       owner_name: 'Bilal',
       city: 'Lahore',
@@ -165,7 +165,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
         const { business_id } = await tx.one<{ business_id: string }>(
           sql`select business_id from shop where id = ${shop}`,
         )
-        const id = await openShop(tx, business_id, { shop_name, city: 'Lahore', locale: 'en' })
+        const id = await createShop(tx, business_id, { shop_name, city: 'Lahore', locale: 'en' })
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${id}, ${user})`)
         return { id, owner: talk(id, user, token) }
       }),
@@ -233,7 +233,7 @@ function talk(shop: string, id: string, token: string): TestUser {
 }
 
 /** A request from outside: without a sign-in, or with a token that came from one, from any device and address. */
-export async function knock(
+export async function sendRequest(
   path: string,
   body?: object,
   from: {
@@ -260,14 +260,14 @@ export async function knock(
 }
 
 /** The owner at a server that a test has started itself. He signs up there, or in where he did before. */
-export async function enterAsOwner(app: FastifyInstance, phone: string) {
+export async function signInAsOwner(app: FastifyInstance, phone: string) {
   const owner = { phone, password: 'bazaar 47' }
   const shop = { shop_name: 'Hall Road', owner_name: 'Bilal', locale: 'en', ...owner }
-  const signedIn = await knock('/auth/login', owner, { app })
-  const { body } = signedIn.status === 200 ? signedIn : await knock('/auth/signup', shop, { app })
+  const signedIn = await sendRequest('/auth/login', owner, { app })
+  const { body } = signedIn.status === 200 ? signedIn : await sendRequest('/auth/signup', shop, { app })
   const from = { app, token: body.tokens.access_token, shop: body.me.shops[0].id }
   const ask = async (path: string, sent?: object) => {
-    const answer = await knock(path, sent, sent ? from : { ...from, method: 'GET' })
+    const answer = await sendRequest(path, sent, sent ? from : { ...from, method: 'GET' })
     if (answer.status !== 200) throw new Error(`${path}: ${JSON.stringify(answer.body)}`)
     return answer.body
   }
@@ -280,7 +280,7 @@ export async function enterAsOwner(app: FastifyInstance, phone: string) {
 }
 
 /** A form with one file, as a browser sends it: the body and the headers of a `post`. */
-export async function formWith(
+export async function createUploadForm(
   bytes: Uint8Array,
   name: string,
   fields: Record<string, unknown> = {},

@@ -3,14 +3,14 @@ import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import type { Sale } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
-import { addParty, buy, enterItem, enterPhone, phoneLine, piecesOf, saved, sell, unitAt } from './goods.ts'
+import { addParty, buy, enterItem, enterPhone, expectOk, phoneLine, piecesOf, sell, unitAt } from './goods.ts'
 import { startShop, testApp } from './shop.ts'
 
 /** The four days of the worked example. */
 export const days = ['2025-03-03', '2025-03-04', '2025-03-05', '2025-03-06'] as const
 
 /** Sets the clock to a time in the shop, until the test ends. Who is signed in stays so. */
-export async function goTo(day: string, clock = '10:00') {
+export async function travelTo(day: string, clock = '10:00') {
   await setClock(day, clock)
   onTestFinished(() => void vi.useRealTimers())
 }
@@ -40,17 +40,17 @@ export async function setClock(day: string, clock = '10:00') {
  *   stock              121,500     1,050    40,750
  */
 export async function startWorkedExample() {
-  await goTo(days[0])
+  await travelTo(days[0])
   const shop = await startShop()
   const { owner } = shop
-  const [galla, bank] = await saved<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
-  const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const [galla, bank] = await expectOk<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
+  const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
   const spend = (key: string, amount: number) =>
-    saved<{ id: string }>(
+    expectOk<{ id: string }>(
       owner.post('/expenses', { category_id: categories.find((one) => one.key === key)?.id, amount }),
     )
   const pay = (party: { id: string }, direction: 'in' | 'out', amount: number, more = {}) =>
-    saved(owner.post('/payments', { party_id: party.id, direction, amount, ...more }))
+    expectOk(owner.post('/payments', { party_id: party.id, direction, amount, ...more }))
   const [bilal, hamza, ali, sana] = [
     await addParty(owner, 'Bilal'),
     await addParty(owner, 'Hamza'),
@@ -58,10 +58,14 @@ export async function startWorkedExample() {
     await addParty(owner, 'Sana'),
   ]
 
-  await saved(owner.patch('/shops/current', { tax_enabled: true, tax_rate: 18, phones_tax_at_import: true }))
-  await saved(owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 100_000 }))
+  await expectOk(
+    owner.patch('/shops/current', { tax_enabled: true, tax_rate: 18, phones_tax_at_import: true }),
+  )
+  await expectOk(owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 100_000 }))
   const a = await enterPhone(owner, { cost_price: 30_000, asking_price: 36_000 })
-  await saved(owner.post(`/ledger/parties/${bilal.id}/opening-balance`, { party_owes: true, amount: 5_000 }))
+  await expectOk(
+    owner.post(`/ledger/parties/${bilal.id}/opening-balance`, { party_owes: true, amount: 5_000 }),
+  )
   const purchase = await buy(owner, {
     party_id: hamza.id,
     devices: [
@@ -77,7 +81,7 @@ export async function startWorkedExample() {
 
   const bills = { ali: '', walkIn: '', sana: '' }
   async function secondDay() {
-    await goTo(days[1])
+    await travelTo(days[1])
     const toAli = await sell(owner, {
       party_id: ali.id,
       devices: [unitAt(b, 48_000)],
@@ -94,7 +98,7 @@ export async function startWorkedExample() {
     const toSana = await sell(owner, { party_id: sana.id, devices: [unitAt(c, 60_000)], discount: 1_000 })
     Object.assign(bills, { ali: toAli.id, walkIn: toWalkIn.id, sana: toSana.id })
     await pay(ali, 'in', 8_000)
-    await saved(
+    await expectOk(
       owner.post('/ledger/transfers', { from_account_id: galla.id, to_account_id: bank.id, amount: 25_000 }),
     )
     await pay(hamza, 'out', 20_500, { payment: { method: 'online', bank: 'Meezan' } })
@@ -104,14 +108,14 @@ export async function startWorkedExample() {
   }
 
   async function thirdDay() {
-    await goTo(days[2])
-    const { lines } = await saved<Sale>(owner.get(`/sales/${bills.ali}`))
+    await travelTo(days[2])
+    const { lines } = await expectOk<Sale>(owner.get(`/sales/${bills.ali}`))
     const back = {
       invoice_id: bills.ali,
       line_ids: [lines.find((line) => line.device_id)?.id],
       settlement: 'refund',
     }
-    await saved(
+    await expectOk(
       owner.post('/returns/sale', {
         ...back,
         refund_amount: 35_400,
@@ -122,7 +126,7 @@ export async function startWorkedExample() {
 
     const zain = await addParty(owner, 'Zain')
     const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
-    const make = (path: string, body: object) => saved<{ id: string }>(owner.post(path, body))
+    const make = (path: string, body: object) => expectOk<{ id: string }>(owner.post(path, body))
     const { id } = await make('/repairs', {
       party_id: zain.id,
       device_desc: 'Oppo A57',
@@ -130,8 +134,8 @@ export async function startWorkedExample() {
       advance: 1_000,
     })
     const job = `/repairs/${id}`
-    await saved(owner.put(`${job}/parts`, [piecesOf(cable, 1, 400)]))
-    await saved(owner.patch(job, { labour: 1_500 }))
+    await expectOk(owner.put(`${job}/parts`, [piecesOf(cable, 1, 400)]))
+    await expectOk(owner.patch(job, { labour: 1_500 }))
     const trip = await make(`${job}/lab`, { lab_party_id: lab.id })
     await make(`${job}/lab/${trip.id}/back`, { outcome: 'fixed', final_cost: 600, paid_now: 200 })
     await make(`${job}/deliver`, { paid: 700 })
@@ -141,8 +145,8 @@ export async function startWorkedExample() {
   }
 
   async function fourthDay() {
-    await goTo(days[3])
-    await saved(owner.post(`/sales/${bills.sana}/void`, { reason: 'Entered twice' }))
+    await travelTo(days[3])
+    await expectOk(owner.post(`/sales/${bills.sana}/void`, { reason: 'Entered twice' }))
   }
 
   /** What was collected so far, 90, goes to the government. */

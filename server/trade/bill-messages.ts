@@ -3,7 +3,13 @@ import type { Paisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { dropMessages, isNews, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
+import {
+  cancelMessages,
+  isStillRelevant,
+  type NewMessage,
+  ownerRecipients,
+  writeMessages,
+} from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { describeBalance, readVoice, type Voice } from '../money/letters.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
@@ -41,7 +47,7 @@ export async function writeBillMessages(
 ) {
   if (asker.tellsNobody) return
   const wishes = await readNotificationSettings(tx, asker.shop)
-  const owners = toOwner(wishes, {
+  const owners = ownerRecipients(wishes, {
     whatsapp: wishes[`owner_on_${kind}_whatsapp`],
     email: wishes[`owner_on_${kind}_email`],
   })
@@ -131,14 +137,14 @@ export async function rewriteBillMessages(tx: Transaction, asker: Asker, kind: B
     delete from message
     where shop_id = ${asker.shop} and topic in ('bill_to_owner', 'bill_to_party') and about_id = ${id}
       and status <> 'sent' and sent_at is null
-    returning topic, channel, ${isNews} as is_news`)
+    returning topic, channel, ${isStillRelevant} as is_news`)
   const news = waiting.filter((message) => message.is_news)
   if (news.length) await writeBillMessages(tx, asker, kind, id, news)
 }
 
 /** Nobody is told of a bill that was deleted before its message went. */
-export async function dropBillMessages(tx: Transaction, shop: string, bill: string) {
-  for (const topic of ['bill_to_owner', 'bill_to_party']) await dropMessages(tx, shop, topic, bill)
+export async function cancelBillMessages(tx: Transaction, shop: string, bill: string) {
+  for (const topic of ['bill_to_owner', 'bill_to_party']) await cancelMessages(tx, shop, topic, bill)
 }
 
 const mostLines = 10

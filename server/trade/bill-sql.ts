@@ -1,6 +1,6 @@
-import { noSql, rawSql, sql } from '../core/database/database.ts'
+import { emptySql, rawSql, sql } from '../core/database/database.ts'
 import { type Period, within } from '../core/periods.ts'
-import { tokenInSql } from '../core/seen.ts'
+import { stateTokenSql } from '../core/state-tokens.ts'
 import { handedOverOfLine } from '../stock/box-items.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 
@@ -14,14 +14,14 @@ export const isLive = (bill: BillKind) => rawSql(`${bill}.voided_at is null`)
  */
 export const withDebt = (bill: BillKind, period?: Period) =>
   sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id
-    ${period ? sql`and ${within(period, 'debt.day')}` : noSql}`
+    ${period ? sql`and ${within(period, 'debt.day')}` : emptySql}`
 
 /**
  * The state that an edit of the bill has seen: who it is on, what was corrected, what came back, what is owed of the boxes. A payment
  * or a print is no change of it. An edited purchase takes its units in anew, so what is known of them counts, too.
  */
 export const billToken = (bill: BillKind) =>
-  tokenInSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
+  stateTokenSql(sql`json_build_array(${rawSql(bill)}.party_id, ${rawSql(bill)}.voided_at,
     (select count(*) from journal_entry where shop_id = ${rawSql(bill)}.shop_id and document_id = ${rawSql(bill)}.id),
     (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(bill)}.shop_id and ${rawSql(bill)}_id = ${rawSql(bill)}.id),
     (select count(*) from ${rawSql(bill)}_line line join device_accessory thing
@@ -33,7 +33,7 @@ export const billToken = (bill: BillKind) =>
           select sum(last_seq) from purchase_line line join device on device.shop_id = line.shop_id and device.id = device_id
           where line.shop_id = purchase.shop_id and purchase_id = purchase.id
         )`
-        : noSql
+        : emptySql
     })`)
 
 /**
@@ -114,7 +114,7 @@ export const returnedAt = sql`(select moment(at) from bill_return where bill_ret
 export const lineText = sql`case when line.qty > 1 then line.qty || ' × ' else '' end || line.label`
 
 /** What a bill holds, on one line. */
-export const goodsOf = (bill: BillKind, which = noSql) => sql`(
+export const goodsOf = (bill: BillKind, which = emptySql) => sql`(
   select string_agg(${lineText}, ', ' order by line.position)
   from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)} ${which}
 )`

@@ -1,20 +1,20 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
-import { mostRupees } from '../../contract/fields.ts'
+import { maxRupees } from '../../contract/fields.ts'
 import type { PaymentDetails } from '../../contract/ledger/payments.ts'
 import { type Paisa, type Rupees, toRupees } from '../../contract/money.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { accountFor } from '../books/cash-accounts.ts'
-import { type Corrected, type Reversal, reverse } from '../books/ledger.ts'
-import { crossOut } from '../core/cross-out.ts'
+import { type Corrected, type Reversal, reverseEntries } from '../books/ledger.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { refuseGone } from '../core/seen.ts'
-import { closeDebt, listPaymentBlockers } from '../money/debts.ts'
+import { markVoided } from '../core/mark-voided.ts'
+import { checkNotVoided } from '../core/state-tokens.ts'
+import { deleteDebt, listPaymentBlockers } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import type { BillKind } from './bill-kinds.ts'
-import { dropBillMessages } from './bill-messages.ts'
-import type { Carried } from './carried.ts'
+import { cancelBillMessages } from './bill-messages.ts'
+import type { Carried } from './carried-returns.ts'
 
 /* What sales and purchases do alike. */
 
@@ -36,7 +36,7 @@ export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
   if (total <= 0) throw new Refusal('empty_bill')
   const toPay = total - setOff
   if (isSameSum(toPay, paid)) return toPay
-  if (paid > toPay) throw new Refusal('paid_above_total', { total: inFigures(toPay) })
+  if (paid > toPay) throw new Refusal('paid_above_total', { total: formatRupees(toPay) })
   return paid
 }
 
@@ -59,10 +59,10 @@ const wayOf = (payment: PaymentDetails | null | undefined) =>
   payment ? [payment.method, 'bank' in payment && payment.bank].join() : 'cash'
 
 /** An amount as a refusal names it. */
-export const inFigures = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')
+export const formatRupees = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')
 
 export function refuseTooLarge(rupees: number) {
-  if (rupees > mostRupees) throw new Refusal('amount_too_large')
+  if (rupees > maxRupees) throw new Refusal('amount_too_large')
 }
 
 /** A bill and its lines. The names are the code's own, never the request's; every line has those of the first. */
@@ -101,7 +101,7 @@ export async function readLiveBill(
       (select no from ${rawSql(table)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
     from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}`)
   const { is_void, successor, ...bill } = found
-  refuseGone({ is_void, successor })
+  checkNotVoided({ is_void, successor })
   return bill
 }
 
@@ -137,30 +137,30 @@ export async function findReturnedMoves(tx: Transaction, shop: string, table: Bi
 }
 
 /** Only the exchange itself deletes its two bills. */
-export interface TakeBackOptions {
+export interface ReverseBillOptions {
   withItsExchange?: true
 }
 
-/** Goods, money and khata are as before the bill, and it stays as deleted. Answers what `reverse` does. */
-export async function undoBill(
+/** Goods, money and khata are as before the bill, and it stays as deleted. Answers what `reverseEntries` does. */
+export async function reverseBill(
   tx: Transaction,
   asker: Asker,
   table: BillKind,
   bill: LiveBill,
   why: Reversal,
-  { blockers, withItsExchange }: TakeBackOptions & { blockers: DeleteBlocker[] },
+  { blockers, withItsExchange }: ReverseBillOptions & { blockers: DeleteBlocker[] },
 ) {
   const standing = blockers.filter(({ code }) => !(withItsExchange && code === 'in_exchange'))
   if (standing.length) throw new Refusal('blocked', { no: bill.no }, { blockers: standing })
   await undoUnitMoves(tx, asker, bill.id, why)
   await undoItemMoves(tx, asker, bill.id, why)
-  const books = await reverse(tx, asker, bill.id, why)
+  const books = await reverseEntries(tx, asker, bill.id, why)
   // The one that takes its place takes over its debt.
-  if (why.cause === 'void') await closeDebt(tx, asker, bill.id)
-  await dropBillMessages(tx, asker.shop, bill.id)
+  if (why.cause === 'void') await deleteDebt(tx, asker, bill.id)
+  await cancelBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`
     update ${rawSql(table)}_line set is_void = true
     where shop_id = ${asker.shop} and ${rawSql(table)}_id = ${bill.id}`)
-  await crossOut(tx, asker, table, bill.id, why.reason)
+  await markVoided(tx, asker, table, bill.id, why.reason)
   return books
 }

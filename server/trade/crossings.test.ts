@@ -9,16 +9,16 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   startStockedShop,
   unitAt,
 } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
-import { days, goTo } from '../testing/worked-example.ts'
+import { days, travelTo } from '../testing/worked-example.ts'
 
 /* Where one kind of paper meets another. */
 
@@ -44,15 +44,15 @@ test.each([
 ])(
   'a purchase paid from two accounts on two days, edited to $paid, leaves the closed one as it was counted',
   async (edit) => {
-    await goTo(days[0])
+    await travelTo(days[0])
     const { id, owner } = await startShop()
     const devices = [await phoneLine(40_000)]
     const bill = await buy(owner, { devices, paid: 10_000 })
-    await saved(owner.post('/expenses/day-close', { counted: 0 }))
-    await goTo(days[1])
-    await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 30_000, payment: easypaisa, reason }))
+    await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+    await travelTo(days[1])
+    await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 30_000, payment: easypaisa, reason }))
     const again = { kind: 'supplier', party_id: bill.party_id, devices, paid: edit.paid, reason }
-    await saved(owner.post(`/purchases/${bill.id}/replace`, again))
+    await expectOk(owner.post(`/purchases/${bill.id}/replace`, again))
     expect(await moneyByDay(id)).toEqual(edit.money)
     await checkBooks(id)
   },
@@ -60,7 +60,7 @@ test.each([
 
 test('pieces that were kept for a customer are his again when his bill is deleted, and an edit takes only what it sells', async () => {
   const { id, owner, ali, cable } = await startStockedShop()
-  await saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id: ali.id, qty: 4 }))
+  await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: ali.id, qty: 4 }))
   const free = async () =>
     /\b(\d+)\b/.exec(
       (await owner.post('/sales', aSale({ misc: [piecesOf(cable, 11, 300)] }))).body.error.message_en,
@@ -68,9 +68,9 @@ test('pieces that were kept for a customer are his again when his bill is delete
   const his = (qty: number) => aSale({ party_id: ali.id, misc: [piecesOf(cable, qty, 300)] })
   const sale = await sell(owner, his(5))
   expect(await free()).toBe('5')
-  const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...his(1), reason }))
+  const edited = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...his(1), reason }))
   expect(await free()).toBe('6')
-  await saved(owner.post(`/sales/${edited.id}/void`, { reason }))
+  await expectOk(owner.post(`/sales/${edited.id}/void`, { reason }))
   expect(await free()).toBe('6')
   await checkBooks(id)
 })
@@ -87,7 +87,7 @@ test.each(['first sale', 'purchase', 'second sale', 'return'])(
       const misc = [piecesOf(cable, 1, 300)]
       const again = await sell(owner, { devices: [unitAt(phone, 46_000)], misc })
       const terms = { invoice_id: again.id, line_ids: [again.lines[0]!.id], settlement: 'refund' }
-      const back = await saved<{ id: string }>(owner.post('/returns/sale', terms))
+      const back = await expectOk<{ id: string }>(owner.post('/returns/sale', terms))
       const { party_id, kind } = bought
       const papers = {
         'first sale': ['sale', `/sales/${sold.id}`, asOpened(sold)],
@@ -99,12 +99,12 @@ test.each(['first sale', 'purchase', 'second sale', 'return'])(
         'second sale': [
           'sale',
           `/sales/${again.id}`,
-          asOpened(await saved<Sale>(owner.get(`/sales/${again.id}`))),
+          asOpened(await expectOk<Sale>(owner.get(`/sales/${again.id}`))),
         ],
         return: ['saleReturn', `/returns/${back.id}`, { reason, sale: terms }],
       } as const
       const [type, path, edit] = papers[name as keyof typeof papers]
-      const check = await saved<{ ok: boolean }>(
+      const check = await expectOk<{ ok: boolean }>(
         owner.get(`/delete-check/${type}/${path.split('/')[2]}?to_edit=${isEdit}`),
       )
       const { status, body } = await owner.post(
@@ -123,7 +123,7 @@ test('two bills that each took the same pieces, with an undone return between th
   await buy(owner, { misc: [piecesOf(cable, 2, 150)] })
   const before = await readLedger(id)
   const first = await sell(owner, { misc: [piecesOf(cable, 2, 300)] })
-  const back = await saved<{ id: string }>(
+  const back = await expectOk<{ id: string }>(
     owner.post('/returns/sale', {
       invoice_id: first.id,
       line_ids: [first.lines[0]!.id],
@@ -132,7 +132,7 @@ test('two bills that each took the same pieces, with an undone return between th
   )
   const second = await sell(owner, { misc: [piecesOf(cable, 2, 300)] })
   for (const path of [`/returns/${back.id}`, `/sales/${first.id}`, `/sales/${second.id}`])
-    await saved(owner.post(`${path}/void`, { reason }))
+    await expectOk(owner.post(`${path}/void`, { reason }))
   expect(await readLedger(id)).toEqual(before)
   await checkBooks(id)
 })
@@ -154,20 +154,20 @@ test('a sale holds whose phone the branch has bought back and sold again, until 
     (await owner.post('/returns/sale', back)).code,
   ]
   expect(new Set(await everyWay())).toEqual(new Set(['sold_by_branch']))
-  await saved(branch.owner.post(`/sales/${again.id}/void`, { reason }))
+  await expectOk(branch.owner.post(`/sales/${again.id}/void`, { reason }))
   expect(new Set(await everyWay())).toEqual(new Set(['stands_in_branch']))
-  await saved(branch.owner.post(`/purchases/${bought.id}/void`, { reason }))
-  await saved(takeBack())
+  await expectOk(branch.owner.post(`/purchases/${bought.id}/void`, { reason }))
+  await expectOk(takeBack())
 })
 
 test('the bill of a phone sold from amanat can be edited', async () => {
   const { id, owner, ali, phone } = await startStockedShop()
-  const loan = await saved<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id: ali.id }))
-  const { invoice_id } = await saved<{ invoice_id: string }>(
+  const loan = await expectOk<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id: ali.id }))
+  const { invoice_id } = await expectOk<{ invoice_id: string }>(
     owner.post(`/loans/${loan.id}/sell`, { price: 45_000, paid: 0 }),
   )
   const sale = aSale({ party_id: ali.id, devices: [unitAt(phone, 46_000)], paid: 0 })
-  const edited = await saved<Sale>(owner.post(`/sales/${invoice_id}/replace`, { ...sale, reason }))
+  const edited = await expectOk<Sale>(owner.post(`/sales/${invoice_id}/replace`, { ...sale, reason }))
   expect((await owner.get('/loans?status=sold')).body).toMatchObject([{ invoice_id: edited.id }])
   expect(await readLedger(id)).toMatchObject({ people: 46_000, cogs: 40_000 })
   await checkBooks(id)
@@ -180,17 +180,17 @@ test('goods that went to the branch and came back are corrected, and go back to 
   const cable = await enterItem(owner, { opening_qty: 0 })
   const bill = await buy(owner, { devices: [await phoneLine(40_000)], misc: [piecesOf(cable, 5, 200)] })
   const device_id = bill.lines[0]!.device_id
-  const sent = await saved<{ id: string }>(
+  const sent = await expectOk<{ id: string }>(
     owner.post('/transfers', {
       to_shop_id: branch.id,
       devices: [device_id],
       items: [{ id: cable.id, qty: 3 }],
     }),
   )
-  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason }))
-  await saved(owner.post('/purchases/cost', { device_id, cost: 41_000, mode: 'khata', reason }))
+  await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason }))
+  await expectOk(owner.post('/purchases/cost', { device_id, cost: 41_000, mode: 'khata', reason }))
   expect(await readLedger(shop.id)).toEqual({ inventory: 42_000, people: -42_000 })
-  await saved(
+  await expectOk(
     owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: bill.lines.map(({ id }) => id) }),
   )
   for (const { id } of [shop, branch]) {
@@ -203,18 +203,18 @@ test('a partly returned purchase is corrected as far as it still stands', async 
   const { id, owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(40_000), await phoneLine(30_000)], paid: 10_000 })
   const [kept, gone] = bill.lines
-  const back = await saved<{ id: string }>(
+  const back = await expectOk<{ id: string }>(
     owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: [gone!.id] }),
   )
   const price = (device_id: unknown, cost: number) =>
     owner.post('/purchases/cost', { device_id, cost, mode: 'khata', reason })
   const pay = (paid_now: number) => owner.post(`/purchases/${bill.id}/paid`, { paid_now, reason })
   expect((await price(gone!.device_id, 31_000)).code).toBe('unit_not_free')
-  await saved(price(kept!.device_id, 38_000))
+  await expectOk(price(kept!.device_id, 38_000))
   expect((await pay(38_001)).code).toBe('paid_above_total')
-  await saved(pay(38_000))
+  await expectOk(pay(38_000))
   expect(await readLedger(id)).toEqual({ inventory: 38_000, cash: -38_000 })
-  await saved(owner.post(`/returns/${back.id}/void`, { reason }))
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason }))
   expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({
     total: 68_000,
     balance_due: 30_000,
@@ -226,8 +226,8 @@ test('what was paid is corrected beside a seller’s refund, and the rest is owe
   const { id, owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(40_000), await phoneLine(30_000)], paid: 70_000 })
   const back = { purchase_id: bill.id, line_ids: [bill.lines[1]!.id], refund_amount: 30_000 }
-  await saved(owner.post('/returns/purchase', back))
-  await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 50_000, reason }))
+  await expectOk(owner.post('/returns/purchase', back))
+  await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 50_000, reason }))
   expect(await readLedger(id)).toEqual({ inventory: 40_000, cash: -20_000, people: -20_000 })
   expect((await owner.get(`/purchases/${bill.id}`)).body.balance_due).toBe(20_000)
   await checkBooks(id)
@@ -238,7 +238,7 @@ test.each(['khata', 'paid'])(
   async (mode) => {
     const { id, owner, ali, phone } = await startStockedShop()
     const before = await readLedger(id)
-    const exchange = await saved<{ id: string }>(
+    const exchange = await expectOk<{ id: string }>(
       owner.post('/exchanges', {
         party_id: ali.id,
         trade_in: [await phoneLine(20_000)],
@@ -247,10 +247,10 @@ test.each(['khata', 'paid'])(
       }),
     )
     const [taken] = (await owner.get('/devices?status=in_stock')).body
-    await saved(owner.post('/purchases/cost', { device_id: taken.id, cost: 22_000, mode, reason }))
+    await expectOk(owner.post('/purchases/cost', { device_id: taken.id, cost: 22_000, mode, reason }))
     expect((await owner.get(`/parties/${ali.id}`)).body.balance).toBe(mode === 'khata' ? -2_000 : 0)
     await checkBooks(id)
-    await saved(owner.post(`/exchanges/${exchange.id}/void`, { reason }))
+    await expectOk(owner.post(`/exchanges/${exchange.id}/void`, { reason }))
     expect(await readLedger(id)).toEqual(before)
     await checkBooks(id)
   },

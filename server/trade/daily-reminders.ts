@@ -1,5 +1,5 @@
 import { addDays, type Day, daysBetween, shopDay } from '../../contract/days.ts'
-import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
 import { isReminder, writeMessages } from '../core/messages.ts'
 import { readVoice } from '../money/letters.ts'
 import { dailyWorker } from '../settings/daily.ts'
@@ -43,7 +43,7 @@ export const remindersWorker = dailyWorker(
 
 /** When each party was last reminded, by hand too. A reminder that never left is none, nor is one dated by a clock that ran ahead. */
 async function readLastReminders(tx: Transaction, shop: string) {
-  const rows = await listLong<{ party_id: string; ever: string; of_due: string | null }>(
+  const rows = await listAsJson<{ party_id: string; ever: string; of_due: string | null }>(
     tx,
     sql`
     select coalesce(sale.party_id, about_id) as party_id, moment(max(sent_at)) as ever,

@@ -11,18 +11,18 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from '../testing/goods.ts'
 import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 import { bookPurchase } from './purchases/book.ts'
-import { takeBackPurchase } from './purchases/void.ts'
+import { reversePurchase } from './purchases/void.ts'
 import { bookSale } from './sales/book.ts'
-import { takeBackSale } from './sales/void.ts'
+import { reverseSale } from './sales/void.ts'
 
 /** As another story's rule would call the doors. */
 async function asOwner<Result>(shop: TestShop, work: (tx: Transaction, asker: Asker) => Promise<Result>) {
@@ -60,7 +60,7 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
     purchased_at: new Date(Date.now() - 3 * 86_400_000).toISOString(),
   })
   const { device_id, imei1 } = old.lines[0]!
-  await saved(owner.put(`/devices/${device_id}/verification`, { egadget_result: 'flagged' }))
+  await expectOk(owner.put(`/devices/${device_id}/verification`, { egadget_result: 'flagged' }))
   const corrected = await asOwner(shop, async (tx, asker) => {
     const devices = [{ device: { ...phone.device, imei1 }, cost: 8000 }]
     const request = PurchaseRequest.parse({
@@ -70,7 +70,7 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
       misc,
       paid: 5000,
     })
-    return bookPurchase(tx, asker, request, { replaces: await takeBackPurchase(tx, asker, old.id, edit) })
+    return bookPurchase(tx, asker, request, { replaces: await reversePurchase(tx, asker, old.id, edit) })
   })
   expect((await owner.get(`/purchases/${corrected.id}`)).body).toMatchObject({
     date: old.date,
@@ -89,7 +89,7 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
 
   const sale = await sell(owner, { misc: [piecesOf(cable, 2, 300)] })
   await asOwner(shop, async (tx, asker) => {
-    const replaces = await takeBackSale(tx, asker, sale.id, edit)
+    const replaces = await reverseSale(tx, asker, sale.id, edit)
     await bookSale(tx, asker, SaleRequest.parse(aSale({ misc: [piecesOf(cable, 2, 250)] })), { replaces })
   })
   expect(await readLedger(shop.id)).toEqual({
@@ -122,14 +122,14 @@ test('the two bills of an exchange pay each other, and neither is deleted alone'
       await bookSale(tx, asker, SaleRequest.parse({ party_id, devices, paid: 21_000 }), { exchange }),
     ]
   })
-  expect(await saved(owner.get(`/sales/${sale.id}`))).toMatchObject({ paid: 41_000, balance_due: 4000 })
+  expect(await expectOk(owner.get(`/sales/${sale.id}`))).toMatchObject({ paid: 41_000, balance_due: 4000 })
   expect((await owner.get(`/delete-check/purchase/${purchase.id}`)).body.blockers).toMatchObject([
     { code: 'in_exchange', ref: 'EX-1' },
   ])
   await checkBooks(shop.id)
   await asOwner(shop, async (tx, asker) => {
-    await takeBackSale(tx, asker, sale.id, { cause: 'void', reason: 'A mistake' }, { withItsExchange: true })
-    await takeBackPurchase(
+    await reverseSale(tx, asker, sale.id, { cause: 'void', reason: 'A mistake' }, { withItsExchange: true })
+    await reversePurchase(
       tx,
       asker,
       purchase.id,

@@ -2,7 +2,7 @@ import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { type LineTotals, roundTax, type SaleTotals } from '../../contract/trade/sale-totals.ts'
 import type { MovedItem } from '../accessories/plan-moves.ts'
 import { credit, debit, type Line } from '../books/ledger.ts'
-import type { Paying } from './purchases/money.ts'
+import type { AccountPayment } from './purchases/money.ts'
 
 /*
  * What each document of the trade posts. Nothing here touches the database. `goods` are the lines of the units and items
@@ -51,7 +51,7 @@ const withoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
 export function purchaseEntry(purchase: {
   party: string
   goods: Line[]
-  payings: Paying[]
+  payings: AccountPayment[]
   reason: 'stock_now' | 'refunds'
 }): Line[] {
   const { party, goods, payings, reason } = purchase

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { SavedExchange } from '../../contract/trade/exchanges.ts'
-import { addParty, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 import { readTradeState } from '../testing/trade-state.ts'
 
@@ -30,7 +30,7 @@ test.each([
     const { shop, owner, request } = await startExchange(value)
     const before = await readTradeState(shop.id)
     const key = { 'idempotency-key': randomUUID() }
-    const send = () => saved<SavedExchange>(owner.post('/exchanges', { ...request, ...money }, key))
+    const send = () => expectOk<SavedExchange>(owner.post('/exchanges', { ...request, ...money }, key))
     const made = await send()
     expect(await send()).toEqual(made)
     expect(made).toMatchObject({ no: 'EX-000001', new_balance: balance, original_invoice_no: null })
@@ -43,7 +43,7 @@ test.each([
     expect((await owner.post(`/sales/${made.invoice_id}/void`, why)).code).toBe('blocked')
 
     expect((await (await shop.hire('salesman')).post(`/exchanges/${made.id}/void`, why)).status).toBe(403)
-    await saved(owner.post(`/exchanges/${made.id}/void`, why))
+    await expectOk(owner.post(`/exchanges/${made.id}/void`, why))
     expect(await readTradeState(shop.id)).toEqual(before)
     expect((await owner.post(`/exchanges/${made.id}/void`, why)).code).toBe('already_voided')
   },
@@ -52,7 +52,7 @@ test.each([
 test('what lies in the new phone’s box goes with it', async () => {
   const { owner, request } = await startExchange(45_000)
   const boxed = await enterPhone(owner, { accessories: [{ kind: 'charger', came_with: true }] })
-  const made = await saved<SavedExchange>(
+  const made = await expectOk<SavedExchange>(
     owner.post('/exchanges', { ...request, devices: [unitAt(boxed, 60_000)] }),
   )
   const [line] = (await owner.get(`/sales/${made.invoice_id}`)).body.lines
@@ -83,16 +83,16 @@ test('the old phone names the bill on which it was sold, and a later payment hol
   const first = await sell(owner, { party_id: ali.id, devices: [unitAt(old, 45_000)] })
   request.trade_in[0]!.device.imei1 = old.imei1
   const before = await readTradeState(shop.id)
-  const made = await saved<SavedExchange>(owner.post('/exchanges', request))
+  const made = await expectOk<SavedExchange>(owner.post('/exchanges', request))
   expect(made.original_invoice_no).toBe(first.no)
-  const payment = await saved<{ id: string }>(
+  const payment = await expectOk<{ id: string }>(
     owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 }),
   )
   expect((await owner.get(`/delete-check/exchange/${made.id}`)).body.blockers).toMatchObject([
     { code: 'later_payment' },
   ])
   expect((await owner.post(`/exchanges/${made.id}/void`, why)).code).toBe('blocked')
-  await saved(owner.post(`/payments/${payment.id}/void`, why))
-  await saved(owner.post(`/exchanges/${made.id}/void`, why))
+  await expectOk(owner.post(`/payments/${payment.id}/void`, why))
+  await expectOk(owner.post(`/exchanges/${made.id}/void`, why))
   expect(await readTradeState(shop.id)).toEqual(before)
 })

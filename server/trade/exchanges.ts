@@ -3,29 +3,29 @@ import { PurchaseRequest } from '../../contract/trade/purchases.ts'
 import { SaleRequest } from '../../contract/trade/sales.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
-import { crossOut } from '../core/cross-out.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
+import { nextNumber } from '../core/document-numbers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import {
   type Asker,
-  mayManage,
+  canManage,
+  defineRoutes,
   ownerOrManager,
   type RequestTo,
   shopStaff,
-  subject,
 } from '../core/http/requests.ts'
-import { nextNumber } from '../core/numbers.ts'
+import { markVoided } from '../core/mark-voided.ts'
 import { listThingsInBox } from '../stock/box-items.ts'
 import { nameOf, readUnit } from '../stock/units.ts'
 import { isKept } from './bill-sql.ts'
 import { readLiveBill } from './bills.ts'
 import { bookPurchase } from './purchases/book.ts'
-import { listPurchaseBlockers, takeBackPurchase } from './purchases/void.ts'
+import { listPurchaseBlockers, reversePurchase } from './purchases/void.ts'
 import { bookSale } from './sales/book.ts'
-import { listSaleBlockers, takeBackSale } from './sales/void.ts'
+import { listSaleBlockers, reverseSale } from './sales/void.ts'
 
 /** An old phone for a new one: a purchase and a sale on one khata, which pay each other as far as they can. */
-export const exchanges = subject((on) => {
+export const exchanges = defineRoutes((on) => {
   on.post('/exchanges', { who: shopStaff, once: true }, bookExchange)
   on.post('/exchanges/:id/void', { who: ownerOrManager, once: true }, voidExchange)
   on.get('/delete-check/exchange/:id', { who: shopStaff }, async (tx, { shop }, { id }) => {
@@ -40,7 +40,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   const party_id = (await readKhata(tx, shop, request.party_id)).id
   // The sale would ask him for a tick that this form does not have.
   const unit = await readUnit(tx, shop, devices[0]!.device_id)
-  if (mayManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
+  if (canManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
     throw new Refusal('exchange_below_cost', { what: nameOf(unit) })
   const no = await nextNumber(tx, shop, 'exchange', 'EX')
   const { id } = await tx.one<{ id: string }>(sql`
@@ -92,9 +92,9 @@ async function voidExchange(
   const blockers = await listExchangeBlockers(tx, asker.shop, exchange)
   if (blockers.length) throw new Refusal('blocked', { no: exchange.no }, { blockers })
   const why = { cause: 'void', reason } as const
-  const sale = await takeBackSale(tx, asker, exchange.sale_id, why, { withItsExchange: true })
-  await takeBackPurchase(tx, asker, exchange.purchase_id, why, { withItsExchange: true })
-  await crossOut(tx, asker, 'exchange', id, reason)
+  const sale = await reverseSale(tx, asker, exchange.sale_id, why, { withItsExchange: true })
+  await reversePurchase(tx, asker, exchange.purchase_id, why, { withItsExchange: true })
+  await markVoided(tx, asker, 'exchange', id, reason)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'exchange',

@@ -4,9 +4,9 @@ import type { NotificationMessage, ReminderRow } from '../../contract/settings/m
 import type { InstallmentRow } from '../../contract/trade/installments.ts'
 import type { SaleRequest } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { travelTo } from '../testing/worked-example.ts'
 
 beforeEach(async () => {
   const { database } = await testApp()
@@ -14,9 +14,9 @@ beforeEach(async () => {
 })
 
 async function openOn(day: Day) {
-  await goTo(day, '09:00')
+  await travelTo(day, '09:00')
   const { owner } = await startShop()
-  await saved(owner.put('/notifications/settings', { customer_reminder_whatsapp: true }))
+  await expectOk(owner.put('/notifications/settings', { customer_reminder_whatsapp: true }))
   return owner
 }
 
@@ -31,12 +31,12 @@ async function owe(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
 
 /** What goes out on a day at eleven, each letter in the words that tell it from others. It is sent at once. */
 async function lettersOf(owner: TestUser, day: Day) {
-  await goTo(day, '11:05')
+  await travelTo(day, '11:05')
   await (await testApp()).app.jobs.runDue()
-  const waiting = (await saved<NotificationMessage[]>(owner.get('/notifications'))).filter(
+  const waiting = (await expectOk<NotificationMessage[]>(owner.get('/notifications'))).filter(
     ({ status }) => status !== 'sent',
   )
-  for (const { id } of waiting) await saved(owner.post(`/notifications/${id}/mark-sent`))
+  for (const { id } of waiting) await expectOk(owner.post(`/notifications/${id}/mark-sent`))
   const telling = /(?<=Alaikum )\w+|due on|is late|(your|on your) khata/g
   return waiting.map(({ body }) => [day.slice(5), ...body.match(telling)!].join(' ')).sort()
 }
@@ -47,13 +47,15 @@ test('nobody is asked for what is not due, neither by hand nor by itself', async
   await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-01-24' } })
   await owe(owner, 'Zain', {})
 
-  const rows = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
+  const rows = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
   expect(Object.fromEntries(rows.map((row) => [row.name, [row.balance, row.due, row.due_on]]))).toEqual({
     Ali: [30_000, 0, '2031-02-10'],
     Sana: [30_000, 0, '2031-01-24'],
     Zain: [30_000, 30_000, null],
   })
-  const all = await saved<NotificationMessage[]>(owner.post('/notifications/reminders', { party_ids: null }))
+  const all = await expectOk<NotificationMessage[]>(
+    owner.post('/notifications/reminders', { party_ids: null }),
+  )
   expect(all.map(({ body }) => body)).toEqual([expect.stringContaining('Zain')])
   expect((await owner.post('/notifications/reminders', { party_ids: [ali] })).code).toBe('nothing_due')
 
@@ -85,23 +87,23 @@ test.each<{ story: string; phone: Partial<SaleRequest> }>([
   const owner = await openOn('2031-01-10')
   const party_id = await owe(owner, 'Ali', phone)
   const pay = (amount: number, more = {}) =>
-    saved(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
-  await goTo('2031-03-01', '12:00')
+    expectOk(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
+  await travelTo('2031-03-01', '12:00')
   const { id } = await sell(owner, { party_id, ...cover })
-  await goTo('2031-03-02', '12:00')
+  await travelTo('2031-03-02', '12:00')
   await pay(2_000)
   expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
   expect(await lettersOf(owner, '2031-03-10')).toEqual([])
 
   const loan = { purpose: 'lending', due_date: '2031-03-15' }
-  await saved(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
-  await goTo('2031-03-15', '12:00')
+  await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
+  await travelTo('2031-03-15', '12:00')
   await pay(5_000)
   expect((await owner.get(`/payments/lending/${party_id}`)).body).toMatchObject({ lending: 0, due: null })
   expect(await lettersOf(owner, '2031-03-17')).toEqual([])
   // With nothing else due, what comes is for the phone.
   await pay(1_000)
-  expect((await saved<ReminderRow[]>(owner.get('/notifications/reminders')))[0]).toMatchObject({
+  expect((await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]).toMatchObject({
     balance: 29_000,
     due: 0,
     due_on: '2031-05-10',
@@ -113,12 +115,12 @@ test('whom the shop owes something, too, is asked for no more than he owes in al
   const installments = { months: 3, first_due: '2031-02-10' }
   const party_id = await owe(owner, 'Ali', { installments })
   const loan = { purpose: 'lending', due_date: '2031-01-20' }
-  await saved(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
+  await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
   await buy(owner, { party_id, devices: [await phoneLine(8_000)] })
-  await goTo('2031-02-12', '12:00')
+  await travelTo('2031-02-12', '12:00')
   const remind = async () =>
     (
-      await saved<NotificationMessage[]>(owner.post('/notifications/reminders', { party_ids: [party_id] }))
+      await expectOk<NotificationMessage[]>(owner.post('/notifications/reminders', { party_ids: [party_id] }))
     )[0]!.body
   // Of 30,000 and 5,000 he owes 27,000.
   expect(await remind()).toMatch(
@@ -128,7 +130,7 @@ test('whom the shop owes something, too, is asked for no more than he owes in al
   const sana = await owe(owner, 'Sana', { installments: { ...installments, first_due: '2031-05-10' } })
   await sell(owner, { party_id: sana, ...cover })
   await buy(owner, { party_id: sana, devices: [await phoneLine(8_000)] })
-  const rows = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
+  const rows = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
   expect(rows.find(({ name }) => name === 'Sana')).toMatchObject({ balance: 24_000, due: 0 })
 })
 
@@ -136,14 +138,16 @@ test('whose bills are covered by what the shop owes him is still asked for len-d
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }
   const look = async (party_id: string) => {
-    const rows = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
+    const rows = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
     return rows.find((row) => row.party_id === party_id)
   }
   const remind = (party_id: string) => owner.post('/notifications/reminders', { party_ids: [party_id] })
 
   for (const [name, phone] of Object.entries({ Ali: { installments }, Zain: { due_date: '2031-02-10' } })) {
     const party_id = await owe(owner, name, phone)
-    await saved(owner.post('/payments', { party_id, direction: 'out', amount: 10_000, purpose: 'lending' }))
+    await expectOk(
+      owner.post('/payments', { party_id, direction: 'out', amount: 10_000, purpose: 'lending' }),
+    )
     await buy(owner, { party_id, devices: [await phoneLine(30_000)] })
     expect(await look(party_id)).toMatchObject({ balance: 10_000, due: 10_000 })
     expect((await remind(party_id)).body[0].body).toContain('Rs. 10,000')
@@ -151,17 +155,17 @@ test('whose bills are covered by what the shop owes him is still asked for len-d
 
   // Of 30,000 in installments and 24,000 on udhaar she owes 24,000: the last of the installments.
   const sana = await owe(owner, 'Sana', { installments })
-  await goTo('2031-01-11')
+  await travelTo('2031-01-11')
   const phone = await enterPhone(owner)
   const { id } = await sell(owner, { party_id: sana, devices: [unitAt(phone, 45_000)], paid: 21_000 })
   await buy(owner, { party_id: sana, devices: [await phoneLine(30_000)] })
   expect(await look(sana)).toMatchObject({ balance: 24_000, due: 0, due_on: '2031-02-10' })
   expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ balance_due: 24_000, held: 24_000 })
   expect((await remind(sana)).code).toBe('nothing_due')
-  const [plan] = await saved<InstallmentRow[]>(owner.get('/installments?q=Sana'))
+  const [plan] = await expectOk<InstallmentRow[]>(owner.get('/installments?q=Sana'))
   expect(plan).toMatchObject({ next_due: '2031-02-10', next_amount: 4_000 })
 
   // A month later one of them is due, too. Her money counts against that one first, which is older, and 4,000 of the udhaar are open.
-  await goTo('2031-02-12')
+  await travelTo('2031-02-12')
   expect(await look(sana)).toMatchObject({ due: 4_000 })
 })

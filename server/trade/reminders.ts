@@ -2,19 +2,19 @@ import { addDays, type Day } from '../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { ReminderRow } from '../../contract/settings/messages.ts'
 import { readKhata } from '../books/khata.ts'
-import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
-import { dayText } from '../core/documents/format.ts'
+import { emptySql, listAsJson, sql, type Transaction } from '../core/database/database.ts'
+import { formatDay } from '../core/documents/format.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { isReminder, type NewMessage, writeMessage, writeMessages } from '../core/messages.ts'
 import { sumLending } from '../money/lending.ts'
 import { readVoice, type Voice } from '../money/letters.ts'
 import { partyKnownBy } from '../parties/parties.ts'
-import { askedPaisa, sayPlan } from './installments/installments.ts'
+import { askedPaisa, describePlan } from './installments/installments.ts'
 import { isRunning, listPlans, type StandingPlan } from './installments/plans.ts'
 
 /** Whom the shop reminds of its money, and of which: by hand here, and every day by itself (daily-reminders.ts). */
-export const reminders = subject((on) => {
+export const reminders = defineRoutes((on) => {
   on.get('/notifications/reminders', { who: shopStaff }, async (tx, asker, query) =>
     (await listDebtors(tx, asker, query)).map(toRow),
   )
@@ -58,8 +58,9 @@ export async function listDebtors(
   { party_ids, min_days }: { party_ids?: string[] | null; min_days: number },
 ): Promise<Debtor[]> {
   const { shop, day } = today
-  const isHis = (party: typeof noSql) => (party_ids ? sql`and ${party} = any(${party_ids}::uuid[])` : noSql)
-  const owing = await listLong<Owing & Dated>(
+  const isHis = (party: typeof emptySql) =>
+    party_ids ? sql`and ${party} = any(${party_ids}::uuid[])` : emptySql
+  const owing = await listAsJson<Owing & Dated>(
     tx,
     sql`
     with promised as (
@@ -87,7 +88,7 @@ export async function listDebtors(
       promised_on
     from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
     where shop_id = ${shop} and balance_paisa > 0 ${isHis(sql`id`)}
-      ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : noSql}
+      ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
   )
   const plansOf = new Map<string, StandingPlan[]>()
@@ -150,7 +151,7 @@ export function writeLetter(
   { plans, lending_paisa: lent, khata_paisa: khata }: Claims,
 ): NewMessage[] {
   const { words, money } = voice
-  const lines = plans.map((plan) => sayPlan(voice, plan, plan.khata_paisa))
+  const lines = plans.map((plan) => describePlan(voice, plan, plan.khata_paisa))
   if (lent) lines.push(words.lending(money(lent)))
   if (khata) lines.push(khata === owed ? words.khata(money(owed)) : words.restOfKhata(money(khata)))
   const topic = lent ? 'lending_reminder' : plans.length ? 'installment_reminder' : 'khata_reminder'
@@ -168,7 +169,7 @@ async function remindDebtors(
   const letters = debtors.flatMap((debtor) => writeLetter(voice, debtor, debtor))
   if (request.party_ids?.length === 1 && !letters.length) {
     const { name } = await readReachable(tx, asker.shop, request.party_ids[0]!, debtors[0]?.owed_paisa ?? 0)
-    throw new Refusal('nothing_due', { name, day: dayText(debtors[0]!.promised_on!) })
+    throw new Refusal('nothing_due', { name, day: formatDay(debtors[0]!.promised_on!) })
   }
   return writeMessages(tx, asker.shop, letters)
 }

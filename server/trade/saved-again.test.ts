@@ -9,9 +9,9 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
-  saved,
   sell,
   startStockedShop,
   unitAt,
@@ -36,15 +36,17 @@ test.each<
   const shop = await startStockedShop()
   const { owner, ali, phone, cable } = shop
   const changeItem = (terms: object) =>
-    saved(owner.patch(`/accessories/${cable.id}`, { name: 'Cable', category: 'cable', price: 300, ...terms }))
+    expectOk(
+      owner.patch(`/accessories/${cable.id}`, { name: 'Cable', category: 'cable', price: 300, ...terms }),
+    )
   await changeItem({ warranty_days: 90, warranty_terms: 'No water damage', min_price: 400 })
-  await saved(owner.patch('/shops/current', sold))
+  await expectOk(owner.patch('/shops/current', sold))
   const misc = [piecesOf(cable, 1, 500), { description: 'Glass', qty: 1, unit_price: 500 }]
   const devices = [unitAt(phone, 30_000)]
   const goods = { party_id: ali.id, devices, misc, tax_rate: 18, below_cost_ok: true }
   const sale = await sell(owner, { ...goods, ...bill })
 
-  await saved(owner.patch('/shops/current', since))
+  await expectOk(owner.patch('/shops/current', since))
   await changeItem({
     warranty_days: 0,
     warranty_terms: null,
@@ -52,14 +54,16 @@ test.each<
     tax_rate: 5,
     tax_inclusive: true,
   })
-  await saved(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
+  await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
   const look = async (id: string) => {
-    const { lines } = await saved<Sale>(owner.get(`/sales/${id}`))
+    const { lines } = await expectOk<Sale>(owner.get(`/sales/${id}`))
     return { ...(await readFigures(shop, 'sale', id)), lines: lines.map((line) => ({ ...line, id: null })) }
   }
   const before = await look(sale.id)
-  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${sale.id}`)))
-  const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }))
+  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
+  const edited = await expectOk<Sale>(
+    owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }),
+  )
   expect(await look(edited.id)).toEqual(before)
 })
 
@@ -70,12 +74,15 @@ test('an edit is refused where its screen came to another total than the server 
   const send = (edit: object) => owner.post(`/sales/${sale.id}/replace`, edit)
 
   // Prices hold their tax from now on: a screen of an earlier release shows 50,000.
-  await saved(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
+  await expectOk(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
   expect((await send({ ...byOldScreen, paid: 50_000 })).code).toBe('older_screen')
   expect((await send({ ...byOldScreen, paid: 50_000, total: 50_000 })).code).toBe('preview_stale')
   // A cable is new on the bill: its price holds the tax.
   const more = { misc: [piecesOf(cable, 1, 590)], paid: 59_590, total: total + 590 }
-  expect(await saved(send({ ...byOldScreen, ...more }))).toMatchObject({ total: 59_590, tax_amount: 9_090 })
+  expect(await expectOk(send({ ...byOldScreen, ...more }))).toMatchObject({
+    total: 59_590,
+    tax_amount: 9_090,
+  })
 })
 
 /** A phone for 45,000 and one for 20,000, paid. The first is corrected to 40,000 on the khata: the seller owes 5,000. */
@@ -92,16 +99,16 @@ test.each([
     const bill = await buy(owner, { devices: lines, paid: 65_000 })
     const { party_id, kind } = bill
     const first = { device_id: bill.lines[0]!.device_id, cost: 40_000, mode: 'khata', reason: 'Typed wrong' }
-    await saved(owner.post('/purchases/cost', first))
+    await expectOk(owner.post('/purchases/cost', first))
     // The second phone goes back for its money, which changes nothing of the first.
     const back = { purchase_id: bill.id, line_ids: [bill.lines[1]!.id], refund_amount: 20_000 }
-    if (isReturned) await saved(owner.post('/returns/purchase', back))
+    if (isReturned) await expectOk(owner.post('/returns/purchase', back))
     const edit = {
       ...{ kind, party_id, reason: 'Reference', reference: 'Lot 7' },
       devices: [{ ...lines[0]!, cost }, ...(isReturned ? [] : lines.slice(1))],
       paid: isReturned ? paid - 20_000 : paid,
     }
-    await saved(owner.post(`/purchases/${bill.id}/replace`, edit))
+    await expectOk(owner.post(`/purchases/${bill.id}/replace`, edit))
     expect((await owner.get(`/parties/${party_id}`)).body.balance).toBe(owed)
     const [drawer] = (await owner.get('/ledger/accounts')).body
     expect(drawer.balance).toBe(isReturned ? 20_000 - left : -left)
@@ -114,8 +121,8 @@ test('a purchase that is saved again leaves its money in its account, and the ty
   const cable = await enterItem(owner, { ...terms, price: 0 })
   const payment = { method: 'online', bank: 'HBL' } as const
   const bill = await buy(owner, { misc: [piecesOf(cable, 10, 250)], paid: 2500, payment })
-  await saved(owner.patch(`/accessories/${cable.id}`, { ...terms, price: 500 }))
-  await saved(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
+  await expectOk(owner.patch(`/accessories/${cable.id}`, { ...terms, price: 500 }))
+  await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
   const look = async () => [
     (await owner.get(`/accessories/${cable.id}`)).body.price,
     ...(await owner.get('/ledger/accounts')).body.map((account: { balance: number }) => account.balance),
@@ -125,7 +132,7 @@ test('a purchase that is saved again leaves its money in its account, and the ty
   const replace = (id: string, cost: number) => {
     const goods = { misc: [piecesOf(cable, 10, cost)], paid: 10 * cost, payment }
     const { kind, party_id } = bill
-    return saved<{ id: string }>(
+    return expectOk<{ id: string }>(
       owner.post(`/purchases/${id}/replace`, { ...goods, kind, party_id, reason: 'Reference' }),
     )
   }
@@ -144,13 +151,13 @@ test('bills that are saved again leave an account deleted that was closed since,
   const accounts = async () =>
     (await owner.get('/ledger/accounts')).body.map((account: { balance: number }) => account.balance)
   const [, bank] = (await owner.get('/ledger/accounts')).body
-  await saved(owner.delete(`/ledger/accounts/${bank.id}`))
-  await saved(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL', opening_balance: 50_000 }))
+  await expectOk(owner.delete(`/ledger/accounts/${bank.id}`))
+  await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL', opening_balance: 50_000 }))
 
-  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${sold.id}`)))
-  await saved(owner.post(`/sales/${sold.id}/replace`, edit))
+  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${sold.id}`)))
+  await expectOk(owner.post(`/sales/${sold.id}/replace`, edit))
   const replace = (bill: string, cost: number) =>
-    saved<Purchase>(
+    expectOk<Purchase>(
       owner.post(`/purchases/${bill}/replace`, {
         ...{ kind: bought.kind, party_id: bought.party_id, reason: 'Reference' },
         ...{ devices: [{ ...line, cost }], paid: cost, payment },
@@ -172,9 +179,9 @@ test('a phone that was sold without its ID check is not let pass a second time',
   const devices = [unitAt({ id: bought.lines[0]!.device_id! }, 45_000)]
   const sale = await sell(owner, { devices, override_reason: 'My brother’s' })
   const skips = async () => (await owner.get('/shop-audit/verification')).body.bypasses
-  const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, asOpened(sale)))
+  const edited = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, asOpened(sale)))
   expect([edited.override_reason, await skips()]).toEqual(['My brother’s', 1])
-  await saved(
+  await expectOk(
     owner.post(`/sales/${edited.id}/replace`, { ...asOpened(edited), override_reason: 'Seen his card' }),
   )
   expect(await skips()).toBe(2)
@@ -187,25 +194,25 @@ test('what a return’s credit has paid stays paid when that bill is saved again
     sell(owner, { party_id, misc: [{ description: 'Case', qty: 1, unit_price }], paid })
   const paid = await sellFor(1000, 1000)
   const [first, second] = [await sellFor(700), await sellFor(900)]
-  await saved(
+  await expectOk(
     owner.post('/returns/sale', { invoice_id: paid.id, line_ids: [paid.lines[0]!.id], settlement: 'credit' }),
   )
   const due = async (...bills: { id: string }[]) =>
     Promise.all(bills.map(async (bill) => (await owner.get(`/sales/${bill.id}`)).body.balance_due))
   expect(await due(first, second)).toEqual([0, 600])
 
-  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${first.id}`)))
-  const edited = await saved<Sale>(owner.post(`/sales/${first.id}/replace`, edit))
+  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${first.id}`)))
+  const edited = await expectOk<Sale>(owner.post(`/sales/${first.id}/replace`, edit))
   expect(await due(edited, second)).toEqual([0, 600])
   // With a lower price it is paid as much less, and the other one has the rest of the credit.
   const lower = { misc: [{ description: 'Case', qty: 1, unit_price: 500 }], total: 500 }
-  const cheaper = await saved<Sale>(
+  const cheaper = await expectOk<Sale>(
     owner.post(`/sales/${edited.id}/replace`, { ...asOpened(edited), ...lower }),
   )
   expect([cheaper.paid, ...(await due(cheaper, second))]).toEqual([500, 0, 400])
   // On another khata it is owed there, and the credit pays the bill that is left.
   const other = { ...asOpened(cheaper), party_id: (await addParty(owner, 'Sana')).id }
-  const moved = await saved<Sale>(owner.post(`/sales/${cheaper.id}/replace`, other))
+  const moved = await expectOk<Sale>(owner.post(`/sales/${cheaper.id}/replace`, other))
   expect(await due(moved, second)).toEqual([500, 0])
   await checkBooks(id)
 })
@@ -224,10 +231,10 @@ test('a purchase that is saved again costs each phone what it did, also after on
     mode: 'khata',
     reason: 'Typed wrong',
   }
-  await saved(owner.post('/purchases/cost', correction))
+  await expectOk(owner.post('/purchases/cost', correction))
   const devices = [{ ...lines[0]!, cost: 25_000 }, lines[1]!]
   const edit = { kind, party_id, devices, discount: 6500, extra_costs: 130, paid: 0, reason: 'Reference' }
-  const { lines: now } = await saved<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
+  const { lines: now } = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
   expect(now.map((line) => [line.net_cost, line.landed_cost])).toEqual([
     [20_500, 20_590],
     [18_000, 18_040],
@@ -245,31 +252,33 @@ test('a sale of which a phone came back is the same to the paisa when it is save
     tax_rate: 18,
   }
   const sale = await sell(owner, { ...goods, party_id: ali.id, paid: 58_292, below_cost_ok: true })
-  await saved(
+  await expectOk(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
   )
   const before = await readFigures(shop, 'sale', sale.id)
-  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${sale.id}`)))
-  const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }))
+  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
+  const edited = await expectOk<Sale>(
+    owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }),
+  )
   expect(await readFigures(shop, 'sale', edited.id)).toEqual(before)
 })
 
 test('a sale whose return was undone after an edit is the same to the paisa when it is saved again', async () => {
   const shop = await startStockedShop()
   const { owner, phone, cable } = shop
-  await saved(owner.patch('/shops/current', { phones_tax_at_import: true }))
+  await expectOk(owner.patch('/shops/current', { phones_tax_at_import: true }))
   const devices = [unitAt(phone, 45_000), unitAt(await enterPhone(owner), 41_000)]
   const sale = await sell(owner, { devices, misc: [piecesOf(cable, 1, 20_000)], tax_rate: 18, paid: 109_600 })
-  const back = await saved<{ id: string }>(
+  const back = await expectOk<{ id: string }>(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[1]!.id], settlement: 'refund' }),
   )
   const replace = async (id: string, change: object = {}) => {
-    const edit = asOpened(await saved<Sale>(owner.get(`/sales/${id}`)))
-    return saved<Sale>(owner.post(`/sales/${id}/replace`, { ...edit, below_cost_ok: true, ...change }))
+    const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${id}`)))
+    return expectOk<Sale>(owner.post(`/sales/${id}/replace`, { ...edit, below_cost_ok: true, ...change }))
   }
   // 45,000 and 20,000 share the discount, and the cable has 18 % of its 18,461.54.
   const edited = await replace(sale.id, { discount: 5000, total: 63_323.08, paid: 63_323.08 })
-  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   const before = await readFigures(shop, 'sale', edited.id)
   expect(before.figures.total).toBe(104_323.08)
   expect(await readFigures(shop, 'sale', (await replace(edited.id)).id)).toEqual(before)
@@ -281,15 +290,15 @@ test('a purchase whose return was undone after an edit costs each phone the same
   const devices = [await phoneLine(45_000), await phoneLine(20_000)]
   const misc = [piecesOf(cable, 10, 500)]
   const { id, kind, party_id, lines } = await buy(owner, { devices, misc })
-  const back = await saved<{ id: string }>(
+  const back = await expectOk<{ id: string }>(
     owner.post('/returns/purchase', { purchase_id: id, line_ids: [lines[1]!.id] }),
   )
   const replace = (bill: string, phones: typeof devices) => {
     const edit = { kind, party_id, devices: phones, misc, discount: 1000, paid: 0, reason: 'His discount' }
-    return saved<Purchase>(owner.post(`/purchases/${bill}/replace`, edit))
+    return expectOk<Purchase>(owner.post(`/purchases/${bill}/replace`, edit))
   }
   const edited = await replace(id, devices.slice(0, 1))
-  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'He did not take it' }))
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'He did not take it' }))
   const again = await replace(edited.id, devices)
   const costs = again.lines.map((line) => [line.device_id !== null, line.landed_cost])
   expect(costs).toEqual([
@@ -303,8 +312,8 @@ test('a sale that was paid into HBL, and not into Easypaisa, moves its money the
   const { owner, phone } = await startStockedShop()
   const easypaisa = { method: 'online', bank: 'Easypaisa' } as const
   const sale = await sell(owner, { devices: [unitAt(phone, 50_000)], paid: 50_000, payment: easypaisa })
-  const edit = asOpened(await saved<Sale>(owner.get(`/sales/${sale.id}`)))
-  await saved(owner.post(`/sales/${sale.id}/replace`, { ...edit, payment: hbl }))
+  const edit = asOpened(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
+  await expectOk(owner.post(`/sales/${sale.id}/replace`, { ...edit, payment: hbl }))
   const accounts: { kind: string; balance: number }[] = (await owner.get('/ledger/accounts')).body
   expect(accounts.find(({ kind }) => kind === 'easypaisa')?.balance ?? 0).toBe(0)
 })

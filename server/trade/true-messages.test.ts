@@ -6,9 +6,9 @@ import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { sql } from '../core/database/database.ts'
 import { declareChannels } from '../settings/sending.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../testing/goods.ts'
 import { closeTestApp, openTestApp, startShop, type TestUser, testApp } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { travelTo } from '../testing/worked-example.ts'
 
 const gateway = await startGateway()
 const folder = await mkdtemp(join(tmpdir(), 'veltora-messages-'))
@@ -28,19 +28,21 @@ beforeEach(async () => {
 
 /** Years ahead: a shop's clock never goes back, and its database lives in this process. */
 const at = async (day: string, clock: string) => {
-  await goTo(day, clock)
+  await travelTo(day, clock)
   await (await testApp()).app.jobs.runDue()
 }
 const waiting = async (user: TestUser) =>
-  (await saved<NotificationMessage[]>(user.get('/notifications'))).filter(({ status }) => status !== 'sent')
+  (await expectOk<NotificationMessage[]>(user.get('/notifications'))).filter(
+    ({ status }) => status !== 'sent',
+  )
 
 /** Sana owes 30,000 of a phone on installments and 10,000 of len-den, and is to be reminded of it. */
 async function startWithDebtor(path: string) {
-  await goTo('2031-03-03', '12:00')
+  await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
   const money = (direction: string, amount: number, more = {}) =>
-    saved<{ id: string }>(owner.post('/payments', { party_id, direction, amount, ...more }))
+    expectOk<{ id: string }>(owner.post('/payments', { party_id, direction, amount, ...more }))
   const sale = await sell(owner, {
     party_id,
     devices: [unitAt(await enterPhone(owner), 45_000)],
@@ -53,20 +55,24 @@ async function startWithDebtor(path: string) {
     path === '/notifications/reminders'
       ? owner.post(path, { party_ids: [party_id], min_days: 0 })
       : owner.post(path === 'plan' ? `${plan}/remind` : `/payments/lending/${party_id}/remind`)
-  await saved(remind())
+  await expectOk(remind())
   return { owner, party_id, money, sale, loan, plan, remind }
 }
 type Debtor = Awaited<ReturnType<typeof startWithDebtor>>
 
 test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
   ['money on the khata', '/notifications/reminders', ({ money }) => money('in', 40_000)],
-  ['an installment', 'plan', ({ owner, plan }) => saved(owner.post(`${plan}/collect`, { amount: 10_000 }))],
+  [
+    'an installment',
+    'plan',
+    ({ owner, plan }) => expectOk(owner.post(`${plan}/collect`, { amount: 10_000 })),
+  ],
   ['len-den that came back', 'len-den', ({ money }) => money('in', 10_000, { purpose: 'lending' })],
   [
     'the phone that came back',
     'plan',
     ({ owner, sale }) =>
-      saved(
+      expectOk(
         owner.post('/returns/sale', {
           invoice_id: sale.id,
           line_ids: [sale.lines[0]!.id],
@@ -77,12 +83,12 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
   [
     'a plan that was stopped',
     'plan',
-    ({ owner, plan }) => saved(owner.post(`${plan}/cancel`, { reason: 'mistake' })),
+    ({ owner, plan }) => expectOk(owner.post(`${plan}/cancel`, { reason: 'mistake' })),
   ],
   [
     'a later day to return it',
     'len-den',
-    ({ owner, loan }) => saved(owner.patch(`/payments/${loan.id}/due-date`, { due_date: '2031-04-03' })),
+    ({ owner, loan }) => expectOk(owner.patch(`/payments/${loan.id}/due-date`, { due_date: '2031-04-03' })),
   ],
 ])(
   '%s takes back the reminder, whether it waits, is being sent or is tried again',
@@ -109,16 +115,16 @@ test('a bill that is paid at once, corrected and deleted leaves the reminder wai
   const goods = { party_id, misc: [{ description: 'Cable', qty: 1, unit_price: 500 }] }
   const bill = await sell(owner, goods)
   const edited = { ...aSale({ ...goods, discount: 50 }), reason: 'Wrong' }
-  const { id } = await saved<{ id: string }>(owner.post(`/sales/${bill.id}/replace`, edited))
-  await saved(owner.post(`/sales/${id}/void`, { reason: 'Not his' }))
+  const { id } = await expectOk<{ id: string }>(owner.post(`/sales/${bill.id}/replace`, edited))
+  await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Not his' }))
   expect(before).toHaveLength(1)
   expect(await waiting(owner)).toEqual(before)
 })
 
 test('a bill and a receipt that go late say nothing of a khata that has moved since', async () => {
-  await goTo('2031-03-04', '12:00')
+  await travelTo('2031-03-04', '12:00')
   const { owner } = await startShop()
-  await saved(
+  await expectOk(
     owner.put('/notifications/settings', {
       customer_on_sale_whatsapp: true,
       customer_on_payment_whatsapp: true,
@@ -131,7 +137,7 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
     'Total: Rs. 45,000\nOn udhaar: Rs. 30,000\nYour khata now stands at Rs. 30,000.\n',
   )
   for (const amount of [10_000, 20_000])
-    await saved(owner.post('/payments', { party_id, direction: 'in', amount }))
+    await expectOk(owner.post('/payments', { party_id, direction: 'in', amount }))
   await at('2031-03-04', '12:01')
   expect(gateway.texts.map(({ text }) => text.split('\n').slice(-3, -1).join(' ')).sort()).toEqual([
     expect.stringMatching(/received Rs. 10,000 from you \(PAY-\d+\)\. Thank you\.$/),
@@ -149,9 +155,9 @@ test.each([
 ])(
   'a bill on udhaar tells its customer by when to pay, under the name that his papers have',
   async ({ terms, when }) => {
-    await goTo('2031-03-03', '12:00')
+    await travelTo('2031-03-03', '12:00')
     const { owner } = await startShop()
-    await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true, language: 'ur' }))
+    await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true, language: 'ur' }))
     const { id: party_id } = await addParty(owner, 'Sana', { name_ur: 'ثنا', phone: '03214445556' })
     await sell(owner, {
       party_id,
@@ -166,9 +172,9 @@ test.each([
 )
 
 test('a bill that is corrected before its message went is told as it is now, and to whom it belongs', async () => {
-  await goTo('2031-03-03', '12:00')
+  await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
-  await saved(
+  await expectOk(
     owner.put('/notifications/settings', {
       customer_on_sale_whatsapp: true,
       seller_on_purchase_whatsapp: true,
@@ -186,9 +192,9 @@ test('a bill that is corrected before its message went is told as it is now, and
     paid: 300,
   })
   const toAli = { party_id: ali.id, reason: 'Not hers' }
-  await saved(owner.post(`/sales/${sale.id}/customer`, toAli))
-  await saved(owner.post(`/purchases/${bought.id}/party`, toAli))
-  await saved(owner.post(`/purchases/${bought.id}/paid`, { paid_now: 100, reason: 'Typed wrong' }))
+  await expectOk(owner.post(`/sales/${sale.id}/customer`, toAli))
+  await expectOk(owner.post(`/purchases/${bought.id}/party`, toAli))
+  await expectOk(owner.post(`/purchases/${bought.id}/paid`, { paid_now: 100, reason: 'Typed wrong' }))
   await at('2031-03-03', '12:01')
   expect(gateway.texts.map(({ phone, text }) => [phone, text.replaceAll('\n', ' ')]).sort()).toEqual([
     ['923001112223', expect.stringContaining('Customer: Ali')],
@@ -196,7 +202,7 @@ test('a bill that is corrected before its message went is told as it is now, and
     ['923214445557', expect.stringMatching(/Ali, your bill .*Total: Rs. 500/)],
   ])
 
-  await saved(owner.post(`/sales/${sale.id}/customer`, { party_id: sana.id, reason: 'Hers after all' }))
+  await expectOk(owner.post(`/sales/${sale.id}/customer`, { party_id: sana.id, reason: 'Hers after all' }))
   await at('2031-03-03', '12:02')
   expect(gateway.texts).toHaveLength(3)
 })
@@ -206,14 +212,14 @@ test.each<[string, number, (owner: TestUser, back: { id: string }) => Promise<un
   [
     'stayed after all',
     93_000,
-    (owner, { id }) => saved(owner.post(`/returns/${id}/void`, { reason: 'Kept' })),
+    (owner, { id }) => expectOk(owner.post(`/returns/${id}/void`, { reason: 'Kept' })),
   ],
 ])(
   'a bill whose phone has %s before its message went is told so, and who sold it',
   async (_, total, then) => {
-    await goTo('2031-03-03', '12:00')
+    await travelTo('2031-03-03', '12:00')
     const { owner, hire } = await startShop()
-    await saved(
+    await expectOk(
       owner.put('/notifications/settings', {
         customer_on_sale_whatsapp: true,
         owner_on_sale_whatsapp: true,
@@ -225,7 +231,7 @@ test.each<[string, number, (owner: TestUser, back: { id: string }) => Promise<un
     const salesman = await hire('salesman')
     const { id, lines } = await sell(salesman, { party_id, devices, paid: 0 })
     const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }
-    await then(owner, await saved(owner.post('/returns/sale', back)))
+    await then(owner, await expectOk(owner.post('/returns/sale', back)))
     const told = `Total: Rs. ${total.toLocaleString('en')} On udhaar: Rs. ${total.toLocaleString('en')}`
     const bodies = (await waiting(owner)).map(({ body }) => body.replaceAll('\n', ' ')).sort()
     expect(bodies).toEqual([
@@ -236,40 +242,40 @@ test.each<[string, number, (owner: TestUser, back: { id: string }) => Promise<un
 )
 
 test('a bill that came back whole before its message went is not told as one of nothing', async () => {
-  await goTo('2031-03-03', '12:00')
+  await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
-  await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
+  await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
   const { id, lines } = await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 46_000)] })
   const [before] = await waiting(owner)
   const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund' }
-  const { id: returned } = await saved<{ id: string }>(owner.post('/returns/sale', back))
+  const { id: returned } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
   const [told] = await waiting(owner)
   expect(told!.body).toMatch(/from .*:\nEverything on this bill was returned\.\nThank you/)
-  await saved(owner.post(`/returns/${returned}/void`, { reason: 'Kept' }))
+  await expectOk(owner.post(`/returns/${returned}/void`, { reason: 'Kept' }))
   expect((await waiting(owner)).map(({ body }) => body)).toEqual([before!.body])
 })
 
 test('what still waits goes to the number as it was corrected, and nothing of anybody else', async () => {
-  await goTo('2031-03-03', '12:00')
+  await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
   const wishes = { customer_on_sale_whatsapp: true, owner_on_sale_whatsapp: true }
   const setOwner = (owner_whatsapp: string) =>
-    saved(owner.put('/notifications/settings', { ...wishes, owner_whatsapp }))
+    expectOk(owner.put('/notifications/settings', { ...wishes, owner_whatsapp }))
   await setOwner('03001112223')
   const wrong = '03214445556'
   const sana = await addParty(owner, 'Sana', { phone: wrong })
   // His sister's number, under which his messages still go.
   const ali = await addParty(owner, 'Ali', { phone: '03214445557', whatsapp: wrong })
   const job = { party_id: sana.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
-  const { id } = await saved<{ id: string }>(owner.post('/repairs', job))
-  await saved(owner.post(`/repairs/${id}/status`, { status: 'repaired' }))
+  const { id } = await expectOk<{ id: string }>(owner.post('/repairs', job))
+  await expectOk(owner.post(`/repairs/${id}/status`, { status: 'repaired' }))
   const misc = [{ description: 'Cable', qty: 1, unit_price: 500 }]
   await sell(owner, { party_id: sana.id, misc })
   await sell(owner, { party_id: ali.id, misc })
   // Her khata moves meanwhile.
-  await saved(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 100 }))
-  await saved(owner.patch(`/parties/${sana.id}`, { phone: '03214445558' }))
+  await expectOk(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 100 }))
+  await expectOk(owner.patch(`/parties/${sana.id}`, { phone: '03214445558' }))
   await setOwner('03001112224')
   await at('2031-03-03', '12:01')
   expect(gateway.texts.map(({ phone, text }) => [phone, text.split('\n')[0]]).sort()).toEqual([
@@ -282,9 +288,9 @@ test('what still waits goes to the number as it was corrected, and nothing of an
 })
 
 test('an edited bill is told without what had come back, and with what is still owed on it', async () => {
-  await goTo('2031-03-03', '12:00')
+  await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
-  await saved(
+  await expectOk(
     owner.put('/notifications/settings', {
       customer_on_sale_whatsapp: true,
       seller_on_purchase_whatsapp: true,
@@ -295,17 +301,17 @@ test('an edited bill is told without what had come back, and with what is still 
   const [back, kept] = phones.map((phone, at) => unitAt(phone, 46_000 - at * 3_000))
   const sale = await sell(owner, { party_id, devices: [back!, kept!], paid: 46_000 })
   const ofSale = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
-  await saved(owner.post('/returns/sale', ofSale))
+  await expectOk(owner.post('/returns/sale', ofSale))
   const edited = { ...aSale({ party_id, devices: [kept!], paid: 0 }), reason: 'Wrong' }
-  await saved(owner.post(`/sales/${sale.id}/replace`, edited))
+  await expectOk(owner.post(`/sales/${sale.id}/replace`, edited))
 
   const { id: dealer } = await addParty(owner, 'Hamza', { phone: '03214445557' })
   const [sentBack, stays] = [await phoneLine(40_000), await phoneLine(30_000)]
   const bought = await buy(owner, { party_id: dealer, devices: [sentBack, stays] })
   const ofPurchase = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }
-  await saved(owner.post('/returns/purchase', ofPurchase))
+  await expectOk(owner.post('/returns/purchase', ofPurchase))
   const correction = { kind: 'supplier', party_id: dealer, devices: [stays], paid: 0, reason: 'Wrong' }
-  await saved(owner.post(`/purchases/${bought.id}/replace`, correction))
+  await expectOk(owner.post(`/purchases/${bought.id}/replace`, correction))
 
   const bodies = (await waiting(owner)).map(({ body }) => body.split('\n').slice(3).join(' ')).sort()
   expect(bodies).toEqual([
@@ -320,7 +326,7 @@ test('a reminder that nobody has sent is gone the next day, and what was written
   const { owner } = await startWithDebtor('plan')
   const { environment } = await testApp()
   await run(sql`delete from later_job`)
-  await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
+  await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
   // The server's clock has leapt: it last said that it sends long ago.
   await run(sql`update message_channel set declared_at = '2015-01-01'`)
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03214445557' })

@@ -1,7 +1,7 @@
 import type { Day } from '../../contract/days.ts'
 import type { PaymentMethod } from '../../contract/ledger/payments.ts'
-import { type Paisa, shareBy, sumOf } from '../../contract/money.ts'
-import { listLong, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { type Paisa, splitInWholeRupees, sumOf } from '../../contract/money.ts'
+import { listAsJson, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { laterPayments, shareDue } from '../money/debts.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 
@@ -80,7 +80,7 @@ export async function listUnitDeals(
   const worth = rawSql(`line.${worthBack}`)
   const partOf = (column: string) =>
     sql`coalesce(round(back.${rawSql(column)}::numeric * ${worth} / nullif(back.amount_paisa, 0)), 0)`
-  const bills = await listLong<Bill>(
+  const bills = await listAsJson<Bill>(
     tx,
     sql`
     select ${document}::text as type, bill.id, bill.no, bill.day, bill.party_id, party.name as party_name, party.phone as party_phone,
@@ -118,7 +118,7 @@ export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
     bill.due_paisa,
     lines.map((line, at) => ({ value_paisa: kept[at]!, meant_paisa: sumPaid(meantFor(line)) })),
   )
-  const owedAtFirst = shareBy(
+  const owedAtFirst = splitInWholeRupees(
     Math.max(0, bill.total_paisa - bill.upfront_paisa),
     lines.map((line) => line.agreed_paisa),
   )
@@ -154,7 +154,7 @@ function drawOn(payments: LaterPayment[], amount: Paisa, groups: LaterPayment[][
   for (const group of groups) {
     const fresh = group.filter((payment) => !taken.has(payment))
     const part = Math.min(left, sumPaid(fresh))
-    const shares = shareBy(
+    const shares = splitInWholeRupees(
       part,
       fresh.map((payment) => payment.amount_paisa),
     )

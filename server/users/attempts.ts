@@ -14,7 +14,7 @@ interface Limit {
 
 /**
  * Counts an attempt before it is made, and refuses it while the last ones are too near. It is saved at once, so neither
- * the refusal that follows nor many attempts side by side get round it. Answers with what `forgive` takes back.
+ * the refusal that follows nor many attempts side by side get round it. Answers with what `deleteAttempts` takes back.
  */
 export const countAttempt = (database: Database, limits: Limit[]): Promise<string[]> =>
   database.transaction(async (tx) => {
@@ -38,5 +38,5 @@ async function countOne(tx: Transaction, { of, free, hours, longestWait = 60 }: 
 }
 
 /** A right password or code was no attempt at guessing. With `of`, neither were the slips before it. */
-export const forgive = (tx: Transaction, counted: string[], of?: string) =>
+export const deleteAttempts = (tx: Transaction, counted: string[], of?: string) =>
   tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { startShop, testApp } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { travelTo } from '../testing/worked-example.ts'
 
 async function start() {
-  await goTo('2025-03-03')
+  await travelTo('2025-03-03')
   const shop = await startShop()
   const salesman = await shop.hire('salesman')
   const { database } = await testApp()
@@ -26,7 +26,7 @@ test('one checks in once and out once, in that order', async () => {
     undefined,
     'already_checked_in',
   ])
-  await goTo('2025-03-03', '18:30')
+  await travelTo('2025-03-03', '18:30')
   expect([await check('out'), await check('out'), await check('in')]).toEqual([
     undefined,
     'already_checked_out',
@@ -38,16 +38,16 @@ test('one checks in once and out once, in that order', async () => {
 test('a check-out after midnight closes the evening before; a forgotten one does not spoil the next morning', async () => {
   const { check, own, days } = await start()
   await check('in')
-  await goTo('2025-03-04', '00:30')
+  await travelTo('2025-03-04', '00:30')
   expect([(await own()).out_at, await check('in'), await check('out')]).toEqual([
     null,
     'already_checked_in',
     undefined,
   ])
   expect([(await own()).hours, await check('in')]).toEqual([14.5, 'already_checked_in'])
-  await goTo('2025-03-04')
+  await travelTo('2025-03-04')
   await check('in')
-  await goTo('2025-03-05')
+  await travelTo('2025-03-05')
   expect([await own(), await check('out'), await check('in')]).toEqual([null, 'not_checked_in', undefined])
   expect(await days()).toMatchObject([
     { day: '2025-03-05', hours: null },
@@ -59,9 +59,9 @@ test('a check-out after midnight closes the evening before; a forgotten one does
 test("the owner marks days by hand, and the summary counts only a user's days up to today", async () => {
   const { owner, salesman, check, days } = await start()
   await check('in')
-  await goTo('2025-03-03', '14:00')
+  await travelTo('2025-03-03', '14:00')
   await check('out')
-  await goTo('2025-03-06')
+  await travelTo('2025-03-06')
   const mark = (day: string, status: string, by = owner, user = salesman.id) =>
     by.put(`/attendance/${user}/${day}`, { status, note: 'Doctor' })
   await mark('2025-03-03', 'half')

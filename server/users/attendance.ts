@@ -1,16 +1,16 @@
 import { z } from 'zod'
-import { eveningOf, startOfDay } from '../../contract/days.ts'
+import { businessDayOf, startOfDay } from '../../contract/days.ts'
 import { pastDay } from '../../contract/fields.ts'
 import type { AttendanceDay, AttendanceSummaryRow } from '../../contract/users/attendance.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { refusalFor } from '../core/http/problems.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, owner, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { dayOf, readPeriod, within } from '../core/periods.ts'
+import { type Asker, defineRoutes, owner, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { validationRefusal } from '../core/http/validation-refusal.ts'
+import { readPeriod, shopDaySql, within } from '../core/periods.ts'
 
 /** Hazri: everybody checks in and out by himself, and the owner marks the days on which nobody did. */
-export const attendance = subject((on) => {
+export const attendance = defineRoutes((on) => {
   on.get('/attendance/today', { who: shopStaff }, async (tx, asker) => {
     const own = await findOwnDay(tx, asker)
     return { record: own ? { in_at: own.in_at, out_at: own.out_at, hours: own.hours } : null }
@@ -33,7 +33,7 @@ const selectDays = sql`
 function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
   return tx.find<AttendanceDay & { in_at: string }>(sql`
     ${selectDays}
-    where shop_id = ${shop} and user_id = ${user.id} and day between ${eveningOf(at)} and ${day}
+    where shop_id = ${shop} and user_id = ${user.id} and day between ${businessDayOf(at)} and ${day}
       and in_at is not null and (day = ${day} or out_at is null or out_at >= ${startOfDay(day)})
     order by day desc limit 1`)
 }
@@ -68,7 +68,7 @@ function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /a
       hours, present, half, leave, absent,
       greatest(least(${period.date_to}::date, ${day}::date) - greatest(${period.date_from}::date, added_on) + 1 - since_added, 0) as missing
     from shop_member join app_user on app_user.id = shop_member.user_id
-    cross join lateral (select ${dayOf(sql`app_user.created_at`)} as added_on) joined
+    cross join lateral (select ${shopDaySql(sql`app_user.created_at`)} as added_on) joined
     cross join lateral (
       select coalesce(sum(${hours}), 0) as hours, count(*) as days, count(*) filter (where day >= added_on) as since_added,
         count(*) filter (where status = 'present') as present, count(*) filter (where status = 'half') as half,
@@ -93,7 +93,7 @@ async function markDay(
   { user_id, day, status, note }: RequestTo<'PUT /attendance/:user_id/:day'>,
 ) {
   const { error } = z.object({ date: pastDay }).safeParse({ date: day })
-  if (error) throw refusalFor(error)
+  if (error) throw validationRefusal(error)
   const { name } = await readMember(tx, asker.shop, user_id)
   await tx.run(sql`
     insert into attendance (shop_id, user_id, day, status, note) values (${asker.shop}, ${user_id}, ${day}, ${status}, ${note})

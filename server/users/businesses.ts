@@ -1,5 +1,5 @@
 import { shopDay } from '../../contract/days.ts'
-import { openFirstAccounts } from '../books/cash-accounts.ts'
+import { createFirstAccounts } from '../books/cash-accounts.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -14,7 +14,7 @@ interface NewBusiness {
 }
 
 /** Opens a business with its first shop and its owner. Sign-up, the control room and the demo shop all come here. */
-export async function openBusiness(
+export async function createBusiness(
   tx: Transaction,
   wanted: NewBusiness,
 ): Promise<{ shop: string; user: string }> {
@@ -24,13 +24,13 @@ export async function openBusiness(
   const user = await tx.one<{ id: string }>(sql`
     insert into app_user (business_id, name, phone, role, password_hash)
     values (${business.id}, ${wanted.owner_name}, ${wanted.phone}, 'owner', ${wanted.password_hash}) returning id`)
-  const shop = await openShop(tx, business.id, wanted)
+  const shop = await createShop(tx, business.id, wanted)
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${user.id})`)
   return { shop, user: user.id }
 }
 
 /** A further shop of the same business starts the same way, with its own stock, khata and money. */
-export async function openShop(
+export async function createShop(
   tx: Transaction,
   business: string,
   wanted: { shop_name: string; city: string | null; locale: 'en' | 'ur' },
@@ -42,7 +42,7 @@ export async function openShop(
   const shop = await tx.one<{ id: string }>(sql`
     insert into shop (business_id, name, city, settings)
     values (${business}, ${wanted.shop_name}, ${wanted.city}, ${settings}) returning id`)
-  await openFirstAccounts(tx, shop.id, shopDay(new Date()))
+  await createFirstAccounts(tx, shop.id, shopDay(new Date()))
   return shop.id
 }
 

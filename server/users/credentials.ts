@@ -2,22 +2,22 @@ import type { PasswordRequest } from '../../contract/users/signing-in.ts'
 import type { CredentialEvent } from '../../contract/users/users.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { anonymous, shopStaff, signedIn, subject } from '../core/http/requests.ts'
-import { lastSent, writeMessage } from '../core/messages.ts'
+import { anonymous, defineRoutes, shopStaff, signedIn } from '../core/http/requests.ts'
+import { readLastSentAt, writeMessage } from '../core/messages.ts'
 import { countAttempt } from './attempts.ts'
-import { takeConfirmation } from './one-time-codes.ts'
-import { forgiveGuesses, proveUser } from './proof.ts'
+import { consumeConfirmation } from './one-time-codes.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns, signIn } from './sessions.ts'
+import { resetGuesses, verifyUser } from './verify-user.ts'
 
 /** A user's own password and PIN: changed, forgotten, and the history of both. */
-export const credentials = subject((on) => {
+export const credentials = defineRoutes((on) => {
   // Their trace is the credential history.
   const own = { who: signedIn, quiet: true, ownTransactions: true } as const
   const door = { who: anonymous, quiet: true, ownTransactions: true } as const
 
   on.put('/me/pin', own, async (database, { user, browser, signInId }, { password, pin }) => {
-    await proveUser(database, browser, user.phone, 'password', password)
+    await verifyUser(database, browser, user.phone, 'password', password)
     const hash = await hashSecret(pin)
     await database.transaction((tx) =>
       setPin(tx, user.id, hash, { by: 'self', agent: browser.agent }, signInId),
@@ -26,7 +26,7 @@ export const credentials = subject((on) => {
 
   on.put('/me/password', own, async (database, asker, request) => {
     const { user, browser, signInId } = asker
-    await proveUser(database, browser, user.phone, 'password', request.current_password)
+    await verifyUser(database, browser, user.phone, 'password', request.current_password)
     const hash = await hashSecret(request.new_password)
     await database.transaction((tx) =>
       setPassword(tx, user.id, hash, { by: 'self', agent: browser.agent }, signInId),
@@ -35,7 +35,7 @@ export const credentials = subject((on) => {
 
   on.post('/auth/reset-password', door, async (database, visitor, request) => {
     const { phone, otp_token, password } = request
-    await database.transaction((tx) => takeConfirmation(tx, phone, 'reset', otp_token))
+    await database.transaction((tx) => consumeConfirmation(tx, phone, 'reset', otp_token))
     const hash = await hashSecret(password)
     return database.transaction(async (tx) => {
       const user = await tx.one<{ id: string }>(sql`select id from app_user where phone = ${phone}`)
@@ -92,7 +92,7 @@ async function askForPassword(tx: Transaction, phone: string): Promise<PasswordR
     insert into password_request (user_id, routed_to) values (${user.id}, ${to})
     on conflict (user_id) where done_at is null do nothing`)
   // Anybody can ask, as often as he likes: the owner's phone rings once an hour.
-  const toldAt = await lastSent(tx, user.shop, 'forgotten_password', user.id)
+  const toldAt = await readLastSentAt(tx, user.shop, 'forgotten_password', user.id)
   if (to === 'owner' && !(toldAt && Date.now() - Date.parse(toldAt) < 3_600_000)) {
     const body = sayForgotten[user.locale](user.name, phone)
     await writeMessage(tx, user.shop, {
@@ -139,7 +139,7 @@ export async function setPassword(
   await tx.run(sql`
     delete from one_time_code where purpose = 'reset' and phone = (select phone from app_user where id = ${userId})`)
   await endSignIns(tx, isUser(userId), 'password', isOther(keepSignIn))
-  await forgiveGuesses(tx, userId)
+  await resetGuesses(tx, userId)
 }
 
 /** Whoever had found out the old PIN, and signed in with it, is out too. */
@@ -155,7 +155,7 @@ export async function setPin(
   await tx.run(sql`update app_user set pin_hash = ${hash} where id = ${userId}`)
   await logCredential(tx, userId, 'pin', had_pin ? 'changed' : 'set', by)
   if (had_pin) await endSignIns(tx, isUser(userId), 'pin', sql`method = 'pin' and ${isOther(keepSignIn)}`)
-  await forgiveGuesses(tx, userId)
+  await resetGuesses(tx, userId)
 }
 
 export const logCredential = (

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { makeAuthenticator, site } from '../testing/passkey.ts'
-import { knock, startShop } from '../testing/shop.ts'
+import { createPasskey, site } from '../testing/passkey.ts'
+import { sendRequest, startShop } from '../testing/shop.ts'
 
 test('a passkey signs its user in: on its own site, once a challenge, and never as a copy', async () => {
   const { owner } = await startShop()
-  const passkey = makeAuthenticator()
+  const passkey = createPasskey()
   const register = async (change: object = {}) => {
     const { options, token } = (await owner.post('/auth/passkey/register-options')).body
     const credential = passkey.register(options.challenge, { ...site, ...change })
@@ -14,13 +14,13 @@ test('a passkey signs its user in: on its own site, once a challenge, and never 
   expect((await register()).body).toEqual({ id: expect.any(String) })
 
   const logIn = async (change: object = {}) => {
-    const { options, token } = (await knock('/auth/passkey/login-options')).body
+    const { options, token } = (await sendRequest('/auth/passkey/login-options')).body
     const request = { credential: passkey.logIn(options.challenge, { ...site, ...change }), token }
-    return { request, answer: await knock('/auth/passkey/login', request) }
+    return { request, answer: await sendRequest('/auth/passkey/login', request) }
   }
   const { request, answer } = await logIn()
   expect(answer.body.me.user.id).toBe(owner.id)
-  expect((await knock('/auth/passkey/login', request)).code).toBe('fingerprint_unknown')
+  expect((await sendRequest('/auth/passkey/login', request)).code).toBe('fingerprint_unknown')
   expect((await logIn({ origin: 'https://evil.example' })).answer.code).toBe('fingerprint_unknown')
   expect((await logIn({ host: 'evil.example' })).answer.code).toBe('fingerprint_unknown')
   passkey.turnBack()
@@ -36,7 +36,7 @@ test("the Android app's key works while the owner lets staff use it, and until i
   expect((await enrol()).code).toBe('fingerprint_off')
   await allow(true)
   const key = (await enrol()).body
-  const logIn = (change = {}) => knock('/auth/fingerprint/device-login', { ...key, ...change })
+  const logIn = (change = {}) => sendRequest('/auth/fingerprint/device-login', { ...key, ...change })
   expect((await logIn()).body.me.user.id).toBe(salesman.id)
   expect((await logIn({ secret: 'another' })).code).toBe('fingerprint_unknown')
   await allow(false)

@@ -10,14 +10,14 @@ import type { FingerprintKey, FingerprintStatus } from '../../contract/users/use
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { anonymous, signedIn, subject } from '../core/http/requests.ts'
-import { mayUseFingerprint } from './may-sign-in.ts'
+import { anonymous, defineRoutes, signedIn } from '../core/http/requests.ts'
+import { canUseFingerprint } from './may-sign-in.ts'
 import { hashToken, newToken } from './secrets.ts'
 import { signIn } from './sessions.ts'
 
 /** Signing in by touch: with the Android app's own key, or with a passkey of the browser. */
 export const fingerprint = (environment: Environment) =>
-  subject((on) => {
+  defineRoutes((on) => {
     const mine = { who: signedIn, quiet: true } as const
     const door = { who: anonymous, quiet: true } as const
 
@@ -25,7 +25,7 @@ export const fingerprint = (environment: Environment) =>
       '/auth/fingerprint',
       mine,
       async (tx, { user }): Promise<FingerprintStatus> => ({
-        allowed: await mayUseFingerprint(tx, user.id),
+        allowed: await canUseFingerprint(tx, user.id),
         keys: await tx.list<FingerprintKey>(sql`
           select id, name, kind, moment(created_at) as created_at, moment(last_used_at) as last_used_at
           from fingerprint_key where user_id = ${user.id} order by created_at`),
@@ -37,7 +37,7 @@ export const fingerprint = (environment: Environment) =>
     })
 
     on.post('/auth/fingerprint/device', mine, async (tx, { user }, { name }) => {
-      if (!(await mayUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
+      if (!(await canUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
       const secret = newToken()
       const key = await tx.one<{ id: string }>(sql`
           insert into fingerprint_key (user_id, kind, name, secret_hash)
@@ -54,7 +54,7 @@ export const fingerprint = (environment: Environment) =>
     })
 
     on.post('/auth/passkey/register-options', mine, async (tx, { user, host }) => {
-      if (!(await mayUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
+      if (!(await canUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
       const known = await tx.list<{ id: string }>(sql`
         select credential_id as id from fingerprint_key where user_id = ${user.id} and kind = 'passkey'`)
       const options = await generateRegistrationOptions({

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { formWith, startShop, testApp } from '../testing/shop.ts'
+import { createUploadForm, startShop, testApp } from '../testing/shop.ts'
 
 test("a link opens its one document with its maker's rights, in a browser that is not signed in", async () => {
   const { owner } = await startShop()
   const { app } = await testApp()
-  const picture = await formWith(Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), 'bill.png')
+  const picture = await createUploadForm(Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), 'bill.png')
   const { path } = (await owner.post('/files', ...picture)).body
   const open = (url: string) => app.inject({ url, headers: { accept: 'text/html,*/*' } })
   const link = async (to: string) => (await owner.post('/auth/link', { path: to })).body.url

@@ -1,6 +1,6 @@
 import { sql } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { shopStaff, subject } from '../core/http/requests.ts'
+import { defineRoutes, shopStaff } from '../core/http/requests.ts'
 import { hashToken, newToken } from './secrets.ts'
 
 /**
@@ -8,7 +8,7 @@ import { hashToken, newToken } from './secrets.ts'
  * A link stands for its maker in one shop, for this one address and ten minutes. The gate lets it open documents and
  * files only.
  */
-export const links = subject((on) => {
+export const links = defineRoutes((on) => {
   on.post('/auth/link', { who: shopStaff, quiet: true }, async (tx, asker, { path }) => {
     // As the browser will write it: two dots, a second slash or a backslash can lead elsewhere than they seem to.
     const { origin, pathname, search, searchParams } = new URL(path, 'http://here')

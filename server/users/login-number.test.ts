@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { listMessages, writeMessage } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
-import { knock, newPhone, startShop, testApp } from '../testing/shop.ts'
+import { newPhone, sendRequest, startShop, testApp } from '../testing/shop.ts'
 import { changeOwnersNumber, changeShopsNumber, listShopsWith } from './login-number.ts'
 
 test('an owner logs in with his new number alone, is out everywhere, and reads of it in his security list', async () => {
@@ -16,7 +16,7 @@ test('an owner logs in with his new number alone, is out everywhere, and reads o
     password,
     locale: 'en',
   }
-  const { tokens, me } = (await knock('/auth/signup', wanted, { address: from })).body
+  const { tokens, me } = (await sendRequest('/auth/signup', wanted, { address: from })).body
   const change = (of: string, into: string) =>
     database.transaction((tx) => changeOwnersNumber(tx, of, into)).catch(({ body }) => body.code)
 
@@ -25,12 +25,12 @@ test('an owner logs in with his new number alone, is out everywhere, and reads o
   expect(await change(from, salesman.phone)).toBe('staff_phone_taken')
   expect(await change(from, to)).toMatchObject({ name: 'Bilal' })
 
-  const asked = await knock('/me', undefined, { method: 'GET', token: tokens.access_token })
+  const asked = await sendRequest('/me', undefined, { method: 'GET', token: tokens.access_token })
   expect(asked.code).toBe('signed_out')
-  expect((await knock('/auth/login', { phone: from, password })).code).toBe('bad_credentials')
-  const { access_token: token } = (await knock('/auth/login', { phone: to, password })).body.tokens
+  expect((await sendRequest('/auth/login', { phone: from, password })).code).toBe('bad_credentials')
+  const { access_token: token } = (await sendRequest('/auth/login', { phone: to, password })).body.tokens
   const list = { method: 'GET', token, shop: me.active_shop_id } as const
-  expect((await knock('/shop-audit/security?kind=security', undefined, list)).body.rows).toMatchObject([
+  expect((await sendRequest('/shop-audit/security?kind=security', undefined, list)).body.rows).toMatchObject([
     { label: `Bilal · ${from} → ${to}`, logged: { action: 'new_number' } },
   ])
 })

@@ -3,8 +3,8 @@ import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { SignedIn } from '../core/http/requests.ts'
-import { forgiveGuesses } from './proof.ts'
 import { endSignIns } from './sessions.ts'
+import { resetGuesses } from './verify-user.ts'
 
 /**
  * Gives an owner another number to log in with. Only whoever sits at the server can do this: a code to the number opens the shop,
@@ -18,7 +18,7 @@ export async function changeOwnersNumber(tx: Transaction, from: string, to: stri
   if (await tx.find(sql`select 1 as taken from app_user where phone = ${to}`))
     throw new Refusal('staff_phone_taken')
   await lockBusiness(tx, owner.business)
-  await forgiveGuesses(tx, owner.id)
+  await resetGuesses(tx, owner.id)
   await tx.run(sql`delete from one_time_code where phone in (${from}, ${to})`)
   await tx.run(sql`update app_user set phone = ${to} where id = ${owner.id}`)
   await endSignIns(tx, sql`id = ${owner.id}`, 'number')

@@ -61,7 +61,7 @@ interface SignInDevice {
 }
 
 /** Whether the user may sign in by touch. For staff the owner decides. */
-export async function mayUseFingerprint(tx: Transaction, userId: string): Promise<boolean> {
+export async function canUseFingerprint(tx: Transaction, userId: string): Promise<boolean> {
   const user = await readRules(tx, userId)
   return user.role === 'owner' || user.fingerprint_staff
 }
@@ -88,12 +88,12 @@ const readRules = (tx: Transaction, userId: string) =>
     where app_user.id = ${userId}`)
 
 function findHoursRefusal({ hours_on, hours_from, hours_to }: RulesForUser) {
-  if (!hours_on || isWithin(shopClock(new Date()), hours_from, hours_to)) return
+  if (!hours_on || isWithinHours(shopClock(new Date()), hours_from, hours_to)) return
   return new Refusal('outside_hours', { from: hours_from, to: hours_to })
 }
 
 /** Whether a time of day lies in these hours. From ten to two goes over midnight; equal times mean the whole day. */
-export function isWithin(time: string, from: string, to: string): boolean {
+export function isWithinHours(time: string, from: string, to: string): boolean {
   if (from === to) return true
   return from < to ? time >= from && time < to : time >= from || time < to
 }

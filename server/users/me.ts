@@ -1,9 +1,9 @@
 import { defaultSettings } from '../../contract/settings/settings.ts'
 import type { Me, MeUser, ShopBrief } from '../../contract/users/users.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { signedIn, subject } from '../core/http/requests.ts'
+import { defineRoutes, signedIn } from '../core/http/requests.ts'
 
-export const me = subject((on) => {
+export const me = defineRoutes((on) => {
   on.get('/me', { who: signedIn }, (tx, asker) => readMe(tx, asker.user.id, asker.shop))
 })
 

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { buildApp } from '../app.ts'
 import { readEnvironment } from '../core/environment.ts'
 import { startGateway } from '../testing/gateway.ts'
-import { knock, newPhone, testApp } from '../testing/shop.ts'
+import { newPhone, sendRequest, testApp } from '../testing/shop.ts'
 
 /** A server of ours that is set up to send codes. */
 const gateway = await startGateway()
@@ -29,7 +29,7 @@ test('a server that sends codes opens a shop only for a confirmed number, and a 
   const phone = newPhone()
   const wanted = shopFor(phone)
   const signup = { phone, purpose: 'signup', lang: 'en' }
-  const ask = (path: string, body: object) => knock(path, body, { app })
+  const ask = (path: string, body: object) => sendRequest(path, body, { app })
 
   expect((await ask('/auth/signup', wanted)).code).toBe('otp_required')
   expect((await ask('/auth/otp/send', signup)).body).toEqual({ delivery: 'sent' })
@@ -51,49 +51,51 @@ test('a code that could not be sent is no attempt', async () => {
   const signup = { phone: newPhone(), purpose: 'signup', lang: 'en' }
   gateway.state = 'gone'
   const failed = [
-    await knock('/auth/otp/send', signup, { app }),
-    await knock('/auth/otp/send', signup, { app }),
+    await sendRequest('/auth/otp/send', signup, { app }),
+    await sendRequest('/auth/otp/send', signup, { app }),
   ]
   gateway.state = 'well'
   expect(failed.map(({ code }) => code)).toEqual(['code_not_sent', 'code_not_sent'])
-  expect((await knock('/auth/otp/send', signup, { app })).body).toEqual({ delivery: 'sent' })
+  expect((await sendRequest('/auth/otp/send', signup, { app })).body).toEqual({ delivery: 'sent' })
 })
 
 test('a code is over after five wrong tries', async () => {
   const phone = newPhone()
   const signup = { phone, purpose: 'signup', lang: 'ur' }
-  await knock('/auth/otp/send', signup, { app })
+  await sendRequest('/auth/otp/send', signup, { app })
   const code = lastCode()
   const tries = await Promise.all(
-    Array.from({ length: 6 }, () => knock('/auth/otp/verify', { ...signup, code: otherThan(code) }, { app })),
+    Array.from({ length: 6 }, () =>
+      sendRequest('/auth/otp/verify', { ...signup, code: otherThan(code) }, { app }),
+    ),
   )
   expect(tries.map((answer) => answer.code).sort()).toEqual(['code_over', ...Array(5).fill('code_wrong')])
-  expect((await knock('/auth/otp/verify', { ...signup, code }, { app })).code).toBe('code_over')
+  expect((await sendRequest('/auth/otp/verify', { ...signup, code }, { app })).code).toBe('code_over')
 })
 
 test('a forgotten password is replaced with a code, once', async () => {
   const phone = newPhone()
-  await knock('/auth/signup', shopFor(phone), { address: phone })
+  await sendRequest('/auth/signup', shopFor(phone), { address: phone })
   // The same server without a gateway says so; an unknown number is told first.
   const reset = { phone, purpose: 'reset', lang: 'en' }
-  expect((await knock('/auth/otp/send', reset)).body).toEqual({ delivery: 'none' })
-  expect((await knock('/auth/otp/send', { ...reset, phone: newPhone() })).body).toEqual({
+  expect((await sendRequest('/auth/otp/send', reset)).body).toEqual({ delivery: 'none' })
+  expect((await sendRequest('/auth/otp/send', { ...reset, phone: newPhone() })).body).toEqual({
     delivery: 'unknown',
   })
 
-  const guess = () => knock('/auth/login', { phone, password: 'was it this' })
+  const guess = () => sendRequest('/auth/login', { phone, password: 'was it this' })
   await Promise.all(Array.from({ length: 10 }, guess))
   expect((await guess()).code).toBe('slow_down')
 
-  expect((await knock('/auth/otp/send', reset, { app })).body).toEqual({ delivery: 'sent' })
-  const { otp_token } = (await knock('/auth/otp/verify', { ...reset, code: lastCode() }, { app })).body
+  expect((await sendRequest('/auth/otp/send', reset, { app })).body).toEqual({ delivery: 'sent' })
+  const { otp_token } = (await sendRequest('/auth/otp/verify', { ...reset, code: lastCode() }, { app })).body
   const changed = { phone, otp_token, password: 'naya-password' }
-  const { body } = await knock('/auth/reset-password', changed, { app })
+  const { body } = await sendRequest('/auth/reset-password', changed, { app })
   expect(body.me.user.phone).toBe(phone)
-  expect((await knock('/auth/reset-password', changed, { app })).code).toBe('code_over')
-  expect((await knock('/auth/login', { phone, password: 'naya-password' })).status).toBe(200)
+  expect((await sendRequest('/auth/reset-password', changed, { app })).code).toBe('code_over')
+  expect((await sendRequest('/auth/login', { phone, password: 'naya-password' })).status).toBe(200)
 
-  const history = await knock('/credentials/history', undefined, {
+  const history = await sendRequest('/credentials/history', undefined, {
     method: 'GET',
     token: body.tokens.access_token,
     shop: body.me.shops[0].id,

@@ -2,20 +2,20 @@ import { randomInt } from 'node:crypto'
 import type { CodeDelivery } from '../../contract/users/signing-in.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
+import { logServiceFailure } from '../core/external-services.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { anonymous, subject } from '../core/http/requests.ts'
-import { logFailure } from '../core/outside.ts'
-import { countAttempt, forgive } from './attempts.ts'
-import { openGateway } from './gateway.ts'
-import { hashSecret, hashToken, matchesSecret, newToken } from './secrets.ts'
+import { anonymous, defineRoutes } from '../core/http/requests.ts'
+import { countAttempt, deleteAttempts } from './attempts.ts'
+import { createGateway } from './gateway.ts'
+import { hashSecret, hashToken, newToken, verifySecret } from './secrets.ts'
 
 type Purpose = 'signup' | 'reset'
 const door = { who: anonymous, quiet: true, ownTransactions: true } as const
 
 /** Codes that prove whose phone a number is: sent to it, typed in, and traded for a token that the next request brings. */
 export const oneTimeCodes = (environment: Environment) =>
-  subject((on) => {
-    const send = openGateway(environment)
+  defineRoutes((on) => {
+    const send = createGateway(environment)
 
     on.post(
       '/auth/otp/send',
@@ -42,8 +42,8 @@ export const oneTimeCodes = (environment: Environment) =>
         )
         const sending = await send(phone, sayCode[lang](code))
         if (sending.is === 'taken') return { delivery: 'sent' }
-        logFailure('The message gateway, for a code', null, sending.cause)
-        if (sending.is === 'refused') await database.transaction((tx) => forgive(tx, counted))
+        logServiceFailure('The message gateway, for a code', null, sending.cause)
+        if (sending.is === 'refused') await database.transaction((tx) => deleteAttempts(tx, counted))
         throw new Refusal('code_not_sent')
       },
     )
@@ -57,7 +57,7 @@ export const oneTimeCodes = (environment: Environment) =>
             returning code_hash`),
       )
       if (!sent) throw new Refusal('code_over')
-      if (!(await matchesSecret(code, sent.code_hash))) throw new Refusal('code_wrong')
+      if (!(await verifySecret(code, sent.code_hash))) throw new Refusal('code_wrong')
       const otp_token = newToken()
       await database.transaction((tx) =>
         tx.run(sql`
@@ -74,7 +74,7 @@ const sayCode = {
 }
 
 /** Uses up the proof that a number was confirmed. It is good once. */
-export async function takeConfirmation(tx: Transaction, phone: string, purpose: Purpose, token: string) {
+export async function consumeConfirmation(tx: Transaction, phone: string, purpose: Purpose, token: string) {
   const taken = await tx.run(sql`
     delete from one_time_code
     where phone = ${phone} and purpose = ${purpose} and proof_hash = ${hashToken(token)} and expires_at > now()`)

@@ -15,7 +15,7 @@ export async function hashSecret(secret: string): Promise<string> {
 }
 
 /** Without a stored hash it takes just as long: the time of an answer must not tell who has an account. */
-export async function matchesSecret(secret: string, stored: string | null | undefined): Promise<boolean> {
+export async function verifySecret(secret: string, stored: string | null | undefined): Promise<boolean> {
   const [, salt = '', hash = ''] = (stored ?? '').split(':')
   const given = await derive(secret, Buffer.from(salt, 'base64url'), 32, cost)
   const kept = Buffer.from(hash, 'base64url')

@@ -3,10 +3,10 @@ import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { LoginSession } from '../../contract/users/security.ts'
 import { sql } from '../core/database/database.ts'
-import { saved } from '../testing/goods.ts'
-import { makeAuthenticator } from '../testing/passkey.ts'
-import { knock, newPhone, startProvider, startShop, testApp } from '../testing/shop.ts'
-import { goTo } from '../testing/worked-example.ts'
+import { expectOk } from '../testing/goods.ts'
+import { createPasskey } from '../testing/passkey.ts'
+import { newPhone, sendRequest, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { travelTo } from '../testing/worked-example.ts'
 import { hashToken } from './secrets.ts'
 
 const password = 'hall road 12'
@@ -17,22 +17,22 @@ const stranger = 'a phone that nobody knows'
 async function startWithHamza() {
   const shop = await startShop()
   const phone = newPhone()
-  await saved(shop.owner.patch('/shops/current', { fingerprint_staff: true }))
-  const { id } = await saved<{ id: string }>(
+  await expectOk(shop.owner.patch('/shops/current', { fingerprint_staff: true }))
+  const { id } = await expectOk<{ id: string }>(
     shop.owner.post('/staff', { name: 'Hamza', phone, password, pin: '2468', role: 'salesman' }),
   )
-  const logIn = (device = till) => knock('/auth/login', { phone, password }, { device })
+  const logIn = (device = till) => sendRequest('/auth/login', { phone, password }, { device })
   const { tokens } = (await logIn()).body
   const as = { token: tokens.access_token, shop: shop.id }
   return {
     ...shop,
     hamza: { id, phone, as, logIn },
     work: async (token = tokens.access_token) =>
-      (await knock('/parties', undefined, { ...as, token, method: 'GET' })).status,
-    refresh: () => knock('/auth/refresh', tokens, { device: till }),
+      (await sendRequest('/parties', undefined, { ...as, token, method: 'GET' })).status,
+    refresh: () => sendRequest('/auth/refresh', tokens, { device: till }),
     decide: async (action: string) => {
       const [device] = (await shop.owner.get('/security')).body.devices
-      await saved(shop.owner.post(`/security/devices/${device.id}/${action}`, {}))
+      await expectOk(shop.owner.post(`/security/devices/${device.id}/${action}`, {}))
     },
   }
 }
@@ -41,31 +41,35 @@ type Shop = Awaited<ReturnType<typeof startWithHamza>>
 /** Each gets ready, and gives what signs in from a device. */
 const waysIn: Record<
   string,
-  (hamza: Shop['hamza']) => Promise<(device: string) => ReturnType<typeof knock>>
+  (hamza: Shop['hamza']) => Promise<(device: string) => ReturnType<typeof sendRequest>>
 > = {
   password: async ({ logIn }) => logIn,
   async pin({ phone, logIn }) {
     // Without it no PIN opens a device.
     await logIn(stranger)
-    return (device) => knock('/auth/pin-login', { phone, pin: '2468' }, { device })
+    return (device) => sendRequest('/auth/pin-login', { phone, pin: '2468' }, { device })
   },
   async fingerprint({ as }) {
-    const key = await saved<object>(knock('/auth/fingerprint/device', { name: 'Till' }, as))
-    return (device) => knock('/auth/fingerprint/device-login', key, { device })
+    const key = await expectOk<object>(sendRequest('/auth/fingerprint/device', { name: 'Till' }, as))
+    return (device) => sendRequest('/auth/fingerprint/device-login', key, { device })
   },
   async passkey({ as }) {
-    const passkey = makeAuthenticator()
-    const { options, token } = (await knock('/auth/passkey/register-options', undefined, as)).body
-    await saved(
-      knock(
+    const passkey = createPasskey()
+    const { options, token } = (await sendRequest('/auth/passkey/register-options', undefined, as)).body
+    await expectOk(
+      sendRequest(
         '/auth/passkey/register',
         { credential: passkey.register(options.challenge), token, name: 'Till' },
         as,
       ),
     )
     return async (device) => {
-      const { options, token } = (await knock('/auth/passkey/login-options')).body
-      return knock('/auth/passkey/login', { credential: passkey.logIn(options.challenge), token }, { device })
+      const { options, token } = (await sendRequest('/auth/passkey/login-options')).body
+      return sendRequest(
+        '/auth/passkey/login',
+        { credential: passkey.logIn(options.challenge), token },
+        { device },
+      )
     }
   },
   reset:
@@ -75,7 +79,7 @@ const waysIn: Record<
 }
 
 const resetWith = (phone: string, otp_token: string, device: string) =>
-  knock('/auth/reset-password', { phone, otp_token, password }, { device })
+  sendRequest('/auth/reset-password', { phone, otp_token, password }, { device })
 
 /** As when a code that was sent to it has been typed in. */
 async function confirmPhone(phone: string) {
@@ -94,7 +98,7 @@ describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => 
   test('waits for the owner on a new device, and again after he has taken it back', async () => {
     const { owner, hamza, decide } = await startWithHamza()
     const enter = await getReady(hamza)
-    await saved(owner.put('/security/rules', { device_approval: true }))
+    await expectOk(owner.put('/security/rules', { device_approval: true }))
     expect((await enter(stranger)).code).toBe('device_waiting')
     await decide('reject')
     expect((await enter(stranger)).code).toBe('device_refused')
@@ -115,7 +119,7 @@ describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => 
   test('keeps to hours that go over midnight, and lets no disabled user in', async () => {
     const { owner, hamza } = await startWithHamza()
     const enter = await getReady(hamza)
-    await saved(owner.put('/security/rules', tenToTwo))
+    await expectOk(owner.put('/security/rules', tenToTwo))
     const today = shopDay(new Date())
     for (const [clock, code] of [
       ['01:58'],
@@ -123,10 +127,10 @@ describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => 
       ['09:58', 'outside_hours'],
       ['23:30'],
     ]) {
-      await goTo(today, clock)
+      await travelTo(today, clock)
       expect((await enter(till)).code, clock).toBe(code)
     }
-    await saved(owner.patch(`/staff/${hamza.id}`, { is_active: false }))
+    await expectOk(owner.patch(`/staff/${hamza.id}`, { is_active: false }))
     expect((await enter(till)).code).toBe(
       /finger|passkey/.test(method) ? 'fingerprint_unknown' : 'account_off',
     )
@@ -144,8 +148,8 @@ test.each([
   },
 ])('a refresh $rule answers $code', async ({ rules, clock, code }) => {
   const { owner, refresh, work } = await startWithHamza()
-  await saved(owner.put('/security/rules', rules))
-  await goTo(shopDay(new Date()), clock)
+  await expectOk(owner.put('/security/rules', rules))
+  await travelTo(shopDay(new Date()), clock)
   expect((await refresh()).code).toBe(code)
   expect(await work()).toBe(code ? 401 : 200)
 })
@@ -154,21 +158,21 @@ const signInOf = async ({ owner }: Shop, user: string): Promise<LoginSession> =>
   (await owner.get('/login-activity?days=1')).body.find((one: LoginSession) => one.user_id === user)
 
 test.each<[string, (shop: Shop) => Promise<unknown>]>([
-  ['disables him', ({ owner, hamza }) => saved(owner.patch(`/staff/${hamza.id}`, { is_active: false }))],
+  ['disables him', ({ owner, hamza }) => expectOk(owner.patch(`/staff/${hamza.id}`, { is_active: false }))],
   [
     'disables and enables him',
     async ({ owner, hamza }) => {
-      for (const is_active of [false, true]) await saved(owner.patch(`/staff/${hamza.id}`, { is_active }))
+      for (const is_active of [false, true]) await expectOk(owner.patch(`/staff/${hamza.id}`, { is_active }))
     },
   ],
   [
     'gives him a new password',
-    ({ owner, hamza }) => saved(owner.patch(`/staff/${hamza.id}`, { password: 'a new one' })),
+    ({ owner, hamza }) => expectOk(owner.patch(`/staff/${hamza.id}`, { password: 'a new one' })),
   ],
   [
     'ends his sign-in',
     async (shop) =>
-      saved(shop.owner.post(`/login-activity/${(await signInOf(shop, shop.hamza.id)).id}/end`, {})),
+      expectOk(shop.owner.post(`/login-activity/${(await signInOf(shop, shop.hamza.id)).id}/end`, {})),
   ],
   [
     'logs out all staff',
@@ -177,10 +181,10 @@ test.each<[string, (shop: Shop) => Promise<unknown>]>([
   [
     'takes his device back',
     async ({ owner, hamza, decide, refresh }) => {
-      await saved(owner.put('/security/rules', { device_approval: true }))
+      await expectOk(owner.put('/security/rules', { device_approval: true }))
       await hamza.logIn()
       await decide('approve')
-      await saved(refresh())
+      await expectOk(refresh())
       await decide('revoke')
     },
   ],
@@ -206,10 +210,10 @@ test('from one branch the staff of all are logged out, and on the next day they 
   const { owner, openBranch, hamza, work } = await startWithHamza()
   const branch = await openBranch()
   const today = shopDay(new Date())
-  await goTo(today, '21:00')
+  await travelTo(today, '21:00')
   expect((await branch.owner.post('/security/logout-staff', {})).body).toEqual({ ended: 1 })
   expect(await work()).toBe(401)
-  await goTo(addDays(today, 1), '09:00')
+  await travelTo(addDays(today, 1), '09:00')
   const listed = async (days: number) =>
     (await owner.get(`/login-activity?days=${days}`)).body.map((one: LoginSession) => one.user_id)
   expect(await listed(1)).toEqual([owner.id])
@@ -222,7 +226,7 @@ test('an owner reaches neither himself, nor the provider, nor the users and devi
   await (await testApp()).database.transaction((tx) =>
     tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop.id}, ${provider.id})`),
   )
-  await saved(other.owner.put('/security/rules', { device_approval: true }))
+  await expectOk(other.owner.put('/security/rules', { device_approval: true }))
   await other.hamza.logIn(stranger)
   const [device] = (await other.owner.get('/security')).body.devices
   const manager = await shop.hire('manager')
@@ -256,11 +260,11 @@ test('a new PIN puts out who came in with the old one, and a new password ends a
   const { hamza, work } = await startWithHamza()
   const thief = (await (await waysIn.pin!(hamza))(stranger)).body.tokens.access_token
   expect(await work(thief)).toBe(200)
-  await saved(knock('/me/pin', { password, pin: '1357' }, { ...hamza.as, method: 'PUT' }))
+  await expectOk(sendRequest('/me/pin', { password, pin: '1357' }, { ...hamza.as, method: 'PUT' }))
   expect([await work(thief), await work()]).toEqual([401, 200])
 
   const proof = await confirmPhone(hamza.phone)
   const renew = { current_password: password, new_password: 'a new one' }
-  await saved(knock('/me/password', renew, { ...hamza.as, method: 'PUT' }))
+  await expectOk(sendRequest('/me/password', renew, { ...hamza.as, method: 'PUT' }))
   expect((await resetWith(hamza.phone, proof, stranger)).code).toBe('code_over')
 })

@@ -3,12 +3,12 @@ import type { LoginSecurity, LoginSession, SecurityDevice } from '../../contract
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/requests.ts'
 import { endSignIns, endVisits } from './sessions.ts'
 import { staffOf } from './staff.ts'
 
 /** The owner's watch over the door: who is signed in, and his rules for it. `may-sign-in.ts` applies them. */
-export const security = subject((on) => {
+export const security = defineRoutes((on) => {
   on.get('/login-activity', { who: owner }, listSignIns)
   on.post('/login-activity/:id/end', { who: owner, once: true }, endSignIn)
   on.get('/security', { who: owner }, readSecurity)

@@ -58,7 +58,7 @@ const spend = (tx: Transaction, replaced: string) =>
     where hash = (select hash from sign_in_token where hash = ${replaced} for update skip locked)`)
 
 /** Gives a new pair of tokens for a refresh token, on the device that signed in and unless that is over. */
-export async function refresh(
+export async function refreshTokens(
   tx: Transaction,
   { browser }: Pick<Visitor, 'browser'>,
   refreshToken: string,

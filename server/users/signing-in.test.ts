@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { shopClock } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
-import { knock, newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
-import { isWithin } from './may-sign-in.ts'
+import { newPhone, sendRequest, startShop, type TestShop, testApp } from '../testing/shop.ts'
+import { isWithinHours } from './may-sign-in.ts'
 import { hashSecret, hashToken } from './secrets.ts'
 
 const password = 'mera-password'
@@ -20,13 +20,13 @@ async function signUp() {
     password,
     locale: 'en',
   }
-  const { status, body } = await knock('/auth/signup', wanted, { device, address: device })
+  const { status, body } = await sendRequest('/auth/signup', wanted, { device, address: device })
   expect(status).toBe(200)
   return { phone, device, wanted, tokens: body.tokens, me: body.me }
 }
 
 const logIn = (phone: string, secret = password, from: { device?: string; address?: string } = {}) =>
-  knock('/auth/login', { phone, password: secret }, from)
+  sendRequest('/auth/login', { phone, password: secret }, from)
 
 async function hireWithPassword(shop: TestShop) {
   const staff = await shop.hire('salesman')
@@ -58,18 +58,20 @@ test('an owner opens a shop, and comes back with his password or his PIN', async
     user: { phone, role: 'owner', has_pin: false },
     shops: [{ name: 'Hall Road Mobiles', city: null }],
   })
-  expect((await knock('/auth/signup', wanted, { address: phone })).code).toBe('phone_taken')
+  expect((await sendRequest('/auth/signup', wanted, { address: phone })).code).toBe('phone_taken')
 
   const signed = { token: tokens.access_token, shop: me.active_shop_id }
-  expect((await knock('/ledger/accounts', undefined, { ...signed, method: 'GET' })).body).not.toEqual([])
-  const pin = { password, pin: '4821' }
-  expect((await knock('/me/pin', { ...pin, password: 'wrong' }, { ...signed, method: 'PUT' })).code).toBe(
-    'bad_credentials',
+  expect((await sendRequest('/ledger/accounts', undefined, { ...signed, method: 'GET' })).body).not.toEqual(
+    [],
   )
-  expect((await knock('/me/pin', pin, { ...signed, method: 'PUT' })).status).toBe(204)
+  const pin = { password, pin: '4821' }
+  expect(
+    (await sendRequest('/me/pin', { ...pin, password: 'wrong' }, { ...signed, method: 'PUT' })).code,
+  ).toBe('bad_credentials')
+  expect((await sendRequest('/me/pin', pin, { ...signed, method: 'PUT' })).status).toBe(204)
   expect((await logIn(phone)).body.me.user.has_pin).toBe(true)
-  expect((await knock('/auth/pin-login', { phone, pin: '4821' })).status).toBe(200)
-  expect((await knock('/auth/pin-login', { phone, pin: '4822' })).code).toBe('bad_credentials')
+  expect((await sendRequest('/auth/pin-login', { phone, pin: '4821' })).status).toBe(200)
+  expect((await sendRequest('/auth/pin-login', { phone, pin: '4822' })).code).toBe('bad_credentials')
   expect((await logIn(newPhone())).code).toBe('bad_credentials')
 })
 
@@ -91,10 +93,10 @@ test('ten wrong passwords, even at once, make the next tries wait, but not on a 
 
 test('a PIN opens only a device where its user has come in by something else, and tells nothing on any other', async () => {
   const { phone, device, tokens } = await signUp()
-  await knock('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
+  await sendRequest('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
   const [salesmansPhone, ownLaptop] = [randomUUID(), randomUUID()]
   const tryPin = async (pin: string, device: string, of = phone) =>
-    (await knock('/auth/pin-login', { phone: of, pin }, { device })).code
+    (await sendRequest('/auth/pin-login', { phone: of, pin }, { device })).code
   expect(await tryPin('4711', device)).toBeUndefined()
   for (const [pin, of] of [['4711'], ['0000'], ['4711', newPhone()]] as const)
     expect(await tryPin(pin, salesmansPhone, of)).toBe('pin_elsewhere')
@@ -112,7 +114,7 @@ test('a PIN opens only a device where its user has come in by something else, an
 
 test('ten wrong PINs leave the password as the way in', async () => {
   const { phone, device } = await signUp()
-  const guess = () => knock('/auth/pin-login', { phone, pin: '0000' }, { device })
+  const guess = () => sendRequest('/auth/pin-login', { phone, pin: '0000' }, { device })
   await Promise.all(Array.from({ length: 10 }, guess))
   expect((await guess()).code).toBe('slow_down')
   expect((await logIn(phone, password, { device })).status).toBe(200)
@@ -121,8 +123,8 @@ test('ten wrong PINs leave the password as the way in', async () => {
 
 test('on a shared till the owner’s right PIN buys no new guesses at it', async () => {
   const { phone, device, tokens } = await signUp()
-  await knock('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
-  const tryPin = (pin: string) => knock('/auth/pin-login', { phone, pin }, { device })
+  await sendRequest('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
+  const tryPin = (pin: string) => sendRequest('/auth/pin-login', { phone, pin }, { device })
   await Promise.all(Array.from({ length: 9 }, () => tryPin('0000')))
   expect((await tryPin('4711')).status).toBe(200)
   expect([(await tryPin('0000')).code, (await tryPin('0000')).code]).toEqual(['bad_credentials', 'slow_down'])
@@ -134,13 +136,13 @@ test('an old password lets nobody in who comes while the new one is set', async 
   for (let round = 0; round < 4; round++) {
     const change = { current_password: current, new_password: next }
     const [changed, late] = await Promise.all([
-      knock('/me/password', change, { method: 'PUT', token: tokens.access_token }),
+      sendRequest('/me/password', change, { method: 'PUT', token: tokens.access_token }),
       logIn(phone, current, { device: randomUUID() }),
     ])
     expect(changed.status).toBe(204)
     const stays =
       late.status === 200 &&
-      (await knock('/me', undefined, { method: 'GET', token: late.body.tokens.access_token }))
+      (await sendRequest('/me', undefined, { method: 'GET', token: late.body.tokens.access_token }))
     expect(stays ? stays.status : 401).toBe(401)
     ;[current, next] = [next, current]
   }
@@ -149,18 +151,22 @@ test('an old password lets nobody in who comes while the new one is set', async 
 test('a changed password ends every other sign-in of its user, and his fingerprint keys', async () => {
   const { phone, tokens } = await signUp()
   const other = (await logIn(phone)).body.tokens
-  const key = await knock('/auth/fingerprint/device', { name: 'Intruder' }, { token: other.access_token })
-  const byTouch = () => knock('/auth/fingerprint/device-login', key.body)
+  const key = await sendRequest(
+    '/auth/fingerprint/device',
+    { name: 'Intruder' },
+    { token: other.access_token },
+  )
+  const byTouch = () => sendRequest('/auth/fingerprint/device-login', key.body)
   expect((await byTouch()).status).toBe(200)
   const changed = { current_password: password, new_password: 'naya-password' }
-  expect((await knock('/me/password', changed, { method: 'PUT', token: tokens.access_token })).status).toBe(
-    204,
-  )
+  expect(
+    (await sendRequest('/me/password', changed, { method: 'PUT', token: tokens.access_token })).status,
+  ).toBe(204)
 
-  const readMe = (token: string) => knock('/me', undefined, { method: 'GET', token })
+  const readMe = (token: string) => sendRequest('/me', undefined, { method: 'GET', token })
   expect((await readMe(tokens.access_token)).status).toBe(200)
   expect((await readMe(other.access_token)).code).toBe('signed_out')
-  expect((await knock('/auth/refresh', other)).code).toBe('signed_out')
+  expect((await sendRequest('/auth/refresh', other)).code).toBe('signed_out')
   expect((await logIn(phone)).code).toBe('bad_credentials')
   expect((await byTouch()).code).toBe('fingerprint_unknown')
   expect((await logIn(phone, 'naya-password')).status).toBe(200)
@@ -170,12 +176,12 @@ test('the PIN that an intruder chose lets him in no more once the password is ne
   const { phone, device, tokens } = await signUp()
   const [intruder, laptop] = [randomUUID(), randomUUID()]
   const { access_token: token } = (await logIn(phone, password, { device: intruder })).body.tokens
-  await knock('/me/pin', { password, pin: '6666' }, { method: 'PUT', token })
+  await sendRequest('/me/pin', { password, pin: '6666' }, { method: 'PUT', token })
   const changed = { current_password: password, new_password: 'naya-password' }
-  await knock('/me/password', changed, { method: 'PUT', token: tokens.access_token })
+  await sendRequest('/me/password', changed, { method: 'PUT', token: tokens.access_token })
 
   const byPin = async (device: string) =>
-    (await knock('/auth/pin-login', { phone, pin: '6666' }, { device })).code
+    (await sendRequest('/auth/pin-login', { phone, pin: '6666' }, { device })).code
   expect([await byPin(intruder), await byPin(laptop)]).toEqual(['password_first', 'pin_elsewhere'])
   await logIn(phone, 'naya-password', { device: laptop })
   expect([await byPin(device), await byPin(laptop)]).toEqual([undefined, undefined])
@@ -183,8 +189,8 @@ test('the PIN that an intruder chose lets him in no more once the password is ne
 
 test('a refresh token serves two tabs and a lost answer, on its own device, until a new one is used', async () => {
   const { tokens, device } = await signUp()
-  const renew = (held: object, from = device) => knock('/auth/refresh', held, { device: from })
-  const readMe = (token: string) => knock('/me', undefined, { method: 'GET', token })
+  const renew = (held: object, from = device) => sendRequest('/auth/refresh', held, { device: from })
+  const readMe = (token: string) => sendRequest('/me', undefined, { method: 'GET', token })
   expect((await renew(tokens, randomUUID())).code, 'a thief’s device').toBe('signed_out')
   const pairs = await Promise.all([renew(tokens), renew(tokens)])
   expect(pairs.map(({ status }) => status)).toEqual([200, 200])
@@ -201,7 +207,7 @@ test('a refresh token serves two tabs and a lost answer, on its own device, unti
 
 test('a replaced refresh token is over after a day, and every one with its sign-in', async () => {
   const { tokens, device } = await signUp()
-  const renew = (held: object) => knock('/auth/refresh', held, { device })
+  const renew = (held: object) => sendRequest('/auth/refresh', held, { device })
   const [first, second] = [(await renew(tokens)).body, (await renew(tokens)).body]
 
   // A day later only the new ones are good.
@@ -213,12 +219,12 @@ test('a replaced refresh token is over after a day, and every one with its sign-
   )
   expect((await renew(tokens)).code).toBe('signed_out')
   const { access_token: token } = tokens
-  expect((await knock('/me', undefined, { method: 'GET', token })).code).toBe('signed_out')
+  expect((await sendRequest('/me', undefined, { method: 'GET', token })).code).toBe('signed_out')
   const renewed = (await renew(first)).body
 
-  expect((await knock('/auth/logout', undefined, { token: renewed.access_token })).status).toBe(204)
+  expect((await sendRequest('/auth/logout', undefined, { token: renewed.access_token })).status).toBe(204)
   expect((await renew(second)).code).toBe('signed_out')
-  expect((await knock('/me', undefined, { method: 'GET', token: renewed.access_token })).code).toBe(
+  expect((await sendRequest('/me', undefined, { method: 'GET', token: renewed.access_token })).code).toBe(
     'signed_out',
   )
 })
@@ -233,7 +239,7 @@ test.each([
   { hours: '09:00 to 09:00', at: '03:00', open: true },
 ])('sign-in hours from $hours at $at: $open', ({ hours, at, open }) => {
   const [from = '', to = ''] = hours.split(' to ')
-  expect(isWithin(at, from, to)).toBe(open)
+  expect(isWithinHours(at, from, to)).toBe(open)
 })
 
 test('outside the sign-in hours staff can neither log in nor stay, and the owner can', async () => {
@@ -244,13 +250,13 @@ test('outside the sign-in hours staff can neither log in nor stay, and the owner
   const minutes = (later: number) => shopClock(new Date(Date.now() + later * 60_000))
   await setRules(shop, { hours_on: true, hours_from: minutes(60), hours_to: minutes(-60) })
   expect(await logIn(salesman.phone)).toMatchObject({ status: 403, code: 'outside_hours' })
-  expect((await knock('/auth/refresh', tokens)).code).toBe('outside_hours')
+  expect((await sendRequest('/auth/refresh', tokens)).code).toBe('outside_hours')
   expect((await salesman.get('/me')).status).toBe(200)
   expect((await shop.owner.get('/me')).status).toBe(200)
 
   await setRules(shop, { hours_on: true, hours_from: minutes(-60), hours_to: minutes(60) })
   expect((await logIn(salesman.phone)).status).toBe(200)
-  expect((await knock('/auth/refresh', tokens)).code).toBe('signed_out')
+  expect((await sendRequest('/auth/refresh', tokens)).code).toBe('signed_out')
 })
 
 test('while the owner approves devices, a new one waits for him, whatever the password', async () => {
@@ -279,9 +285,9 @@ test('while the owner approves devices, a new one waits for him, whatever the pa
 test("a staff member's forgotten password is told to his owner alone", async () => {
   const shop = await startShop()
   const { phone, ...salesman } = await hireWithPassword(shop)
-  expect((await knock('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })
-  expect((await knock('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })
-  expect((await knock('/auth/forgot', { phone: newPhone() })).body).toEqual({ to: 'none' })
+  expect((await sendRequest('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })
+  expect((await sendRequest('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })
+  expect((await sendRequest('/auth/forgot', { phone: newPhone() })).body).toEqual({ to: 'none' })
 
   const { body: list } = await shop.owner.get('/notifications')
   expect(list).toMatchObject([

@@ -1,28 +1,30 @@
 import { sql } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { anonymous, subject } from '../core/http/requests.ts'
+import { anonymous, defineRoutes } from '../core/http/requests.ts'
 import { countAttempt } from './attempts.ts'
-import { openBusiness } from './businesses.ts'
+import { createBusiness } from './businesses.ts'
 import { logCredential } from './credentials.ts'
-import { takeConfirmation } from './one-time-codes.ts'
-import { proveUser, readProven } from './proof.ts'
+import { consumeConfirmation } from './one-time-codes.ts'
 import { hashSecret, hashToken } from './secrets.ts'
-import { refresh, signIn } from './sessions.ts'
+import { refreshTokens, signIn } from './sessions.ts'
+import { readVerifiedUser, verifyUser } from './verify-user.ts'
 
 // Hashing takes long on purpose, so these rules open their own transactions. There is no shop yet to note them in.
 const door = { who: anonymous, quiet: true, ownTransactions: true } as const
 
 export const signingIn = (environment: Environment) =>
-  subject((on) => {
+  defineRoutes((on) => {
     on.post('/auth/login', door, async (database, visitor, { phone, password }) => {
-      const proof = await proveUser(database, visitor.browser, phone, 'password', password)
-      return database.transaction(async (tx) => signIn(tx, await readProven(tx, proof), 'password', visitor))
+      const proof = await verifyUser(database, visitor.browser, phone, 'password', password)
+      return database.transaction(async (tx) =>
+        signIn(tx, await readVerifiedUser(tx, proof), 'password', visitor),
+      )
     })
 
     on.post('/auth/pin-login', door, async (database, visitor, { phone, pin }) => {
-      const proof = await proveUser(database, visitor.browser, phone, 'pin', pin)
-      return database.transaction(async (tx) => signIn(tx, await readProven(tx, proof), 'pin', visitor))
+      const proof = await verifyUser(database, visitor.browser, phone, 'pin', pin)
+      return database.transaction(async (tx) => signIn(tx, await readVerifiedUser(tx, proof), 'pin', visitor))
     })
 
     on.post('/auth/signup', door, async (database, visitor, request) => {
@@ -36,15 +38,15 @@ export const signingIn = (environment: Environment) =>
       ])
       const password_hash = await hashSecret(request.password)
       return database.transaction(async (tx) => {
-        if (confirms) await takeConfirmation(tx, phone, 'signup', otp_token ?? '')
-        const { user } = await openBusiness(tx, { ...request, password_hash })
+        if (confirms) await consumeConfirmation(tx, phone, 'signup', otp_token ?? '')
+        const { user } = await createBusiness(tx, { ...request, password_hash })
         await logCredential(tx, user, 'password', 'set', { by: 'self', agent: visitor.browser.agent })
         return signIn(tx, user, 'signup', visitor)
       })
     })
 
     on.post('/auth/refresh', { who: anonymous, quiet: true }, (tx, visitor, { refresh_token }) =>
-      refresh(tx, visitor, refresh_token),
+      refreshTokens(tx, visitor, refresh_token),
     )
 
     on.post('/auth/logout', { who: anonymous, quiet: true, endsSession: true }, async (tx, { token }) => {

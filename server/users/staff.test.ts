@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sql } from '../core/database/database.ts'
-import { knock, newPhone, startShop, testApp } from '../testing/shop.ts'
-import { openShop } from './businesses.ts'
+import { newPhone, sendRequest, startShop, testApp } from '../testing/shop.ts'
+import { createShop } from './businesses.ts'
 
 const someone = () => ({ name: 'Hamza', phone: newPhone(), password: 'hall road 12', role: 'salesman' })
 
@@ -18,8 +18,8 @@ test('whom the owner adds logs in with his password or PIN, in that shop and wit
   })
 
   const signIns = [
-    await knock('/auth/login', { phone: hamza.phone, password: hamza.password }),
-    await knock('/auth/pin-login', { phone: hamza.phone, pin: '2468' }),
+    await sendRequest('/auth/login', { phone: hamza.phone, password: hamza.password }),
+    await sendRequest('/auth/pin-login', { phone: hamza.phone, pin: '2468' }),
   ]
   for (const { body } of signIns)
     expect(body.me).toMatchObject({ active_shop_id: id, user: { role: 'salesman', has_pin: true } })
@@ -37,7 +37,7 @@ test('somebody from another branch gets this shop too, and keeps his password an
     const { business_id } = await tx.one<{ business_id: string }>(
       sql`select business_id from shop where id = ${id}`,
     )
-    const opened = await openShop(tx, business_id, { shop_name: 'Township', city: null, locale: 'en' })
+    const opened = await createShop(tx, business_id, { shop_name: 'Township', city: null, locale: 'en' })
     await tx.run(sql`insert into shop_member (shop_id, user_id) values (${opened}, ${owner.id})`)
     return opened
   })
@@ -47,7 +47,7 @@ test('somebody from another branch gets this shop too, and keeps his password an
   const added = await owner.post('/staff', asked, { 'x-shop-id': branch })
   expect(added.body).toMatchObject({ name: 'Hamza', role: 'salesman', kept_login: true })
 
-  const { body } = await knock('/auth/login', { phone: hamza.phone, password: hamza.password })
+  const { body } = await sendRequest('/auth/login', { phone: hamza.phone, password: hamza.password })
   expect(body.me.shops.map((shop: { id: string }) => shop.id)).toEqual([id, branch])
 })
 

@@ -2,13 +2,13 @@ import type { StaffUser } from '../../contract/users/staff.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, owner, type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
+import { type Asker, defineRoutes, owner, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { logCredential, setPassword } from './credentials.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns } from './sessions.ts'
 
 /** Who works in the shop, as its owner keeps it. */
-export const staff = subject((on) => {
+export const staff = defineRoutes((on) => {
   on.get('/staff', { who: owner }, (tx, { shop }) =>
     tx.list<StaffUser>(sql`
       select ${staffColumns} from app_user where ${staffOf(shop)} order by not is_active, role <> 'owner', name, id`),

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
-import { shortestOfFix } from '../../../contract/reasons.ts'
+import { minFixReasonLength } from '../../../contract/reasons.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -30,7 +30,7 @@ export function AdjustSheet({ item, onClose }: Props) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const [cost, setCost] = useState('')
-  const { reason, isMissing, field } = useReason(shortestOfFix)
+  const { reason, isMissing, field } = useReason(minFixReasonLength)
   const adjust = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`)
   const [before] = useState(item.qty)
   const qty_delta = Number(typed) || 0

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
-import { shortestPin } from '../../../contract/users/secrets.ts'
+import { minPinLength } from '../../../contract/users/secrets.ts'
 import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
 import { formatDateTime } from '../format/dates.ts'
 import { Button, EmptyNote, Form, OwnerPinField, Text } from '../kit/index.ts'
@@ -123,7 +123,7 @@ function OwnersWord({ item: { id, refusal } }: { item: OutboxItem }) {
         <Button
           text="confirm.withPin"
           size="sm"
-          missing={pin.length < shortestPin ? 'confirm.ownerPin' : undefined}
+          missing={pin.length < minPinLength ? 'confirm.ownerPin' : undefined}
           loading={sending}
         />
       </Form>

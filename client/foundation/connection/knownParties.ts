@@ -1,11 +1,11 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import {
+  canNamePlace,
   folded,
-  mayNamePlace,
+  goodsSearchSound,
+  searchSound,
   searchWords,
-  soundAmongGoods,
   soundOf,
-  soundToFind,
 } from '../../../contract/search.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { findLists } from './queries.ts'
@@ -25,8 +25,8 @@ export function findKnownParties({
   const parties = findLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
   const words = searchWords(q)
-  const inPlaces = mayNamePlace(q)
-  const sounds = inPlaces ? words.map(as_written ? soundAmongGoods : soundToFind) : []
+  const inPlaces = canNamePlace(q)
+  const sounds = inPlaces ? words.map(as_written ? goodsSearchSound : searchSound) : []
   const nearness = (party: Party) => {
     const isWritten = words.map((word) => holds(party, word, inPlaces))
     if (isWritten.every(Boolean)) return namesOf(party).includes(` ${words.join(' ')} `) ? 2 : 1

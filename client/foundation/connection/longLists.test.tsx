@@ -1,7 +1,7 @@
 import { act, screen, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { Payment } from '../../../contract/ledger/payments.ts'
-import { rowsAtOnce } from '../../../contract/long-lists.ts'
+import { pageSize } from '../../../contract/pagination.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
@@ -32,16 +32,16 @@ test('the end of a list asks for more, says when that fails, and stops at the la
     await waitFor(() => expect(watching.size).toBe(1))
     act(() => void [...watching][0]!([{ isIntersecting: true }]))
   }
-  const all = Array.from({ length: rowsAtOnce + 1 }, (_, at) => aRecord(Payment, { id: `p${at}` }))
+  const all = Array.from({ length: pageSize + 1 }, (_, at) => aRecord(Payment, { id: `p${at}` }))
   let isDown = true
   const requests = serve({
     'GET /payments': ({ query }) => {
-      if (!query.before) return all.slice(0, rowsAtOnce)
+      if (!query.before) return all.slice(0, pageSize)
       return isDown ? refusal(503, 'busy') : all.slice(all.findIndex(({ id }) => id === query.before) + 1)
     },
   })
   await openScreen(<Payments />)
-  await screen.findByText(`${rowsAtOnce} rows`)
+  await screen.findByText(`${pageSize} rows`)
   expect(requests.filter(({ query }) => query.before)).toEqual([])
 
   await reachEnd()
@@ -50,6 +50,6 @@ test('the end of a list asks for more, says when that fails, and stops at the la
   isDown = false
   await tap(screen.getByTestId('load-error').querySelector('button')!)
   await reachEnd()
-  await screen.findByText(`${rowsAtOnce + 1} rows`)
+  await screen.findByText(`${pageSize + 1} rows`)
   expect(watching.size).toBe(0)
 })

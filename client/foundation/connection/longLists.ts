@@ -1,6 +1,6 @@
 import { skipToken, useInfiniteQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
-import { rowsAtOnce } from '../../../contract/long-lists.ts'
+import { pageSize } from '../../../contract/pagination.ts'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { shopKey } from './queries.ts'
 import { sendRequest } from './requests.ts'
@@ -41,7 +41,7 @@ export function useLongList<Path extends string>(
       queryKey: [shop, path, 'parts'],
       queryFn: path === null ? skipToken : read,
       initialPageParam: '',
-      getNextPageParam: (rows: AnyRow[]) => (rows.length < rowsAtOnce ? undefined : idOf(rows.at(-1)!)),
+      getNextPageParam: (rows: AnyRow[]) => (rows.length < pageSize ? undefined : idOf(rows.at(-1)!)),
       placeholderData: (last, from) => (search && from?.queryKey[0] === shop ? last : undefined),
       ...(search && { gcTime: 60_000, meta: { passing: true } }),
     })

@@ -1,5 +1,5 @@
 import { Diff } from 'lucide-react'
-import { readAmount } from '../../../contract/typed/amounts.ts'
+import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { currencySymbol, withCurrency } from '../format/money.ts'
 import type { TextValue } from '../text/translator.ts'
 import { IconButton } from './Button.tsx'
@@ -50,7 +50,7 @@ export function NumberField({
     if (!text.trim()) return ''
     const [, minus, written = ''] = /^\s*([-−])?(.*)$/s.exec(text) ?? []
     const units = [rest.prefix, rest.suffix].filter(Boolean) as string[]
-    const number = readAmount(
+    const number = parseAmount(
       units.reduce((left, unit) => left.replace(unit, ''), written),
       decimals,
     )

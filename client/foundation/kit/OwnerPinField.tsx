@@ -1,4 +1,4 @@
-import { longestPin } from '../../../contract/users/secrets.ts'
+import { maxPinLength } from '../../../contract/users/secrets.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { TextField } from './TextField.tsx'
@@ -21,7 +21,7 @@ export const OwnerPinField = ({ wasWrong, onChange, ...rest }: Props) => (
     inputMode="numeric"
     // No browser is to offer the owner's PIN to the next salesman.
     autoComplete="one-time-code"
-    maxLength={longestPin}
+    maxLength={maxPinLength}
     label="confirm.ownerPin"
     error={wasWrong ? 'confirm.pinWrong' : 'confirm.pinNeeded'}
     onChange={(typed) => onChange(digitsOnly(typed))}

@@ -1,8 +1,8 @@
 import { useState } from 'react'
-import { shortestReason } from '../../../contract/reasons.ts'
+import { minReasonLength } from '../../../contract/reasons.ts'
 
 /** Why something is put right or taken back: what its `TextField` needs to know, and what was typed there. */
-export function useReason(shortest = shortestReason) {
+export function useReason(shortest = minReasonLength) {
   const [value, onChange] = useState('')
   const reason = value.trim()
   return {

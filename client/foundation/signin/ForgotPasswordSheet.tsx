@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { shortestPassword } from '../../../contract/users/secrets.ts'
+import { minPasswordLength } from '../../../contract/users/secrets.ts'
 import { apiPost } from '../connection/requests.ts'
 import { useSession } from '../connection/session.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
@@ -103,7 +103,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
           text="otp.setPassword"
           full
           loading={busy}
-          disabled={password.length < shortestPassword}
+          disabled={password.length < minPasswordLength}
         />
       </Form>
     )

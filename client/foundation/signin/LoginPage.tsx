@@ -1,7 +1,7 @@
 import { Fingerprint, LockKeyhole } from 'lucide-react'
 import { useState } from 'react'
 import { Link } from 'react-router'
-import { shortestPin } from '../../../contract/users/secrets.ts'
+import { minPinLength } from '../../../contract/users/secrets.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
@@ -130,7 +130,7 @@ export function LoginPage() {
                 text="common.next"
                 full
                 loading={busy}
-                disabled={pin.length < shortestPin}
+                disabled={pin.length < minPinLength}
                 // The PIN field keeps the focus, for another try.
                 onMouseDown={(event) => event.preventDefault()}
               />

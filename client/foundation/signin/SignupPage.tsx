@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Link } from 'react-router'
-import { shortestPassword } from '../../../contract/users/secrets.ts'
+import { minPasswordLength } from '../../../contract/users/secrets.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
@@ -26,7 +26,7 @@ export function SignupPage() {
 
   function submit() {
     if (!isValidPhone(form.phone)) return setMessage('auth.badPhone')
-    if (form.password.length < shortestPassword) return setMessage('auth.shortPassword')
+    if (form.password.length < minPasswordLength) return setMessage('auth.shortPassword')
     attempt(async () => {
       try {
         const details = { ...form, city: form.city || null, phone, locale, otp_token: proof } as const
@@ -81,7 +81,7 @@ export function SignupPage() {
           type="password"
           dir="ltr"
           required
-          minLength={shortestPassword}
+          minLength={minPasswordLength}
           autoComplete="new-password"
           {...field('password')}
         />

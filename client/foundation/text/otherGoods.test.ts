@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { nameGoods } from '../../../contract/words/other-goods.ts'
+import { adaptToGoods } from '../../../contract/words/other-goods.ts'
 import { signIn } from '../../testing/server.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useSession } from '../connection/session.ts'
@@ -111,7 +111,7 @@ test('a list of devices is one noun in every language, whatever it calls a watch
     roman: 'mobile, tablet, ghariyan aur laptop',
     ur: 'موبائل، ٹیبلٹ، گھڑیاں اور لیپ ٹاپ',
   }
-  expect(nameGoods(list, 'laptops')).toEqual({ en: 'laptops', roman: 'laptop', ur: 'لیپ ٹاپ' })
+  expect(adaptToGoods(list, 'laptops')).toEqual({ en: 'laptops', roman: 'laptop', ur: 'لیپ ٹاپ' })
 })
 
 test('who is to be rung is rung, and a serial number is named once', () => {
@@ -120,13 +120,13 @@ test('who is to be rung is rung, and a serial number is named once', () => {
     roman: 'Phone late hai, usay phone kar lein',
     ur: 'فون لیٹ ہے، اسے فون کریں',
   }
-  expect(nameGoods(late, 'laptops')).toEqual({
+  expect(adaptToGoods(late, 'laptops')).toEqual({
     en: 'The laptop is late, ring him',
     roman: 'Laptop late hai, usay phone kar lein',
     ur: 'لیپ ٹاپ لیٹ ہے، اسے فون کریں',
   })
   const number = { en: 'its IMEI or serial', roman: 'IMEI ya serial ke sath', ur: 'IMEI یا سیریل کے ساتھ' }
-  expect(nameGoods(number, 'laptops')).toEqual({
+  expect(adaptToGoods(number, 'laptops')).toEqual({
     en: 'its serial number',
     roman: 'Serial number ke sath',
     ur: 'سیریل نمبر کے ساتھ',
@@ -135,7 +135,7 @@ test('who is to be rung is rung, and a serial number is named once', () => {
 
 test('the shop of an example keeps its name', () => {
   const example = { en: 'Karachi Mobiles sent 4 mobiles', ur: 'کراچی موبائلز سے 4 موبائل' }
-  expect(nameGoods(example, 'items')).toEqual({
+  expect(adaptToGoods(example, 'items')).toEqual({
     en: 'Karachi Mobiles sent 4 items',
     ur: 'کراچی موبائلز سے 4 آئٹم',
   })

@@ -1,4 +1,4 @@
-import { nameGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
+import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { tradeLines } from '../connection/session.ts'
 import { dictionary, shopWords, type Texts } from './dictionary.ts'
@@ -94,7 +94,7 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
   // The audit's limits judge laptops like phones, but no accessories.
   if (goods === 'items' && key.startsWith('help.settings.')) return texts
   const known = renamed[goods]
-  if (!known.has(texts)) known.set(texts, nameGoods(texts, goods))
+  if (!known.has(texts)) known.set(texts, adaptToGoods(texts, goods))
   return known.get(texts)
 }
 

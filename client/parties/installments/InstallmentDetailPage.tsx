@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { HandCoins, MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
-import { less } from '../../../contract/money.ts'
+import { remainingRupees } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { postEntry, useEntry } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -125,7 +125,7 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
         <Figure label="inst.paidSoFar" help="inst.paid" value={formatWhole(plan.paid)} />
         <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
       </div>
-      <HeldMoney direction="in" due={plan.remaining} held={less(plan.remaining, plan.khata)} />
+      <HeldMoney direction="in" due={plan.remaining} held={remainingRupees(plan.remaining, plan.khata)} />
       {plan.schedule.length > 0 && (
         <div className="flex items-center gap-1">
           <Text text={withValues('inst.planLine', terms)} size="sm" />

@@ -1,5 +1,5 @@
 import type { Direction } from '../../../contract/ledger/payments.ts'
-import { less, type Rupees } from '../../../contract/money.ts'
+import { type Rupees, remainingRupees } from '../../../contract/money.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { Notice } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -18,7 +18,7 @@ export const HeldMoney = ({ direction, due, held }: Props) =>
       tone="khata"
       title={withValues(`pay.held.${direction}`, {
         held: formatNumber(held),
-        owed: formatNumber(less(due, held)),
+        owed: formatNumber(remainingRupees(due, held)),
       })}
     />
   )

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
 import type { Direction, PaymentResult } from '../../../contract/ledger/payments.ts'
-import { less, sumRupees } from '../../../contract/money.ts'
+import { remainingRupees, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -85,10 +85,10 @@ export function PaymentForm({
   // As the pages of the bills tell it, and never less than what goes beyond his balance, which was read just now.
   const held = Math.max(
     sumRupees(allocations.map((bill) => bill.held ?? 0)),
-    less(owed, Math.max(0, isIn ? party.balance : -party.balance)),
+    remainingRupees(owed, Math.max(0, isIn ? party.balance : -party.balance)),
   )
   // Nobody hands over what is held already: where that is the whole bill, one tap must not book it once more.
-  const [amount, setAmount] = useState(() => String((owed ? less(owed, held) : firstAmount) || ''))
+  const [amount, setAmount] = useState(() => String((owed ? remainingRupees(owed, held) : firstAmount) || ''))
   const [isFilled] = useState(amount !== '')
   const [draft, setDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(firstDueDate)

@@ -1,5 +1,5 @@
 import { useNavigate } from 'react-router'
-import { less, sumOf } from '../../../contract/money.ts'
+import { remainingRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { amountOfJob, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -10,7 +10,7 @@ import { Whole } from '../record.tsx'
 
 /** What the customer is still to pay of it: his advance and what lies on his khata pay the rest. */
 export const leftOf = ({ advance, khata }: RepairJob, amount: number) =>
-  less(amount, advance + Math.max(0, khata))
+  remainingRupees(amount, advance + Math.max(0, khata))
 
 export function BillCard({ job }: { job: RepairJob }) {
   const navigate = useNavigate()

@@ -1,7 +1,7 @@
 import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
-import { less, sumOf } from '../../../contract/money.ts'
+import { remainingRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
 import { goesBy, onShelf, searchItems } from '../../accessories/record.ts'
@@ -160,7 +160,7 @@ const costOf = (parts: RepairPart[]) => sumOf(parts, (part) => part.qty * part.u
 
 /** Until a bill is saved the customer has been told the likely cost, and the work is what the parts leave of it. */
 function labourOf({ total, estimate, party_id, labour }: RepairJob, parts: RepairPart[]) {
-  const agreed = total === 0 && party_id ? less(estimate, costOf(parts)) : labour
+  const agreed = total === 0 && party_id ? remainingRupees(estimate, costOf(parts)) : labour
   return agreed ? String(agreed) : ''
 }
 

@@ -1,4 +1,4 @@
-import { less } from '../../../contract/money.ts'
+import { remainingRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Button, ErrorNote, Notice, Text } from '../../foundation/kit/index.ts'
@@ -10,7 +10,7 @@ export function CouldNotFixSheet({ job, onClose }: { job: RepairJob; onClose: ()
   const giveBack = (still_here: boolean) =>
     change.mutate({ status: 'returned_unrepaired', still_here }, { onSuccess: onClose })
   // An advance pays first what he owes on other bills.
-  const owed = less(job.advance + job.khata, 0)
+  const owed = remainingRupees(job.advance + job.khata, 0)
   return (
     <BottomSheet open onClose={onClose} title="counter.cantFix">
       <div className="space-y-4">

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { less } from '../../../contract/money.ts'
+import { remainingRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -34,7 +34,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`)
   const { approval, field: pinField, write } = useOwnerPin(deliver, 'repair.ownerPin')
   const paid = isOwn ? 0 : Number(taken)
-  const tooMuch = less(job.advance + job.khata + paid, job.total)
+  const tooMuch = remainingRupees(job.advance + job.khata + paid, job.total)
   const giveBack = () =>
     deliver.mutate(
       {

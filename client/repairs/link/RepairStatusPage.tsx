@@ -1,6 +1,6 @@
 import { Check, CircleCheck, Phone, Wrench } from 'lucide-react'
 import { toPaisa } from '../../../contract/money.ts'
-import { moneyText } from '../../../contract/money-text.ts'
+import { formatMoney } from '../../../contract/money-text.ts'
 import type { PublicRepairStatus } from '../../../contract/repairs/jobs.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
@@ -27,7 +27,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
   const isDone = status === 'repaired' || status === 'delivered'
-  const money = (amount: number) => <Code>{moneyText(toPaisa(amount), repair.currency)}</Code>
+  const money = (amount: number) => <Code>{formatMoney(toPaisa(amount), repair.currency)}</Code>
   return (
     <>
       <div

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { accountKinds, mostLedgerRows } from '../../../contract/ledger/books.ts'
+import { accountKinds, maxLedgerRows } from '../../../contract/ledger/books.ts'
 import type { LedgerRow } from '../../../contract/reports/books.ts'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -161,7 +161,7 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
               text={withValues('gl.rows', { n: formatWhole(page.rows.length), t: formatWhole(page.count) })}
               tone="muted"
             />
-            {page.rows.length < Math.min(page.count, mostLedgerRows) && (
+            {page.rows.length < Math.min(page.count, maxLedgerRows) && (
               <Button
                 type="button"
                 variant="secondary"

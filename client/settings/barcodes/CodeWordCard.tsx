@@ -1,5 +1,5 @@
 import { KeyRound } from 'lucide-react'
-import { defaultCodeWord, inCodeWord } from '../../../contract/settings/price-code.ts'
+import { defaultCodeWord, encodeWithWord } from '../../../contract/settings/price-code.ts'
 import { TextField } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, useShopCard } from '../shop/cardForm.ts'
@@ -18,7 +18,7 @@ export function CodeWordCard({ shop }: ShopProps) {
   const { typed } = form.fields
   const word = lettersIn(typed)
   const isWrong = typed !== '' && new Set(word).size !== 10
-  const example = inCodeWord(45_000, word.length === 10 ? word : defaultCodeWord)
+  const example = encodeWithWord(45_000, word.length === 10 ? word : defaultCodeWord)
   return (
     <SettingsCard
       title="settings.codeWord"

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { Landmark } from 'lucide-react'
-import { readAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
+import { translateAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { type FbrKind, fbrKinds } from '../../../contract/trade/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -144,7 +144,9 @@ function FbrTest({ ready }: { ready: boolean }) {
         (result.ok ? (
           <Alert kind="success" text="fbr.testOk" />
         ) : (
-          <Alert text={{ en: `${pick('fbr.testFailed')}: ${pick(readAuthorityReason(result.error))}` }} />
+          <Alert
+            text={{ en: `${pick('fbr.testFailed')}: ${pick(translateAuthorityReason(result.error))}` }}
+          />
         ))}
     </>
   )

@@ -1,6 +1,6 @@
 import { Link } from 'react-router'
 import { sumOf } from '../../../contract/money.ts'
-import { readAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
+import { translateAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -52,7 +52,7 @@ export function FbrSubmissions() {
                 <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
                   <Facts>
                     {pick(status === 'rejected' ? 'fbr.notConfirmed' : 'fbr.waiting')}
-                    {pick(readAuthorityReason(last_error))}
+                    {pick(translateAuthorityReason(last_error))}
                   </Facts>
                 </p>
               </div>

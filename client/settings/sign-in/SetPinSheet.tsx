@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { longestPin, shortestPin } from '../../../contract/users/secrets.ts'
+import { maxPinLength, minPinLength } from '../../../contract/users/secrets.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
@@ -38,9 +38,9 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
           autoComplete="off"
           className="number tracking-[0.4em]"
           value={pin}
-          onChange={(typed) => setPin(typed.replace(/\D/g, '').slice(0, longestPin))}
+          onChange={(typed) => setPin(typed.replace(/\D/g, '').slice(0, maxPinLength))}
         />
-        <SaveButton write={write} disabled={pin.length < shortestPin || !password} />
+        <SaveButton write={write} disabled={pin.length < minPinLength || !password} />
       </Form>
     </BottomSheet>
   )

@@ -1,6 +1,6 @@
 import { UserPlus } from 'lucide-react'
 import { useState } from 'react'
-import { longestPin, shortestPassword } from '../../../contract/users/secrets.ts'
+import { maxPinLength, minPasswordLength } from '../../../contract/users/secrets.ts'
 import type { StaffChange, StaffRequest, StaffUser } from '../../../contract/users/staff.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
@@ -92,7 +92,7 @@ const newPassword = {
   type: 'password',
   dir: 'ltr',
   autoComplete: 'new-password',
-  minLength: shortestPassword,
+  minLength: minPasswordLength,
 } as const
 
 function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user: Opened) => void }) {
@@ -132,13 +132,13 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
           dir="ltr"
           inputMode="numeric"
           autoComplete="off"
-          maxLength={longestPin}
+          maxLength={maxPinLength}
           value={pin}
           onChange={(typed) => setPin(digitsOnly(typed))}
         />
         <SegmentedChoice {...roleChoice} value={role} onChange={setRole} />
         {hasBranches && <Text text="staff.oneLogin" size="sm" tone="muted" />}
-        <SaveButton write={add} disabled={!name.trim() || !phone || password.length < shortestPassword} />
+        <SaveButton write={add} disabled={!name.trim() || !phone || password.length < minPasswordLength} />
       </Form>
     </BottomSheet>
   )
@@ -187,7 +187,7 @@ function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void })
             variant="secondary"
             text="common.save"
             loading={write.isPending}
-            disabled={password.length < shortestPassword}
+            disabled={password.length < minPasswordLength}
           />
           {write.isSuccess && write.variables.password && <Alert kind="success" text="sec.saved" />}
         </Form>

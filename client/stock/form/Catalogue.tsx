@@ -2,7 +2,7 @@ import type { UseQueryResult } from '@tanstack/react-query'
 import { Pencil } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
-import { goodsText, searchGoods, wholeFirst } from '../../../contract/search.ts'
+import { goodsText, searchGoods, sortFullMatchesFirst } from '../../../contract/search.ts'
 import {
   catalogueEdits,
   useBrandsQuery,
@@ -162,7 +162,7 @@ function useModels({ brand_id, brand_name, category }: LineProps['line'], search
   const known = searchGoods(all.data ?? [], search, shown, (model) => model)
   const models = found && !isPlaceholderData && settled === search ? found : known
   const ofBrand = models.filter((model) => model.brand_id === brand_id)
-  return { all, models: search ? wholeFirst(ofBrand, search) : ofBrand }
+  return { all, models: search ? sortFullMatchesFirst(ofBrand, search) : ofBrand }
 }
 
 /** Why a list of the catalogue is empty, where it is not because the catalogue is. */

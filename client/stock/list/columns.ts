@@ -1,7 +1,7 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   daysInStock,
-  priceInOrder,
+  priceSortKey,
   type StockColumnKey,
   sortRowsBy,
   stockColumnKeys,
@@ -106,7 +106,7 @@ export const nextColumnSort = (by: ColumnSort | null, key: ColumnSort['key']): C
 export function inColumnOrder(rows: Device[], by: ColumnSort | null, pick: TextLookup): Device[] {
   if (!by) return rows
   const { key, up } = by
-  if (key === 'asking') return sortRowsBy(rows, priceInOrder, up)
+  if (key === 'asking') return sortRowsBy(rows, priceSortKey, up)
   return sortRowsBy(rows, (d) => (key === 'name' ? deviceTitle(d) : columns[key].value(d, pick)), up)
 }
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
-import { namedFirst } from '../../../contract/search.ts'
+import { sortNameMatchesFirst } from '../../../contract/search.ts'
 import type { Device, DeviceFilter } from '../../../contract/stock/devices.ts'
-import { priceInOrder, type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
+import { priceSortKey, type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
 import {
   deviceCategories,
   deviceConditions,
@@ -168,10 +168,10 @@ export function unitsShown(
   const byPrice = sort === 'priceLow' || sort === 'priceHigh'
   const sorted = sortRowsBy(
     kept,
-    (d) => (byPrice ? priceInOrder(d) : Date.parse(d.first_seen_at)),
+    (d) => (byPrice ? priceSortKey(d) : Date.parse(d.first_seen_at)),
     sort === 'priceLow' || sort === 'oldest',
   )
-  return q ? namedFirst(sorted, q) : sorted
+  return q ? sortNameMatchesFirst(sorted, q) : sorted
 }
 
 const exportOrders: Record<StockSort, object> = {

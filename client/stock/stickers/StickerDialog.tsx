@@ -2,7 +2,7 @@ import { Check, Printer } from 'lucide-react'
 import { useState } from 'react'
 import { defaultCodeWord } from '../../../contract/settings/price-code.ts'
 import type { LabelPrefs, ShopSettings } from '../../../contract/settings/settings.ts'
-import { mostStickers, stickerSizes } from '../../../contract/stock/lists.ts'
+import { maxStickers, stickerSizes } from '../../../contract/stock/lists.ts'
 import { apiPatch } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
@@ -68,7 +68,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
 
   const path = labelPath(kind, ids, prefs)
   const print = usePrinting()
-  const isTooMany = ids.length > mostStickers
+  const isTooMany = ids.length > maxStickers
   const isReady = canPrint(prefs) && !isTooMany
   return (
     <Form focus={false} onSubmit={() => isReady && print.start(path, remember)}>
@@ -76,7 +76,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         <Text text={withValues('label.count', { n: formatWhole(ids.length) })} bold />
         <HelpButton term="label.sheet" size="sm" />
       </div>
-      {isTooMany && <Notice title={withValues('label.tooMany', { n: mostStickers })} />}
+      {isTooMany && <Notice title={withValues('label.tooMany', { n: maxStickers })} />}
       <SizeChoice kind={kind} prefs={prefs} onChange={change} />
       <div className="space-y-2">
         <FieldLabel label="label.fields" help="label.fields" />

@@ -1,9 +1,9 @@
 import { BadgeCheck, Phone } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { sumOf, toPaisa } from '../../../contract/money.ts'
-import { moneyText } from '../../../contract/money-text.ts'
+import { formatMoney } from '../../../contract/money-text.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
-import { inLots } from '../../../contract/trade/lots.ts'
+import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
@@ -52,7 +52,7 @@ const likeness = ({ imei_last4, ...line }: Line, at: number) => (imei_last4 ? li
 function CheckedBill({ bill }: { bill: PublicBill }) {
   const { pick, cls } = useUiLanguage()
   const { shop, state, discount, tax, returned, due } = bill
-  const rupees = (amount: number) => moneyText(toPaisa(amount), bill.currency)
+  const rupees = (amount: number) => formatMoney(toPaisa(amount), bill.currency)
   const isOnTop = isTaxOnTop(bill)
   const listParts = (parts: PublicBill['refund']) =>
     parts.map(({ name, amount }) => (
@@ -84,7 +84,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         />
       </div>
       <CardList>
-        {inLots(bill.lines, likeness).map((lot, at) => {
+        {groupIntoLots(bill.lines, likeness).map((lot, at) => {
           const [line] = lot as [Line]
           const qty = sumOf(lot, (one) => one.qty)
           return (

@@ -1,4 +1,4 @@
-import { readAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
+import { translateAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -62,7 +62,7 @@ function Standing({ submission, isVoid, send }: StandingProps) {
           {pick(isRejected ? 'fbr.billNotConfirmed' : 'fbr.billOnItsWay')}
           {isRejected && last_error && (
             <>
-              : <bdi>{pick(readAuthorityReason(last_error))}</bdi>
+              : <bdi>{pick(translateAuthorityReason(last_error))}</bdi>
             </>
           )}
         </span>

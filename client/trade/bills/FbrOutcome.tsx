@@ -1,4 +1,4 @@
-import { readAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
+import { translateAuthorityReason } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import { Alert } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
@@ -14,7 +14,7 @@ export function FbrOutcome({ submission }: { submission: FbrSubmission | undefin
   const { status, invoice_no, last_error } = submission
   const text = fill(pick(`fbr.outcome.${status}`), {
     no: invoice_no,
-    why: pick(readAuthorityReason(last_error)),
+    why: pick(translateAuthorityReason(last_error)),
   })
   return (
     <Alert

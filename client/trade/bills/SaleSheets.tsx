@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
-import { shortestOfFix } from '../../../contract/reasons.ts'
+import { minFixReasonLength } from '../../../contract/reasons.ts'
 import type { ReturnSettlement } from '../../../contract/trade/returns.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -37,7 +37,7 @@ interface Props {
 
 export function ChangeCustomerSheet({ sale, onClose }: Props) {
   const [party, setParty] = useState<Party | null>(null)
-  const { reason, isMissing, field } = useReason(shortestOfFix)
+  const { reason, isMissing, field } = useReason(minFixReasonLength)
   const change = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
   const hasUnits = sale.lines.some((line) => line.device_id)
   return (

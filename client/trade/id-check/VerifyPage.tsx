@@ -2,7 +2,7 @@ import { type UseQueryResult, useIsMutating } from '@tanstack/react-query'
 import { useRef, useState } from 'react'
 import { useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
-import { shortestOfOverride } from '../../../contract/reasons.ts'
+import { minOverrideReasonLength } from '../../../contract/reasons.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
@@ -223,7 +223,7 @@ const UnitRow = ({ unit }: { unit: Device }) => (
 )
 
 function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'saved'> & { onClose: () => void }) {
-  const { reason, isMissing, field } = useReason(shortestOfOverride)
+  const { reason, isMissing, field } = useReason(minOverrideReasonLength)
   const override = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/verification/override`)
   return (
     <BottomSheet open onClose={onClose} title="verify.override">

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Pencil, ScanLine } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
-import { shortestReason } from '../../../contract/reasons.ts'
+import { minReasonLength } from '../../../contract/reasons.ts'
 import { isImei } from '../../../contract/stock/values.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { type Entry, isBeingSent, useReader, useRejoined } from '../../foundation/connection/entries.ts'
@@ -163,7 +163,7 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
       <Notice icon={<Pencil size={18} />} title={withValues('sedit.editing', { no: bill.no })}>
         <TextField
           label="common.reason"
-          minLength={shortestReason}
+          minLength={minReasonLength}
           maxLength={300}
           value={draft.reason}
           onChange={(reason) => set({ reason })}

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { toRupees } from '../../../contract/money.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { inLots } from '../../../contract/trade/lots.ts'
+import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { useColoursQuery, useStoragesQuery } from '../../foundation/connection/reads.ts'
 import { dayInWords, formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -63,7 +63,7 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />
           {draft.party && <NamedParty party={draft.party} />}
         </div>
-        {inLots(draft.devices, likeness).map((lot) => (
+        {groupIntoLots(draft.devices, likeness).map((lot) => (
           <Lot
             key={lot[0]!.key}
             lot={lot}

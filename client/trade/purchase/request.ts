@@ -1,5 +1,5 @@
 import { type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
-import { shortestReason } from '../../../contract/reasons.ts'
+import { minReasonLength } from '../../../contract/reasons.ts'
 import type { PurchaseReplacement } from '../../../contract/trade/purchase-corrections.ts'
 import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
@@ -41,7 +41,7 @@ export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when 
 export function listObstacles(draft: PurchaseDraft): TextKey[] {
   const { total, paid } = sumsOf(draft)
   const wrong: [TextKey, boolean][] = [
-    ['common.reason', draft.replaces !== null && draft.reason.trim().length < shortestReason],
+    ['common.reason', draft.replaces !== null && draft.reason.trim().length < minReasonLength],
     ['counter.fromWhom', !draft.party],
     // A price without words would be no line, and missing in the total.
     ['purchase.miscDesc', draft.misc.some((line) => !line.description.trim() && linePaisa(line) > 0)],

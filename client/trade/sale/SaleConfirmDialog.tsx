@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { less, sumOf } from '../../../contract/money.ts'
-import { inLots } from '../../../contract/trade/lots.ts'
-import { shortestPin } from '../../../contract/users/secrets.ts'
+import { remainingRupees, sumOf } from '../../../contract/money.ts'
+import { groupIntoLots } from '../../../contract/trade/lots.ts'
+import { minPinLength } from '../../../contract/users/secrets.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { dayInWords, whole, wholeMoney } from '../../foundation/format/index.ts'
@@ -54,7 +54,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
   if (!asksPin && wantsPin(error)) setAsksPin(true)
 
   const items = sumOf(bill.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
-  const back = less(figures.change, figures.kept)
+  const back = remainingRupees(figures.change, figures.kept)
   const checks = bill.lines.map((line, at): Check => ({ line, under: figures.under[at]! }))
   const isMarked = checks.some(({ line, under }) => newAskingOf(line) !== undefined || under > 0)
   const { ur, dir, pick } = useUiLanguage()
@@ -70,7 +70,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
             tone="muted"
           />
         </WithHelp>
-        {inLots(checks, likeness).map((lot) => (
+        {groupIntoLots(checks, likeness).map((lot) => (
           <UnitCheck key={lot[0]!.line.device.id} lot={lot} />
         ))}
         <div className="card divide-y divide-line px-4 py-1">
@@ -123,7 +123,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
                   full
                   autoFocus={!asksPin}
                   text={asksPin ? 'confirm.withPin' : 'confirm.go'}
-                  missing={asksPin && pin.length < shortestPin ? 'confirm.ownerPin' : undefined}
+                  missing={asksPin && pin.length < minPinLength ? 'confirm.ownerPin' : undefined}
                   loading={isBusy}
                 />
               </>

@@ -1,5 +1,5 @@
 import { useNavigate } from 'react-router'
-import { less } from '../../../contract/money.ts'
+import { remainingRupees } from '../../../contract/money.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -21,11 +21,11 @@ export function SaleDone({ sale, gaveBack, onAnother }: Props) {
   const { pick } = useUiLanguage()
   const party = usePartyQuery(sale.party_id).data
   const balance = sale.party_balance_after
-  const change = less(changeOf(sale), gaveBack)
+  const change = remainingRupees(changeOf(sale), gaveBack)
   return (
     <DonePanel
       title="sale.created"
-      figure={formatMoney(less(sale.total, sale.returned_total))}
+      figure={formatMoney(remainingRupees(sale.total, sale.returned_total))}
       note={
         <>
           {party && <NamedParty party={party} />}

@@ -1,6 +1,6 @@
 import { Pencil } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
-import { shortestReason } from '../../../contract/reasons.ts'
+import { minReasonLength } from '../../../contract/reasons.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { isBeingSent, useRejoined } from '../../foundation/connection/entries.ts'
@@ -96,7 +96,7 @@ function Counter() {
   const figures = billFigures(bill, shop)
   const unfinished =
     findUnfinished(bill, figures, { role, sellsPastZero }) ??
-    (edit && bill.reason.trim().length < shortestReason ? 'edit' : undefined)
+    (edit && bill.reason.trim().length < minReasonLength ? 'edit' : undefined)
 
   function complete() {
     if (cart.isWaiting) return

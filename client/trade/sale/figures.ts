@@ -1,4 +1,4 @@
-import { less, type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Rupees, remainingRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { isTaxOnTop, judgedPaisa, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import { evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
@@ -50,7 +50,7 @@ const usualRate = 18
 export const gaveBackOf = ({ cashGiven, replaces }: Bill) =>
   (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
 
-export const cashThatStayed = (bill: Bill) => less(toNumber(bill.cashGiven), gaveBackOf(bill))
+export const cashThatStayed = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven), gaveBackOf(bill))
 
 export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
   const { payment, inst, party } = bill
@@ -79,18 +79,18 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     ...bill.misc.map(({ min_price, qty }) => toNumber(qty) * (min_price ?? 0)),
   ]
   const judged = totals.lines.map((line) => toRupees(judgedPaisa(line)))
-  const under = judged.map((amount, at) => less(lowest[at]!, amount))
+  const under = judged.map((amount, at) => remainingRupees(lowest[at]!, amount))
 
   const isFromAbroad = payment.method === 'remittance'
   const isOnCredit = inst.on || payment.method === 'udhaar'
   const offered = isFromAbroad ? remittanceRupees(payment) : isOnCredit ? toNumber(bill.paidNow) : total
   const paid = Math.min(offered, total)
-  const rest = less(total, paid)
+  const rest = remainingRupees(total, paid)
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
   const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
   const stayed = tendered === undefined ? paid : cashThatStayed(bill)
-  const change = less(stayed, paid)
+  const change = remainingRupees(stayed, paid)
   const owed = Math.max(0, party?.balance ?? 0)
 
   const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }
@@ -110,11 +110,11 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     paid,
     rest,
     // Less than a rupee is the rate's rounding.
-    advance: isFromAbroad && less(offered, total) >= 1 ? less(offered, total) : 0,
+    advance: isFromAbroad && remainingRupees(offered, total) >= 1 ? remainingRupees(offered, total) : 0,
     tendered,
     isCashShort: takesCash && tendered === undefined,
     change,
-    toTake: less(paid, stayed),
+    toTake: remainingRupees(paid, stayed),
     owed,
     kept: bill.toKhata ? Math.min(change, owed) : 0,
     monthly: toRupees(monthly_paisa),

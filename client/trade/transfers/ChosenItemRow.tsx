@@ -1,6 +1,6 @@
 import { Minus, Plus, X } from 'lucide-react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
-import { readAmount } from '../../../contract/typed/amounts.ts'
+import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { ItemName } from '../../accessories/ItemLines.tsx'
 import { onShelf } from '../../accessories/record.ts'
 import { IconButton, Text } from '../../foundation/kit/index.ts'
@@ -25,7 +25,7 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
   const fitting = (wanted: number) => Math.min(Math.max(1, wanted), onShelf(item))
   const set = (wanted: number) => onChange(fitting(wanted))
   const type = (field: HTMLInputElement) => {
-    const wanted = fitting(readAmount(field.value, 0) ?? qty)
+    const wanted = fitting(parseAmount(field.value, 0) ?? qty)
     typed.keep(field, String(wanted))
     onChange(wanted)
   }

@@ -1,6 +1,6 @@
 import { foldDigits } from '../../../contract/search.ts'
-import { readAmount } from '../../../contract/typed/amounts.ts'
-import { readDay } from '../../../contract/typed/days.ts'
+import { parseAmount } from '../../../contract/typed/amounts.ts'
+import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { newPartyOf } from '../../parties/PartyForm.tsx'
@@ -171,13 +171,13 @@ const ofText: Record<Exclude<Field, MoneyField>, (value: string, words: Word[]) 
     const isYes = /approv/i.test(value) || words.some(({ means }) => ['all', 'done', 'paid'].includes(means))
     return found('pta', detectPtaStatus(value) ?? (status === 'non_pta' || isYes ? status : undefined))
   },
-  battery: (value) => found('battery', readAmount(value.replace('%', ''), 0)),
-  ram: (value) => found('ram', readAmount(value.replace(/gb$/i, ''), 0)),
+  battery: (value) => found('battery', parseAmount(value.replace('%', ''), 0)),
+  ram: (value) => found('ram', parseAmount(value.replace(/gb$/i, ''), 0)),
   storage: (value) => ({
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
   due(value, words) {
-    const [day, today] = [readDay(value, { from: localDate() }), localDate()]
+    const [day, today] = [parseDay(value, { from: localDate() }), localDate()]
     // "5/1/26" in December was meant for the next year. As the desk writes a day, it was chosen.
     if (day && (day >= today || day === value)) return { due: day, left: true }
     // "Due: 35,000" is what is left.
@@ -187,14 +187,14 @@ const ofText: Record<Exclude<Field, MoneyField>, (value: string, words: Word[]) 
   },
   date(value) {
     // That of the message, unless it is still to come.
-    const [day, today] = [readDay(value), localDate()]
+    const [day, today] = [parseDay(value), localDate()]
     if (day && day > today) return { due: day, left: true }
-    return readDay(value, { until: today }) === today ? {} : undefined
+    return parseDay(value, { until: today }) === today ? {} : undefined
   },
   sent(value) {
     // Some phones write the month first.
     const days = [value, value.replace(/^(\d+)(\D)(\d+)/, '$3$2$1')]
-    return days.some((day) => readDay(day, { until: localDate() }) === localDate()) ? {} : undefined
+    return days.some((day) => parseDay(day, { until: localDate() }) === localDate()) ? {} : undefined
   },
   by: (value, words) => (isOfMoney(words) ? readMoney('method', words) : undefined) ?? { by: value },
   note: (value) => ({

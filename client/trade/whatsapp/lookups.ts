@@ -1,6 +1,6 @@
 import { useQueries, useQuery } from '@tanstack/react-query'
 import type { Party } from '../../../contract/parties.ts'
-import { mayBeCalled, soundsLike } from '../../../contract/search.ts'
+import { matchesName, soundsLike } from '../../../contract/search.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { queryString, shopKey } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
@@ -25,7 +25,7 @@ export function useNamedParty({ phone, person }: ParsedEntry): Party | null | un
 
 async function findParty(phone?: string, name?: string) {
   const owner = (phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(nothing))) || null
-  if (!name || (owner && (soundsLike(owner, name) || mayBeCalled(owner, name)))) return owner
+  if (!name || (owner && (soundsLike(owner, name) || matchesName(owner, name)))) return owner
   const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
   if (!owner) return theOnlyOne(found, name, phone)
   // Brothers share a number, and it is saved for one of them. Nobody else is called so: it is what his friends call him.
@@ -38,8 +38,8 @@ async function findParty(phone?: string, name?: string) {
  */
 export function theOnlyOne(people: Party[], name: string, phone?: string): Party | null {
   const alike = people.filter((party) => soundsLike(party, name))
-  const [one, another] = alike.length ? alike : people.filter((party) => mayBeCalled(party, name))
-  if (!one || another || !mayBeCalled(one, name)) return null
+  const [one, another] = alike.length ? alike : people.filter((party) => matchesName(party, name))
+  if (!one || another || !matchesName(one, name)) return null
   const own = [one.phone, one.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
   return !phone || !own.length || own.includes(phoneForApi(phone)) ? one : null
 }

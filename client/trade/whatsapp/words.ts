@@ -1,7 +1,7 @@
 import { type Day, daysBetween } from '../../../contract/days.ts'
 import { foldDigits } from '../../../contract/search.ts'
-import { amountPattern, readAmount } from '../../../contract/typed/amounts.ts'
-import { readDay } from '../../../contract/typed/days.ts'
+import { amountPattern, parseAmount } from '../../../contract/typed/amounts.ts'
+import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { localDate, phoneForApi } from '../../foundation/format/index.ts'
 import type { EntryMethod } from './message.ts'
@@ -132,7 +132,7 @@ const withoutImeis = (text: string) =>
 
 /** Dealers also write 20 for 20,000. "150,00" is a slip, and a long number that isn't round is that of a cheque or an account. */
 function sumOf(said: string): Word {
-  const amount = readAmount(said)
+  const amount = parseAmount(said)
   if (amount === 0) return { means: 'none' }
   if (amount === undefined || /,00$/.test(said) || /^\d{5,}[1-9]$/.test(said)) return { means: 'slip' }
   return { means: amount < 1_000 ? 'few' : 'sum', amount: Math.round(amount) }
@@ -141,7 +141,7 @@ function sumOf(said: string): Word {
 /** Without its year it is the nearest one of that name. */
 function dayOf(said: string): Word {
   const today = localDate()
-  const [last, next] = [readDay(said, { until: today }), readDay(said, { from: today })]
+  const [last, next] = [parseDay(said, { until: today }), parseDay(said, { from: today })]
   const day = last && next && daysBetween(last, today) < daysBetween(today, next) ? last : next
   if (!day) return { means: 'slip' }
   if (day === today) return { means: 'filler' }

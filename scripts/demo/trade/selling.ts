@@ -7,7 +7,7 @@ import type { InstallmentRow } from '../../../contract/trade/installments.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import { bringCash } from '../accounts.ts'
 import type { ShopDay } from '../days.ts'
-import { howPaid } from '../payment-ways.ts'
+import { choosePaymentDetails } from '../payment-ways.ts'
 import type { Counter } from './counter.ts'
 
 export const lineOf = ({ id, asking_price, accessories }: Device, price = asking_price!) => ({
@@ -34,7 +34,9 @@ export async function sell(counter: Counter, day: ShopDay, withPhone: boolean) {
   const customer = phone && luck.chance(0.5) ? luck.pick(regulars) : undefined
   const udhaar = customer && luck.chance(0.3) ? luck.round(2_000, 12_000, 500) : 0
   const paid = total - udhaar
-  const way = luck.chance(0.3) ? howPaid(luck, { amount: paid, direction: 'in', day: day.date }) : undefined
+  const way = luck.chance(0.3)
+    ? choosePaymentDetails(luck, { amount: paid, direction: 'in', day: day.date })
+    : undefined
   const sale = await (bargained ? manager : luck.pick(salesmen)).post<SavedSale>('/sales', {
     party_id: customer?.id ?? null,
     devices,

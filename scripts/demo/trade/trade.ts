@@ -1,6 +1,6 @@
 import type { Party, PartyKind } from '../../../contract/parties.ts'
 import type { ShopDay, Subject } from '../days.ts'
-import { throwDice } from '../luck.ts'
+import { createSeededRandom } from '../seeded-random.ts'
 import { buyFromHand, restock, returnToDealer } from './buying.ts'
 import type { Counter } from './counter.ts'
 import {
@@ -40,7 +40,7 @@ const occasions: [
 
 /** Buying and selling, in the shop and in its branch. */
 export const trade: Subject = async (staff) => {
-  const luck = throwDice('goods')
+  const luck = createSeededRandom('goods')
   const addParty = (name: string, phone: string, kind: PartyKind) =>
     staff.manager.post<Party>('/parties', { name, phone, kinds: [kind], city: 'Lahore' })
   const regulars: Party[] = []

@@ -2,7 +2,7 @@ import type { AccessoryItem, NewItemRequest } from '../../../contract/accessorie
 import type { CatalogueModel, CatalogueRow } from '../../../contract/catalogue.ts'
 import type { Device, DeviceLine } from '../../../contract/stock/devices.ts'
 import { luhnValid } from '../../../contract/stock/values.ts'
-import type { Luck } from '../luck.ts'
+import type { SeededRandom } from '../seeded-random.ts'
 import type { Colleague } from '../staff.ts'
 
 /** What a dealer takes for a sealed box. iPhones come used, at about this price. */
@@ -51,7 +51,7 @@ export async function listPhones(colleague: Colleague, filter = ''): Promise<Dev
 export const ofEachModel = 3
 
 /** What lay in the glass case and on the shelves on the first day, and where more of it comes from. */
-export async function layOutWares(manager: Colleague, luck: Luck) {
+export async function layOutWares(manager: Colleague, luck: SeededRandom) {
   const storages = await manager.get<CatalogueRow[]>('/catalogue/storages')
   const colours = (await manager.get<CatalogueRow[]>('/catalogue/colours')).slice(0, 5)
   const models: { model: CatalogueModel; storage_id: string; cost: number }[] = []

@@ -1,12 +1,12 @@
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
-import { goodsText, goodsWords, nearnessOf } from '../../../contract/search.ts'
+import { goodsText, goodsWords, rankMatch } from '../../../contract/search.ts'
 import { holdsGoodsWords, modelWords } from '../../catalogue/goods-search.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { isListed } from '../item-sql.ts'
 import { type Thing, things } from './things.ts'
 
-export const library = subject((on) => {
+export const library = defineRoutes((on) => {
   on.get('/accessories/library', { who: shopStaff }, searchLibrary)
 })
 
@@ -26,7 +26,7 @@ async function searchLibrary(
 ): Promise<LibraryItem[]> {
   const words = goodsWords(q)
   if (!words.length) return []
-  const near = searched.map((one) => ({ ...one, near: nearnessOf(words, one) }))
+  const near = searched.map((one) => ({ ...one, near: rankMatch(words, one) }))
   const found = [2, 1].flatMap((wanted) => near.flatMap(({ thing, near }) => (near === wanted ? thing : [])))
   const typed = words.map(({ typed }) => typed)
   const forModels = await listForModels(tx, asker.shop, typed, limit)

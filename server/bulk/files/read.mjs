@@ -5,7 +5,7 @@
 import { strFromU8, unzipSync, zipSync } from 'fflate'
 import Papa from 'papaparse'
 import readWorkbook from 'read-excel-file/universal'
-import { answer, given } from '../../core/aside.mjs'
+import { answer, given } from '../../core/child-process.mjs'
 
 const { bytes, mostRows } = given
 

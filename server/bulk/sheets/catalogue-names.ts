@@ -1,8 +1,8 @@
 import { ModelRequest, NamedRequest, StorageRequest } from '../../../contract/catalogue.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { addName, findName } from '../../catalogue/catalogue.ts'
-import { plain } from '../columns.ts'
-import type { Piece } from '../pieces.ts'
+import type { Chunk } from '../chunks.ts'
+import { normalizeCell } from '../columns.ts'
 import type { Row } from '../row.ts'
 
 type Table = 'brand' | 'model' | 'storage' | 'colour'
@@ -15,7 +15,7 @@ interface NamedUnit {
 }
 
 /** Gives the device of each sound row the ids of its brand, model, storage and colour, and adds those that are new. */
-export async function nameUnits(piece: Piece, units: NamedUnit[]) {
+export async function resolveCatalogueNames(piece: Chunk, units: NamedUnit[]) {
   const { tx, asker, options, created, known, here, save } = piece
   const keyOf = (table: Table, { name, brand_id }: Name) => `${table} ${brand_id} ${name}`
 
@@ -73,7 +73,7 @@ export async function nameUnits(piece: Piece, units: NamedUnit[]) {
 }
 
 const newNameOf = (table: Table, names: NamedUnit['names']) =>
-  plain(`${table} ${table === 'model' ? names.brand : ''} ${names[table]}`)
+  normalizeCell(`${table} ${table === 'model' ? names.brand : ''} ${names[table]}`)
 
 /** "128", "128 gb", "1TB", and "4/128", which names the memory first. */
 function readSize(row: Row, typed: string) {

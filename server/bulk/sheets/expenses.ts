@@ -1,14 +1,14 @@
 import type { Day } from '../../../contract/days.ts'
 import { listAccounts } from '../../books/cash-accounts.ts'
 import { isDayOpen } from '../../books/days.ts'
-import { momentOn } from '../../books/ledger.ts'
-import { listLong, sql } from '../../core/database/database.ts'
-import { listInParts } from '../../core/long-lists.ts'
-import { mapInTurns } from '../../core/turns.ts'
+import { timestampOn } from '../../books/ledger.ts'
+import { listAsJson, sql } from '../../core/database/database.ts'
+import { listInChunks } from '../../core/pagination.ts'
+import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { listCategories } from '../../money/expense-categories.ts'
 import { addExpense } from '../../money/expenses.ts'
+import { singleRowStep } from '../chunks.ts'
 import { dateHelp, freeText, inList, namedChoice, optional, required, sample, words } from '../columns.ts'
-import { oneByOne } from '../pieces.ts'
 import type { Planning, Sheet } from '../sheet.ts'
 
 /** What registers call the built-in categories. A bare کرایہ may be the shop's or the rickshaw's. */
@@ -56,13 +56,13 @@ export const expenses: Sheet = {
   async plan(work, rows) {
     const { day: today } = work.asker
     const uploaded = await listUploaded(work)
-    return mapInTurns(rows, (row) => {
+    return mapInTimeSlices(rows, (row) => {
       const day = row.day('date', today) ?? today
       const category_id = row.choice('category')!
       const amount = row.money('amount', 0.01)!
       const description = row.text('description', 300)
       const account = row.choice('account') ?? undefined
-      return oneByOne(row, async ({ tx, asker, created, made }) => {
+      return singleRowStep(row, async ({ tx, asker, created, made }) => {
         if (uploaded.has(keyOf({ day, category_id, amount, description })))
           row.note(
             'An earlier upload brought the same expense. This row makes it twice.',
@@ -71,7 +71,7 @@ export const expenses: Sheet = {
         // On its own day however long ago, as when an expense's date is corrected: last year's rent is not today's loss.
         const { id } = await addExpense(
           tx,
-          { ...asker, day, at: momentOn(asker, day) },
+          { ...asker, day, at: timestampOn(asker, day) },
           { category_id, amount, description },
           account,
         )
@@ -87,11 +87,11 @@ export const expenses: Sheet = {
   },
 
   listExported: (tx, shop) =>
-    listInParts(
+    listInChunks(
       tx,
       sql`select id from expense where shop_id = ${shop} and voided_at is null order by day, no`,
       (ids) =>
-        listLong(
+        listAsJson(
           tx,
           sql`
     select day as date, category_id as category, rupees(amount_paisa) as amount, description,

@@ -1,14 +1,14 @@
 import { ItemRequest } from '../../../contract/accessories/items.ts'
 import type { builtInItemKinds } from '../../../contract/accessories/values.ts'
-import { mostPieces } from '../../../contract/fields.ts'
+import { maxPieces } from '../../../contract/fields.ts'
 import { toPaisa } from '../../../contract/money.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { addItem, listKinds } from '../../accessories/items.ts'
-import { listLong, sql } from '../../core/database/database.ts'
+import { listAsJson, sql } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
-import { mapInTurns } from '../../core/turns.ts'
+import { mapInTimeSlices } from '../../core/time-slices.ts'
+import { singleRowStep } from '../chunks.ts'
 import { freeText, notesColumn, optional, required, sample, words } from '../columns.ts'
-import { oneByOne } from '../pieces.ts'
 import type { Sheet } from '../sheet.ts'
 
 const kinds = {
@@ -107,18 +107,18 @@ export const items: Sheet = {
         select ${itemLabel} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isListed}`),
     )
     const taken = new Set(known.map(identityOf))
-    return mapInTurns(rows, (row) => {
+    return mapInTimeSlices(rows, (row) => {
       const item = {
         name: row.text('name', 150),
         category: row.choice('category', { orOwn: true }),
         price: row.money('price'),
         brand: row.text('brand', 80),
         compatible: row.text('compatible', 200),
-        reorder_level: row.count('reorder_level', 0, mostPieces) ?? undefined,
+        reorder_level: row.count('reorder_level', 0, maxPieces) ?? undefined,
         location: row.text('location', 60),
         description: row.text('notes'),
       }
-      const qty = row.count('qty', 0, mostPieces) ?? 0
+      const qty = row.count('qty', 0, maxPieces) ?? 0
       const cost = row.money('cost') ?? 0
       const identity = identityOf(item)
       const refuseTwin = () =>
@@ -128,7 +128,7 @@ export const items: Sheet = {
           'یہ آئٹم دکان میں یا شیٹ میں اوپر پہلے سے ہے۔',
         )
       if (taken.has(identity)) refuseTwin()
-      return oneByOne(row, async ({ tx, asker, created, known, made }) => {
+      return singleRowStep(row, async ({ tx, asker, created, known, made }) => {
         if (known.has(identity)) return refuseTwin()
         const opening = { qty, cost_paisa: toPaisa(cost) }
         made.add({ kind: 'item', id: await addItem(tx, asker, ItemRequest.parse(item), { opening }) })
@@ -145,7 +145,7 @@ export const items: Sheet = {
   },
 
   listExported: (tx, shop) =>
-    listLong(
+    listAsJson(
       tx,
       sql`
     select ${itemLabel} as name, category, qty, rupees(avg_cost_paisa) as cost, rupees(price_paisa) as price, brand, compatible,

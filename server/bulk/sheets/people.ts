@@ -1,16 +1,16 @@
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { OpeningBalanceRequest, type Party, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
 import { folded } from '../../../contract/search.ts'
-import { listLong, sql } from '../../core/database/database.ts'
+import { listAsJson, sql } from '../../core/database/database.ts'
 import type { RequestTo } from '../../core/http/requests.ts'
-import { mapInTurns } from '../../core/turns.ts'
+import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
 import { addParty, changeParty, partyIsListed } from '../../parties/parties.ts'
+import { type Chunk, singleRowStep } from '../chunks.ts'
 import { choicesOf, freeText, notesColumn, optional, required, sample, words } from '../columns.ts'
-import { oneByOne, type Piece } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import type { Sheet } from '../sheet.ts'
-import { leaveOutRepeated, type Said } from './repeated-people.ts'
+import { type SheetPerson, skipRepeatedPeople } from './repeated-people.ts'
 
 const types = {
   customer: words('Customer', 'گاہک'),
@@ -132,11 +132,11 @@ export const people: Sheet = {
         select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`),
     )
     const names = new Set(known.map(({ name }) => name))
-    const lines = await mapInTurns(rows, readLine)
-    await leaveOutRepeated(work, lines)
+    const lines = await mapInTimeSlices(rows, readLine)
+    await skipRepeatedPeople(work, lines)
     return lines.map(({ row, party, said, khata }) => {
       const { opening_paisa } = said
-      return oneByOne(row, async (piece) => {
+      return singleRowStep(row, async (piece) => {
         const { tx, asker, created, known, made } = piece
         if (khata) return changeParty(tx, asker, { id: khata, phone: said.phone })
         const request = PartyRequest.parse(party)
@@ -176,7 +176,7 @@ export const people: Sheet = {
   },
 
   listExported: (tx, shop) =>
-    listLong(
+    listAsJson(
       tx,
       sql`
     select name, phone, kinds as type, rupees(nullif(abs(balance_paisa), 0)) as opening, name_ur, cnic, city, address, notes,
@@ -200,7 +200,7 @@ function readLine(row: Row) {
   }
   const amount = toPaisa(row.money('opening', 0, noMinus) ?? 0)
   const direction = amount && !row.values.direction ? row.missing('direction') : row.choice('direction')
-  const said: Said = {
+  const said: SheetPerson = {
     name: party.name ?? '',
     phone: party.phone,
     opening_paisa: direction === 'receivable' ? amount : -amount,
@@ -223,13 +223,13 @@ type NewPerson = RequestTo<'POST /parties'>
 
 const keyOf = ({ name, phone }: Person) => `person ${phone ?? name}`
 
-function rememberPerson({ known, here }: Piece, person: NewPerson) {
+function rememberPerson({ known, here }: Chunk, person: NewPerson) {
   if (!known.has(keyOf(person))) known.set(keyOf(person), person)
   here.set(keyOf(person), person)
 }
 
 /** A customer who is a supplier too stands in both registers, and has one khata. */
-async function findOtherSide({ tx, asker }: Piece, { name, phone, kinds }: NewPerson) {
+async function findOtherSide({ tx, asker }: Chunk, { name, phone, kinds }: NewPerson) {
   const him = phone
     ? await tx.find<NewPerson & { id: string; phone: string }>(sql`
         select id, name, phone, kinds from party where shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`)
@@ -240,7 +240,7 @@ async function findOtherSide({ tx, asker }: Piece, { name, phone, kinds }: NewPe
 }
 
 /** Brings back those of this number, or this name, whom a check has taken back with an earlier piece. */
-async function recallPeople(piece: Piece, { name, phone }: Person) {
+async function recallPeople(piece: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, known, here } = piece
   if (!isCheck) return
   const wanted = phone
@@ -263,7 +263,7 @@ const isCalled = (name: string) =>
  * customer's, else a new one. Null: the rows don't say who he is, and have an error.
  */
 export async function findOrAddPerson(
-  piece: Piece,
+  piece: Chunk,
   rows: Row[],
   kind: 'supplier' | 'customer',
   { name, phone }: Person,

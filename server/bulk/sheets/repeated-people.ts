@@ -5,7 +5,7 @@ import type { Row } from '../row.ts'
 import type { Planning } from '../sheet.ts'
 
 /** A person as a sheet has him. */
-export interface Said {
+export interface SheetPerson {
   name: string
   phone: string | null
   /** Above 0 he owes the shop. */
@@ -14,12 +14,12 @@ export interface Said {
 
 interface Line {
   row: Row
-  said: Said
+  said: SheetPerson
   /** Of somebody who is in already, without the number that this row has. */
   khata?: string | undefined
 }
 
-interface Uploaded extends Said {
+interface Uploaded extends SheetPerson {
   id: string
   import_id: string
   /** His khata's today. */
@@ -31,7 +31,7 @@ interface Uploaded extends Said {
  * earlier upload is left out: one for one, so that namesakes stay as many as they are. Today's balance says nothing: he may
  * have paid since.
  */
-export async function leaveOutRepeated({ database, asker, continues, money }: Planning, lines: Line[]) {
+export async function skipRepeatedPeople({ database, asker, continues, money }: Planning, lines: Line[]) {
   const uploaded = await database.transaction((tx) =>
     tx.list<Uploaded>(sql`
       select party.id, import_id, party.phone as number, said.*
@@ -47,7 +47,10 @@ export async function leaveOutRepeated({ database, asker, continues, money }: Pl
   const repeated = new Set<string>()
   let rest = lines.filter(({ row }) => row.isSound)
 
-  function match(isHim: (said: Said, him: Uploaded) => boolean, tell: (line: Line, him: Uploaded) => void) {
+  function match(
+    isHim: (said: SheetPerson, him: Uploaded) => boolean,
+    tell: (line: Line, him: Uploaded) => void,
+  ) {
     rest = rest.filter((line) => {
       const all = namesakes.get(folded(line.said.name)) ?? []
       const at = all.findIndex((him) => isHim(line.said, him))
@@ -57,7 +60,7 @@ export async function leaveOutRepeated({ database, asker, continues, money }: Pl
     })
   }
 
-  const owesTheSame = (said: Said, him: Uploaded) => said.opening_paisa === him.opening_paisa
+  const owesTheSame = (said: SheetPerson, him: Uploaded) => said.opening_paisa === him.opening_paisa
   const leaveOut = (line: Line, him: Uploaded) => {
     repeated.add(him.import_id)
     if (line.said.phone && !him.number) {
@@ -93,5 +96,5 @@ export async function leaveOutRepeated({ database, asker, continues, money }: Pl
   )
 }
 
-const mayHaveNumber = ({ phone }: Said, him: Uploaded) =>
+const mayHaveNumber = ({ phone }: SheetPerson, him: Uploaded) =>
   !phone || (!him.phone && !him.number) || phone === him.phone || phone === him.number

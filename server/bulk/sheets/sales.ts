@@ -3,20 +3,20 @@ import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { serialKey } from '../../../contract/stock/values.ts'
 import { SaleRequest } from '../../../contract/trade/sales.ts'
 import { isDayOpen } from '../../books/days.ts'
-import { wayWords } from '../../books/entry-words.ts'
-import { momentOn } from '../../books/ledger.ts'
-import { listLong, sql } from '../../core/database/database.ts'
-import { dayText } from '../../core/documents/format.ts'
+import { paymentMethodWords } from '../../books/entry-words.ts'
+import { timestampOn } from '../../books/ledger.ts'
+import { listAsJson, sql } from '../../core/database/database.ts'
+import { formatDay } from '../../core/documents/format.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { listInParts } from '../../core/long-lists.ts'
-import { mapInTurns } from '../../core/turns.ts'
+import { listInChunks } from '../../core/pagination.ts'
+import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { numbersOf } from '../../stock/moves.ts'
-import { type Unit, wordsFor } from '../../stock/units.ts'
+import { describeUnitState, type Unit } from '../../stock/units.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { bookSale } from '../../trade/sales/book.ts'
 import { listUnitDeals } from '../../trade/unit-deals.ts'
+import { type Step, singleRowStep } from '../chunks.ts'
 import { type Cell, choicesOf, dateHelp, optional, required, words } from '../columns.ts'
-import { oneByOne, type Step } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import type { Planning, Sheet } from '../sheet.ts'
 import { findOrAddPerson } from './people.ts'
@@ -24,10 +24,10 @@ import { findUnits } from './units.ts'
 
 /** Other than cash, the value is the bank of an online payment. */
 const ways = {
-  cash: wayWords.cash,
-  Bank: wayWords.bank,
-  Easypaisa: wayWords.easypaisa,
-  JazzCash: wayWords.jazzcash,
+  cash: paymentMethodWords.cash,
+  Bank: paymentMethodWords.bank,
+  Easypaisa: paymentMethodWords.easypaisa,
+  JazzCash: paymentMethodWords.jazzcash,
 }
 
 const sampleCustomer = words('Sample customer', 'نمونے کا گاہک')
@@ -118,7 +118,7 @@ export const sales: Sheet = {
   listChoices: async () => ({ method: choicesOf(ways) }),
 
   async plan(work, rows) {
-    const numbers = await mapInTurns(rows, readNumber)
+    const numbers = await mapInTimeSlices(rows, readNumber)
     const found = await findUnits(
       work,
       numbers.filter((number) => number !== null),
@@ -128,7 +128,7 @@ export const sales: Sheet = {
     const byNumber = new Map(
       units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
     )
-    return mapInTurns(rows, (row, at) => {
+    return mapInTimeSlices(rows, (row, at) => {
       const number = numbers[at]
       const unit = number ? byNumber.get(number) : undefined
       if (number && !unit)
@@ -138,13 +138,13 @@ export const sales: Sheet = {
   },
 
   listExported: (tx, shop) =>
-    listInParts(
+    listInChunks(
       tx,
       sql`select id from sale where shop_id = ${shop} and voided_at is null order by day, no`,
       async (ids) => {
         const which = sql`= any(${ids}::uuid[])`
         const deals = await listUnitDeals(tx, shop, 'sale', sql`bill.id ${which}`)
-        const lines = await listLong<Line>(
+        const lines = await listAsJson<Line>(
           tx,
           sql`
           select sale.id as sale_id, device_id, imei1, rupees(net_total_paisa) as price, party.name as customer_name,
@@ -195,9 +195,9 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
       'موبائل کی لاگت سے کم ہے۔ درست کریں، یا لاگت سے کم پر بیچنے کی اجازت دیں۔',
     )
 
-  return oneByOne(row, async (piece) => {
+  return singleRowStep(row, async (piece) => {
     const { tx, asker, created, known, made } = piece
-    if (known.has(unit.id)) throw new Refusal('not_sellable', wordsFor({ ...unit, status: 'sold' }))
+    if (known.has(unit.id)) throw new Refusal('not_sellable', describeUnitState({ ...unit, status: 'sold' }))
     const party = customer.phone ? await findOrAddPerson(piece, [row], 'customer', customer) : null
     if (!row.isSound) return
     const day = dayOfSale(written, unit)
@@ -209,7 +209,7 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
       override_reason,
       below_cost_ok: options.allow_below_cost,
     })
-    const { id } = await bookSale(tx, { ...asker, day, at: momentOn(asker, day) }, sale)
+    const { id } = await bookSale(tx, { ...asker, day, at: timestampOn(asker, day) }, sale)
     made.add({ kind: 'sale', id })
     known.set(unit.id, row.no)
     created.invoices++
@@ -226,7 +226,7 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
         '"وصول رقم" خالی ہے، اس لیے پوری رقم وصول گنی جائے گی۔',
       )
     if (day !== written) {
-      const date = dayText(day)
+      const date = formatDay(day)
       row.note(
         `It counts on ${date}: the phone came into stock later.`,
         `یہ ${date} میں گنی جائے گی: موبائل بعد میں اسٹاک میں آیا۔`,

@@ -2,17 +2,18 @@ import { OpeningStockRequest } from '../../../contract/stock/devices.ts'
 import { type DeviceCategory, holdsItsNumber, isSerial, serialKey } from '../../../contract/stock/values.ts'
 import { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { listBrands, listColours, listStorages } from '../../catalogue/catalogue.ts'
-import { listLong, sql } from '../../core/database/database.ts'
+import { listAsJson, sql } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { inParts, listInParts } from '../../core/long-lists.ts'
+import { listInChunks, splitIntoChunks } from '../../core/pagination.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { mapInTurns } from '../../core/turns.ts'
+import { mapInTimeSlices } from '../../core/time-slices.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { bookOpeningStock } from '../../stock/opening-stock.ts'
 import { onHand } from '../../stock/unit-sql.ts'
 import { categoryWords, conditionWords, ptaWords } from '../../stock/unit-words.ts'
-import { wordsFor } from '../../stock/units.ts'
+import { describeUnitState } from '../../stock/units.ts'
 import { bookPurchase } from '../../trade/purchases/book.ts'
+import type { Chunk, Step } from '../chunks.ts'
 import {
   choicesOf,
   freeText,
@@ -24,10 +25,9 @@ import {
   sample,
   words,
 } from '../columns.ts'
-import type { Piece, Step } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import type { Planning, Sheet } from '../sheet.ts'
-import { nameUnits } from './catalogue-names.ts'
+import { resolveCatalogueNames } from './catalogue-names.ts'
 import { findOrAddPerson } from './people.ts'
 import { findUnits } from './units.ts'
 
@@ -134,23 +134,23 @@ export const stock: Sheet = {
 
   /** Taken in together: two thousand intakes one by one would take a minute. */
   async plan(work, rows) {
-    const lines = await mapInTurns(rows, readLine)
+    const lines = await mapInTimeSlices(rows, readLine)
     await refuseKnownNumbers(work, lines)
     return bySupplier(lines.filter(({ row }) => row.isSound)).flatMap((group) =>
-      inParts(group, mostTogether).map(
+      splitIntoChunks(group, mostTogether).map(
         (part): Step => ({ rows: part.map(({ row }) => row), book: (piece) => takeIn(work, piece, part) }),
       ),
     )
   },
 
   listExported: (tx, shop) =>
-    listInParts(
+    listInChunks(
       tx,
       sql`
     select device.id from device join brand on brand.id = brand_id join model on model.id = model_id
     where device.shop_id = ${shop} and ${onHand} order by ${inOrder}`,
       (ids) =>
-        listLong(
+        listAsJson(
           tx,
           sql`
     select imei1, brand.name as brand, model.name as model, condition, pta_status as pta, rupees(cost_paisa) as cost,
@@ -173,8 +173,8 @@ const mostTogether = 100
 
 type Line = ReturnType<typeof readLine>
 
-async function takeIn(work: Planning, piece: Piece, group: Line[]) {
-  await nameUnits(piece, group)
+async function takeIn(work: Planning, piece: Chunk, group: Line[]) {
+  await resolveCatalogueNames(piece, group)
   const lines = group.filter(({ row }) => row.isSound)
   await piece.save(
     lines.map(({ row }) => row),
@@ -253,7 +253,8 @@ async function refuseKnownNumbers(work: Planning, lines: Line[]) {
       const mark = unit?.id ?? number
       const first = firstRows.get(mark) ?? row
       firstRows.set(mark, first)
-      if (unit && isHeld(unit)) row.refuse(new Refusal('duplicate_imei', { number, ...wordsFor(unit) }))
+      if (unit && isHeld(unit))
+        row.refuse(new Refusal('duplicate_imei', { number, ...describeUnitState(unit) }))
       else if (first !== row)
         row.fail('imei1', `the same phone is in ${first.where.en}.`, `یہی موبائل ${first.where.ur} میں ہے۔`)
       else continue
@@ -278,7 +279,7 @@ function bySupplier(lines: Line[]): Line[][] {
   return [...groups.values()]
 }
 
-async function bringOldStock({ tx, asker, created, made }: Piece, lines: Line[]) {
+async function bringOldStock({ tx, asker, created, made }: Chunk, lines: Line[]) {
   const units = lines.map(({ device, cost, asking_price }) =>
     OpeningStockRequest.parse({ ...device, cost_price: cost, asking_price }),
   )
@@ -287,7 +288,7 @@ async function bringOldStock({ tx, asker, created, made }: Piece, lines: Line[])
   created.devices += devices.length
 }
 
-async function buy({ money }: Planning, piece: Piece, lines: Line[]) {
+async function buy({ money }: Planning, piece: Chunk, lines: Line[]) {
   const { supplier } = lines.find(({ supplier }) => supplier.name) ?? lines[0]!
   const party = await findOrAddPerson(
     piece,

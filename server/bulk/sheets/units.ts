@@ -1,14 +1,14 @@
 import { sql } from '../../core/database/database.ts'
-import { inParts } from '../../core/long-lists.ts'
-import { goesBy, listUnits, type Unit } from '../../stock/units.ts'
+import { splitIntoChunks } from '../../core/pagination.ts'
+import { listUnits, matchesNumbers, type Unit } from '../../stock/units.ts'
 import type { Planning } from '../sheet.ts'
 
 /** The units that go by these numbers, also removed ones, the latest last. Some at a time: the tills wait for each look-up. */
 export async function findUnits({ database, asker: { shop } }: Planning, numbers: string[]): Promise<Unit[]> {
   return database.snapshot(async (tx) => {
     const found: Unit[] = []
-    for (const some of inParts(numbers, 250))
-      found.push(...(await listUnits(tx, shop, sql`${goesBy(shop, some)} order by last_event_at`)))
+    for (const some of splitIntoChunks(numbers, 250))
+      found.push(...(await listUnits(tx, shop, sql`${matchesNumbers(shop, some)} order by last_event_at`)))
     return found
   }, true)
 }

@@ -12,7 +12,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PGlite } from '@electric-sql/pglite'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
-import { answer, given } from '../aside.mjs'
+import { answer, given } from '../child-process.mjs'
 
 const { data, backups, before, draft, whole, reserve } = given
 process.once('disconnect', () => process.exit())

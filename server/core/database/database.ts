@@ -3,7 +3,7 @@ import pg from 'pg'
 import sql, { join as joinSql, raw as rawSql, type Sql } from 'sql-template-tag'
 import { Refusal } from '../http/refusal.ts'
 
-export { empty as noSql } from 'sql-template-tag'
+export { empty as emptySql } from 'sql-template-tag'
 export { joinSql, rawSql, type Sql, sql }
 
 /** What a piece of work in a transaction may ask the database. Whoever is given one passes it on and never opens another. */
@@ -87,9 +87,9 @@ const longestAbsence = 10_000
 const ignore = () => {}
 
 /** The embedded database works inside this process: without a pause between two long statements, a sale that has arrived is not even read. */
-export const letTillsIn = () => wait(2)
+export const pauseForRequests = () => wait(2)
 
-export function openPool(pool: pg.Pool, report: (error: unknown) => void): Database {
+export function wrapPool(pool: pg.Pool, report: (error: unknown) => void): Database {
   // An idle connection that breaks (the database restarted) would otherwise end the whole process.
   pool.on('error', ({ message }) => report(`A connection to the database broke: ${message}`))
 
@@ -141,7 +141,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
      * statements and goes on in a new one: at the same moment, unless somebody saved something in between.
      */
     async function letOthersIn() {
-      await letTillsIn()
+      await pauseForRequests()
       if (pool.waitingCount) {
         await client.query('commit')
         const moment = await readMoment(client)
@@ -167,7 +167,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     const tx: Transaction = {
       list: async <Row>(query: Sql) => (await ask(query)).rows as Row[],
       find: async <Row>(query: Sql) => (await ask(query)).rows[0] as Row | undefined,
-      read: async <Row>(query: Sql) => readFirst((await ask(query)).rows as Row[]),
+      read: async <Row>(query: Sql) => firstOrNotFound((await ask(query)).rows as Row[]),
       one: async <Row>(query: Sql) => {
         const { rows } = await ask(query)
         if (rows.length !== 1) throw new Error(`Expected one row, got ${rows.length}: ${query.text}`)
@@ -241,7 +241,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
  * All rows of an answer that may have thousands: the embedded database hands them over as one text in a third of the
  * time. Moments come as texts: let the query write them by `moment()`.
  */
-export async function listLong<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
+export async function listAsJson<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
   const { rows } = await tx.one<{ rows: Row[] | null }>(sql`select json_agg(row) as rows from (${query}) row`)
   return rows ?? []
 }
@@ -250,7 +250,7 @@ export async function listLong<Row extends object>(tx: Transaction, query: Sql):
  * The same rows as the texts that a `JsonAnswer` sends: reading and writing them again would double the time. Each is a
  * list of up to 250 rows, and none is empty. One text of megabytes would be copied to fresh memory at every step of its way.
  */
-export async function listTexts(tx: Transaction, query: Sql): Promise<string[]> {
+export async function listJsonChunks(tx: Transaction, query: Sql): Promise<string[]> {
   const lists = await tx.list<{ text: string }>(sql`
     select array_to_json(rows[first : first + 249])::text as text
     from (select array_agg(row) as rows from (${query}) row) whole, generate_series(1, cardinality(rows), 250) first`)
@@ -258,17 +258,17 @@ export async function listTexts(tx: Transaction, query: Sql): Promise<string[]> 
 }
 
 /** What a request names, of a list that was asked for it alone. Without it the answer is 404. */
-export function readFirst<Row>([row]: Row[]): Row {
+export function firstOrNotFound<Row>([row]: Row[]): Row {
   if (!row) throw new Refusal('not_found')
   return row
 }
 
 /** Writes `name = …, city = …` for an update. The names must be those of a schema, never the request's own. */
-export const assignments = (changes: object): Sql =>
+export const setClause = (changes: object): Sql =>
   joinSql(Object.entries(changes).map(([column, value]) => sql`${rawSql(column)} = ${value}`))
 
 /** Does the work and takes all of it back: what it answers tells what it would have changed. */
-export async function rehearse<Result>(tx: Transaction, work: () => Promise<Result>): Promise<Result> {
+export async function dryRun<Result>(tx: Transaction, work: () => Promise<Result>): Promise<Result> {
   await tx.run(sql`savepoint rehearsal`)
   try {
     return await work()
@@ -279,7 +279,7 @@ export async function rehearse<Result>(tx: Transaction, work: () => Promise<Resu
 }
 
 /** Deletes rows that nothing refers to. Answers false, and leaves them, when a record of any subject still does. */
-export async function removeUnused(tx: Transaction, query: Sql): Promise<boolean> {
+export async function deleteIfUnused(tx: Transaction, query: Sql): Promise<boolean> {
   await tx.run(sql`savepoint removal`)
   try {
     await tx.run(query)

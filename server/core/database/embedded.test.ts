@@ -4,10 +4,10 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openPool, sql, type Transaction } from './database.ts'
+import { sql, type Transaction, wrapPool } from './database.ts'
 import { openEmbedded } from './embedded.ts'
 import { copyRows } from './move.ts'
-import { tidy } from './upkeep.ts'
+import { runUpkeep } from './upkeep.ts'
 
 let folder: string
 beforeEach(async () => {
@@ -67,7 +67,7 @@ test('upkeep counts the rows for the plans and cuts off the log of changes', asy
     return rows[0]
   }
   const before = await read()
-  await tidy(pool)
+  await runUpkeep(pool)
   const after = await read()
   await close()
   expect(before.rows).toBe(-1)
@@ -78,7 +78,7 @@ test('upkeep counts the rows for the plans and cuts off the log of changes', asy
 
 test('a long read lets the tills in between its statements, and still sees one moment', async () => {
   const { pool, close } = await openEmbedded(folder)
-  const database = openPool(pool, console.error)
+  const database = wrapPool(pool, console.error)
   await database.transaction((tx) => tx.script('create table sale (no int); insert into sale values (1)'))
   const sell = () => database.transaction((tx) => tx.run(sql`insert into sale values (1)`))
   const count = async (tx: Transaction) =>
@@ -126,12 +126,12 @@ test('upkeep that falls due while the shops move to another database waits until
     await openEmbedded(join(folder, 'shops')),
     await openEmbedded(join(folder, 'server')),
   ]
-  const [from, to] = [openPool(shops.pool, console.error), openPool(server.pool, console.error)]
+  const [from, to] = [wrapPool(shops.pool, console.error), wrapPool(server.pool, console.error)]
   for (const { pool } of [shops, server]) await pool.query('create table sale (no int)')
   await shops.pool.query('insert into sale select generate_series(1, 30000)')
-  await tidy(shops.pool)
+  await runUpkeep(shops.pool)
   const moved = copyRows(from, to)
-  const tidied = tidy(shops.pool)
+  const tidied = runUpkeep(shops.pool)
   expect(await moved).toBe(30_000)
   await tidied
   await shops.close()

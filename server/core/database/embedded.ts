@@ -5,7 +5,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import pg from 'pg'
-import { isDiskFull, startOnFullDisk } from '../disk.ts'
+import { diskFullAtStart, isDiskFull } from '../disk.ts'
 import { StartRefusal } from '../environment.ts'
 import { cannotWrite, lockFolder } from './folder-lock.ts'
 import { startUpkeep } from './upkeep.ts'
@@ -144,7 +144,7 @@ async function openFiles(files: string): Promise<PGlite> {
 
 const cannotOpen = (files: string, reason: string) =>
   /No space left|Quota exceeded/.test(reason)
-    ? startOnFullDisk
+    ? diskFullAtStart
     : `The database in ${files} can't be opened: ${reason}\nMend that and start again, or put a backup of the folder in its place.`
 
 type PostgresMod = Parameters<NodeFS['init']>[1]

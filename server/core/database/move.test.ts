@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { buildApp } from '../../app.ts'
-import { emptyDatabaseUrl, enterAsOwner, newPhone } from '../../testing/shop.ts'
+import { createEmptySchema, newPhone, signInAsOwner } from '../../testing/shop.ts'
 import { type Environment, readEnvironment } from '../environment.ts'
 import { sql } from './database.ts'
 import { copyRows } from './move.ts'
@@ -18,7 +18,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
     const open = async (environment: Environment) => {
       const opened = await openDatabase(environment)
       const app = await buildApp(opened, environment)
-      return { database: opened, app, ...(await enterAsOwner(app, phone)) }
+      return { database: opened, app, ...(await signInAsOwner(app, phone)) }
     }
     const readShop = async ({ ask }: Awaited<ReturnType<typeof open>>) => ({
       parties: await ask('/parties'),
@@ -41,7 +41,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
     await old.ask('/sales', { devices: [], misc, party_id: id, paid: 400 })
     const before = await readShop(old)
 
-    const environment = readEnvironment({ DATA_DIR, DATABASE_URL: await emptyDatabaseUrl() })
+    const environment = readEnvironment({ DATA_DIR, DATABASE_URL: await createEmptySchema() })
     const target = await openDatabase(environment)
     await copyRows(old.database, target)
     await target.close()

@@ -1,7 +1,7 @@
 import pg from 'pg'
 import { copyBeforeUpdate } from '../backups.ts'
 import { type Environment, StartRefusal } from '../environment.ts'
-import { type Database, openPool } from './database.ts'
+import { type Database, wrapPool } from './database.ts'
 import { openEmbedded } from './embedded.ts'
 import { migrate } from './migrations.ts'
 
@@ -13,7 +13,7 @@ export async function openDatabase(
   const { pool, ...means } = environment.DATABASE_URL
     ? await connect(environment.DATABASE_URL)
     : await openEmbedded(environment.DATA_DIR)
-  const database: Database = { ...openPool(pool, report), ...means }
+  const database: Database = { ...wrapPool(pool, report), ...means }
   try {
     await migrate(database, async (step) => {
       if (!environment.UPDATE_WITHOUT_COPY) await copyBeforeUpdate(database, environment, step)

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type pg from 'pg'
-import { nightEnds, shopClock } from '../../../contract/days.ts'
-import { inParts } from '../long-lists.ts'
+import { businessDayEnds, shopClock } from '../../../contract/days.ts'
+import { splitIntoChunks } from '../pagination.ts'
 
 const everyFewMinutes = 5 * 60_000
 
@@ -13,7 +13,7 @@ const everyFewMinutes = 5 * 60_000
 export function startUpkeep(pool: pg.Pool): () => Promise<void> {
   let underWay = Promise.resolve()
   const timer = setInterval(() => {
-    underWay = underWay.then(() => tidy(pool)).catch(console.error)
+    underWay = underWay.then(() => runUpkeep(pool)).catch(console.error)
   }, everyFewMinutes)
   timer.unref()
   return () => {
@@ -22,7 +22,7 @@ export function startUpkeep(pool: pg.Pool): () => Promise<void> {
   }
 }
 
-export async function tidy(pool: pg.Pool) {
+export async function runUpkeep(pool: pg.Pool) {
   const inTurn = async (statement: string) => {
     await waitForQuiet(pool)
     await pool.query(statement)
@@ -37,7 +37,7 @@ export async function tidy(pool: pg.Pool) {
   // Also a table that only grows: an index answers by itself only for rows that a vacuum has seen. To clear the
   // indexes of a large table of what is gone takes half a second, and waits for the night. A new table has its turn early: until
   // then it is planned for as if it were empty, and a few hundred bills may stand beside their fifty phones each.
-  const isNight = shopClock(new Date()) < nightEnds
+  const isNight = shopClock(new Date()) < businessDayEnds
   const { rows: changed } = await pool.query<{ id: number; name: string; columns: string[]; waits: boolean }>(
     `
     select relid as id, relid::regclass::text as name, waits, array(
@@ -58,7 +58,7 @@ export async function tidy(pool: pg.Pool) {
     // By itself the database sets its count of changes back only after a look at all columns at once.
     await pool.query('select pg_stat_reset_single_table_counters($1)', [id])
     // Nobody searches in JSON, which takes longest.
-    for (const part of inParts(columns, 3)) await inTurn(`analyze ${name} (${part})`)
+    for (const part of splitIntoChunks(columns, 3)) await inTurn(`analyze ${name} (${part})`)
   }
 }
 

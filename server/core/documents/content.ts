@@ -1,7 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
-import { nameGoods } from '../../../contract/words/other-goods.ts'
-import { mayShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
+import { adaptToGoods } from '../../../contract/words/other-goods.ts'
+import { canShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
 
 /*
  * What a document says, apart from how it looks: tables, figures, notes and sections of them. The page, the workbook and
@@ -195,24 +195,24 @@ export const section = (title: Words, blocks: (Block | false)[], more: Secrecy =
 })
 
 /** What this reader may see of it. Nothing is written that has not come through here. */
-export function keepShown<Part extends Block | Section>(
+export function filterVisible<Part extends Block | Section>(
   paper: Paper,
   parts: Part[],
   within?: Secrecy,
 ): Part[] {
   return parts.flatMap((part) => {
     const marks = inherit(within, part)
-    if (!mayShow(paper, part.title, marks)) return []
-    const shows = (heading: Heading) => mayShow(paper, heading.name, inherit(marks, heading))
-    const named = { ...part, ...(part.title && { title: nameGoods(part.title, paper.goods) }) } as Part
-    if (named.is === 'section') return { ...named, blocks: keepShown(paper, named.blocks, marks) }
+    if (!canShow(paper, part.title, marks)) return []
+    const shows = (heading: Heading) => canShow(paper, heading.name, inherit(marks, heading))
+    const named = { ...part, ...(part.title && { title: adaptToGoods(part.title, paper.goods) }) } as Part
+    if (named.is === 'section') return { ...named, blocks: filterVisible(paper, named.blocks, marks) }
     if (named.is === 'table') {
       const isOfPhones = named.columns.map((one) => countsFormerPhones(paper, one))
       const counted = isOfPhones.includes(true) && [...named.lines]
       if (counted && !counted.length) return []
       const isShown = (one: Heading, at: number) =>
         shows(one) && !(counted && isOfPhones[at] && counted.every(({ cells }) => !cells[at]))
-      const { columns, lines } = keepColumns(named, named.columns.map(isShown))
+      const { columns, lines } = filterColumns(named, named.columns.map(isShown))
       return { ...named, columns: columns.map((one) => inShopsWords(paper, one)), lines }
     }
     if (named.is === 'notes') return named.notes.length ? named : []
@@ -227,7 +227,7 @@ export function keepShown<Part extends Block | Section>(
 const inShopsWords = <One extends Heading>(paper: Paper, one: One): One =>
   one.kind === 'call' || countsFormerPhones(paper, one)
     ? one
-    : { ...one, name: nameGoods(one.name, paper.goods) }
+    : { ...one, name: adaptToGoods(one.name, paper.goods) }
 
 const countsFormerPhones = ({ goods }: Paper, one: Heading) => goods === 'items' && !!one.ofPhones
 
@@ -240,7 +240,7 @@ export const isEmpty = (cell: Cell) => cell === null || cell === undefined || ce
 
 export const isTotal = ({ look }: Line) => look === 'total' || look === 'subtotal'
 
-export function keepColumns({ columns, lines }: Table, kept: boolean[]): Pick<Table, 'columns' | 'lines'> {
+export function filterColumns({ columns, lines }: Table, kept: boolean[]): Pick<Table, 'columns' | 'lines'> {
   const keep = <One>(all: One[]) => all.filter((_, at) => kept[at])
   function* keepLines(): Generator<Line> {
     for (const { cells, ...line } of lines) {

@@ -3,10 +3,10 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { FileAnswer } from '../http/answers.ts'
 import { Refusal } from '../http/refusal.ts'
-import { anonymous, subject } from '../http/requests.ts'
+import { anonymous, defineRoutes } from '../http/requests.ts'
 
 /** The fonts of printed pages, served by ourselves: the shop may be without internet, and nobody else learns what it prints. */
-export const documentFonts = subject((on) => {
+export const documentFonts = defineRoutes((on) => {
   const door = { who: anonymous, ownTransactions: true } as const
   on.get('/documents/fonts.css', door, async () => new FileAnswer('text/css; charset=utf-8', fontFaces))
   on.get('/documents/fonts/:name', door, async (_, __, { name }) => {

@@ -15,7 +15,7 @@ type Value = string | number | null | undefined | false | Html | Value[]
 const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
 /** Text as it may stand in HTML and XML, also inside an attribute. */
-export const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => signs[sign]!)
+export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => signs[sign]!)
 
 /** Writes a piece of a page. Every text in it is escaped: names and notes are typed by outsiders. */
 export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
@@ -30,7 +30,7 @@ export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
       pieces.push(text, ...others)
       text = ''
     } else if (value !== null && value !== undefined && value !== false)
-      text += escaped(partLongWord(String(value)))
+      text += escapeHtml(partLongWord(String(value)))
   }
   for (const [at, part] of parts.entries()) {
     text += part

@@ -1,4 +1,4 @@
-import { room } from './tables.ts'
+import { pageWidths } from './tables.ts'
 
 // Devices cut long pages where they are white from side to side, so no line runs down a table, no row has a ground, and a
 // row keeps a little white below the line above it. Sizes in `px` and `em`: the picture that a device draws has another root.
@@ -6,8 +6,8 @@ export const pageStyle = `
 * { box-sizing: border-box; margin: 0 }
 body { background: #fff; color: #111; font: 12px Inter, 'Noto Nastaliq Urdu', sans-serif; -webkit-print-color-adjust: exact }
 main { margin: 0 auto; overflow-wrap: anywhere; --quiet: #555; --rule: #ddd }
-.a4 { max-width: ${room.a4}px }
-.landscape { max-width: ${room.landscape}px }
+.a4 { max-width: ${pageWidths.a4}px }
+.landscape { max-width: ${pageWidths.landscape}px }
 p, dd { white-space: pre-line }
 img { max-width: 100% }
 
@@ -114,7 +114,7 @@ footer { text-align: center; padding-top: 10px; margin-top: 12px; border-top: 1p
 .thermal footer svg { margin-top: 12px }
 
 /* Printers of 80 mm rolls reach 72 mm of them, and know no grey. */
-.thermal { max-width: ${room.thermal}px; padding: 8px 0 16px; --quiet: #111; --rule: #888 }
+.thermal { max-width: ${pageWidths.thermal}px; padding: 8px 0 16px; --quiet: #111; --rule: #888 }
 .thermal :is(header, .facts) { display: block }
 .thermal :is(header, .what, .person, .result) { text-align: center; max-width: none }
 .thermal .what { margin-top: 8px }

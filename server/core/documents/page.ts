@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
 import type { FileStore } from '../files.ts'
-import { FileAnswer, LateAnswer, printStart } from '../http/answers.ts'
-import { mapInTurns } from '../turns.ts'
+import { DeferredAnswer, FileAnswer, printStart } from '../http/answers.ts'
+import { mapInTimeSlices } from '../time-slices.ts'
 import { qrCode } from './codes.ts'
-import { momentText } from './format.ts'
+import { formatTimestamp } from './format.ts'
 import { Html, html, ltr } from './html.ts'
+import { storedPicture } from './page-elements.ts'
 import { pageStyle } from './page-style.ts'
 import type { Paper, Text } from './paper.ts'
-import { storedPicture } from './pieces.ts'
 
 export interface Page {
   title: Text
@@ -31,9 +31,9 @@ export interface Page {
 
 /** Answers a page under the shop's own heading: a roll of 80 mm when the paper's format is `thermal`, else A4. */
 export const printPage = (paper: Paper, page: Page) =>
-  new LateAnswer((files) => writePage(paper, page, files))
+  new DeferredAnswer((files) => renderPage(paper, page, files))
 
-export async function writePage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
+export async function renderPage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
   const size = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
   // A customer signs the last of its sheets: each says whose bill it is, and which of how many.
   const whose = page.forCustomer && size === 'a4' && joined([shopName(paper), page.subtitle])
@@ -47,7 +47,7 @@ ${writeHeading(paper, page)}
 ${page.body}
 ${page.forCustomer && writeFoot(paper, page)}
 </main>`
-  return writeDocument(paper, {
+  return renderDocument(paper, {
     title: [paper.say(page.title), page.subtitle].filter(Boolean).join(' '),
     size,
     style: `@page { ${sheet[size]}${page.numbered || whose ? `; ${pageNumber}` : ''}${whose ? `; ${pageName(whose)}` : ''} }${pageStyle}`,
@@ -67,7 +67,7 @@ const pageName = (text: string) =>
  * All that is printed stands by itself, since devices draw it into a PDF: pictures lie in it, and only the fonts are asked
  * for. `size` tells the device which pages to make, and `whose` what to write under each.
  */
-export const writeDocument = (
+export const renderDocument = (
   { lang }: Paper,
   {
     title,
@@ -109,7 +109,9 @@ const policy = [
 const stored = /<img data-stored="([^"]*)"([^>]*)>/g
 
 async function embedPictures({ pieces }: Html, shops: string[], files: FileStore): Promise<Html> {
-  const found = await mapInTurns(pieces, (piece) => Array.from(piece.matchAll(stored), ([, path]) => path!))
+  const found = await mapInTimeSlices(pieces, (piece) =>
+    Array.from(piece.matchAll(stored), ([, path]) => path!),
+  )
   const paths = new Set(found.flat())
   if (!paths.size) return new Html(...pieces)
   const pictures = new Map<string, string>()
@@ -119,7 +121,7 @@ async function embedPictures({ pieces }: Html, shops: string[], files: FileStore
   }
   const embed = (_: string, path: string, rest: string) =>
     pictures.has(path) ? `<img src="${pictures.get(path)}"${rest}>` : ''
-  return new Html(...(await mapInTurns(pieces, (piece) => piece.replace(stored, embed))))
+  return new Html(...(await mapInTimeSlices(pieces, (piece) => piece.replace(stored, embed))))
 }
 
 /** The text in the page's language, or in the only one that the shop has written. */
@@ -154,7 +156,7 @@ function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
   const whose = html`${show.logo && storedPicture(shop.logo_path, 16)}
 <div class="shop"><h1><bdi>${shopName(paper)}</bdi></h1>
 ${lines.map((line) => line && html`<p><bdi>${line}</bdi></p>`)}</div>`
-  const when = html`<p class="printed">${say(printedWord)} ${ltr(momentText(printed.at))} · <bdi>${printed.by}</bdi></p>`
+  const when = html`<p class="printed">${say(printedWord)} ${ltr(formatTimestamp(printed.at))} · <bdi>${printed.by}</bdi></p>`
   return html`<header>
 ${!without?.shop && whose}
 <div class="what"><h2>${say(title)}</h2>

@@ -1,10 +1,10 @@
 import type { DocumentFormat, DocumentLanguage } from '../../../contract/documents.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../../contract/money.ts'
-import { moneyText } from '../../../contract/money-text.ts'
+import { formatMoney } from '../../../contract/money-text.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { Transaction } from '../database/database.ts'
-import { type Asker, mayManage } from '../http/requests.ts'
+import { type Asker, canManage } from '../http/requests.ts'
 import { readShopSettings } from '../shop-settings.ts'
 
 /** A text in both languages of documents. */
@@ -31,20 +31,20 @@ export interface Paper {
   rupees(amount: Rupees): string
 }
 
-export async function takePaper(
+export async function createPaper(
   tx: Transaction,
   asker: Asker,
   { lang, format = 'a4' }: { lang: DocumentLanguage; format?: DocumentFormat },
 ): Promise<Paper> {
   const settings = await readShopSettings(tx, asker.shop)
-  const money = (paisa: Paisa) => moneyText(paisa, settings.currency).replaceAll(' ', '\u00a0')
+  const money = (paisa: Paisa) => formatMoney(paisa, settings.currency).replaceAll(' ', '\u00a0')
   return {
     shop: asker.shop,
     settings,
     lang,
     format,
     printed: { at: asker.at, by: asker.user.name },
-    showsSecrets: mayManage(asker),
+    showsSecrets: canManage(asker),
     goods: asker.goods,
     say: (text) => (typeof text === 'string' ? text : text[lang]),
     money,
@@ -65,7 +65,7 @@ export interface Secrecy {
 const soundsSecret = /\b(cost|profit|margin|cogs|stock value)/i
 
 /** Whether this reader may see it. What sounds like a secret and has no mark is a fault, whoever asks: so it shows at once. */
-export function mayShow(paper: Paper, name: Text | undefined, { secret, noSecret }: Secrecy): boolean {
+export function canShow(paper: Paper, name: Text | undefined, { secret, noSecret }: Secrecy): boolean {
   if (secret === undefined && !noSecret && typeof name === 'object' && soundsSecret.test(name.en))
     throw new Error(`"${name.en}" on a document must say who may see it: secret, or noSecret`)
   return !secret || paper.showsSecrets

@@ -4,7 +4,7 @@ import { StickerQuery } from '../../../contract/documents.ts'
 import { aPaper, contentOf } from '../../testing/paper.ts'
 import { amountInWords } from './amount-in-words.ts'
 import { column, figure, figures, notes, section, table } from './content.ts'
-import { facts, lineTable } from './pieces.ts'
+import { facts, lineTable } from './page-elements.ts'
 import { exportReport, type Report } from './reports.ts'
 import { printStickers } from './stickers.ts'
 

@@ -1,15 +1,15 @@
 import type { Day } from '../../../contract/days.ts'
-import { FileAnswer, LateAnswer } from '../http/answers.ts'
+import { DeferredAnswer, FileAnswer } from '../http/answers.ts'
 import { Refusal } from '../http/refusal.ts'
-import { doInTurns } from '../turns.ts'
-import { type Block, keepShown, type Section } from './content.ts'
-import { dayText, momentText } from './format.ts'
+import { runInTimeSlices } from '../time-slices.ts'
+import { type Block, filterVisible, type Section } from './content.ts'
+import { formatDay, formatTimestamp } from './format.ts'
 import { type Html, html } from './html.ts'
-import { type Page, printedWord, shopName, writePage } from './page.ts'
-import { mayShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
-import { type Person, person, result, type Signature, signatures, writeFigures } from './pieces.ts'
-import { writeCsv, writeWorkbook } from './spreadsheets.ts'
-import { type MeasuredTable, measureTable, room, tableLetters, writeTable } from './tables.ts'
+import { type Page, printedWord, renderPage, shopName } from './page.ts'
+import { type Person, person, renderFigures, result, type Signature, signatures } from './page-elements.ts'
+import { canShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
+import { renderCsv, renderWorkbook } from './spreadsheets.ts'
+import { type MeasuredTable, measureTable, pageWidths, renderTable, tableFontSize } from './tables.ts'
 
 /** A list or report that can leave the shop: on paper, as a workbook or as plain text. */
 export interface Report extends Secrecy {
@@ -28,28 +28,28 @@ export interface Report extends Secrecy {
 }
 
 /** Answers the report in the paper's format, without what its reader may not see. */
-export function exportReport(paper: Paper, report: Report): LateAnswer {
-  if (!mayShow(paper, report.title, report)) throw new Refusal('forbidden')
+export function exportReport(paper: Paper, report: Report): DeferredAnswer {
+  if (!canShow(paper, report.title, report)) throw new Refusal('forbidden')
   const wanted = report.content.filter((part) => part !== false)
   const shown: Shown = {
     title: paper.say(report.title),
     period: report.period && paper.say(periodWords(report.period)),
     about: (report.about ?? []).flatMap((text) => (text ? paper.say(text) : [])),
-    parts: keepShown(paper, wanted, report),
-    result: report.result && mayShow(paper, undefined, report.result) ? paper.say(report.result) : undefined,
+    parts: filterVisible(paper, wanted, report),
+    result: report.result && canShow(paper, undefined, report.result) ? paper.say(report.result) : undefined,
   }
-  return new LateAnswer(async (files) => {
+  return new DeferredAnswer(async (files) => {
     if (paper.format === 'csv')
       return new FileAnswer(
         'text/csv; charset=utf-8',
-        await writeCsv(paper, shown.parts),
+        await renderCsv(paper, shown.parts),
         `${report.file}.csv`,
       )
     if (paper.format === 'xlsx') {
-      const workbook = await writeWorkbook(paper, { ...shown, head: listHeadLines(paper, report, shown) })
+      const workbook = await renderWorkbook(paper, { ...shown, head: listHeadLines(paper, report, shown) })
       return new FileAnswer(excelType, workbook, `${report.file}.xlsx`)
     }
-    return writePage(paper, await layOut(paper, report, shown), files)
+    return renderPage(paper, await layOut(paper, report, shown), files)
   })
 }
 
@@ -64,8 +64,9 @@ interface Shown {
 const excelType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
 
 function periodWords(period: NonNullable<Report['period']>): Text {
-  if ('as_of' in period) return { en: `As on ${dayText(period.as_of)}`, ur: `${dayText(period.as_of)} تک` }
-  const [from, to] = [period.date_from, period.date_to].map((day) => day && dayText(day))
+  if ('as_of' in period)
+    return { en: `As on ${formatDay(period.as_of)}`, ur: `${formatDay(period.as_of)} تک` }
+  const [from, to] = [period.date_from, period.date_to].map((day) => day && formatDay(day))
   // The marks keep a day's figures in their order behind an Urdu word.
   if (from && to)
     return from === to ? from : { en: `${from} to ${to}`, ur: `\u200f${from} سے \u200e${to}\u200f تک` }
@@ -79,7 +80,7 @@ function listHeadLines(paper: Paper, { person }: Report, { title, period, about 
     [shopName(paper), title],
     person ? [paper.say(person.name), ...(person.details ?? [])] : [],
     [period, ...about],
-    [`${paper.say(printedWord)} ${momentText(paper.printed.at)}`, paper.printed.by],
+    [`${paper.say(printedWord)} ${formatTimestamp(paper.printed.at)}`, paper.printed.by],
   ]
   return lines.map((line) => line.filter(Boolean).join(' · ')).filter(Boolean)
 }
@@ -87,19 +88,19 @@ function listHeadLines(paper: Paper, { person }: Report, { title, period, about 
 async function layOut(paper: Paper, report: Report, shown: Shown): Promise<Page> {
   const tables = new Map<Block, MeasuredTable>()
   for (const block of shown.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
-    if (block.is === 'table') tables.set(block, await doInTurns(measureTable(paper, block)))
+    if (block.is === 'table') tables.set(block, await runInTimeSlices(measureTable(paper, block)))
   // A page on its side holds a third fewer lines: worth it only when they would wrap all the time.
-  const landscape = [...tables.values()].some(({ wanted }) => wanted * tableLetters > room.a4 * 1.15)
+  const landscape = [...tables.values()].some(({ wanted }) => wanted * tableFontSize > pageWidths.a4 * 1.15)
 
   const write = async (part: Block | Section): Promise<Html> => {
     if (part.is === 'section')
       return html`<h3 class="section">${paper.say(part.title)}</h3>${await writeAll(part.blocks)}`
     const title = part.title && html`<h4>${paper.say(part.title)}</h4>`
-    if (part.is === 'figures') return html`${title}${writeFigures(paper, 'figures', part.figures)}`
+    if (part.is === 'figures') return html`${title}${renderFigures(paper, 'figures', part.figures)}`
     if (part.is === 'notes')
       return html`${title}${part.notes.map((note) => html`<p class="text">${paper.say(note)}</p>`)}`
-    const rows = writeTable(paper, tables.get(part)!, landscape ? room.landscape : room.a4)
-    return html`${title}${await doInTurns(rows)}`
+    const rows = renderTable(paper, tables.get(part)!, landscape ? pageWidths.landscape : pageWidths.a4)
+    return html`${title}${await runInTimeSlices(rows)}`
   }
   const writeAll = async (parts: (Block | Section)[]) => {
     const written: Html[] = []

@@ -1,6 +1,6 @@
 import { shopClock, shopDay } from '../../../contract/days.ts'
 import { toRupees } from '../../../contract/money.ts'
-import { inTurns } from '../turns.ts'
+import { inTimeSlices } from '../time-slices.ts'
 import {
   type Block,
   type Cell,
@@ -61,7 +61,7 @@ function* stack(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
 const standsAlone = ({ is }: Block | Section) => is === 'table' || is === 'section'
 
 /** For other programs to read: a list begins with the names of its columns, and what else there is comes below it. */
-export async function writeCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
+export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
   const [list, second] = parts.filter(standsAlone)
   const isList = list?.is === 'table' && !second
   const rows = stack(paper, isList ? [list, ...parts.filter((part) => part !== list)] : parts)
@@ -74,7 +74,7 @@ export async function writeCsv(paper: Paper, parts: (Block | Section)[]): Promis
   // With the mark in front, spreadsheets read the Urdu.
   let text = '\uFEFF'
   let isFirst = true
-  for await (const { values } of inTurns(rows)) {
+  for await (const { values } of inTimeSlices(rows)) {
     // A list's title is no column's name.
     if (!(isFirst && isList && list.title)) text += `${values.map(write).join(',')}\r\n`
     isFirst = false
@@ -93,7 +93,10 @@ interface Workbook {
 const summary = { en: 'Summary', ur: 'خلاصہ' }
 
 /** A sheet for each table or section. Where there are several, what stands outside of them has a sheet in front. */
-export async function writeWorkbook(paper: Paper, { title, head, parts, result }: Workbook): Promise<Buffer> {
+export async function renderWorkbook(
+  paper: Paper,
+  { title, head, parts, result }: Workbook,
+): Promise<Buffer> {
   const own = parts.filter(standsAlone)
   const loose = parts.filter((part) => !standsAlone(part))
   const contents =
@@ -130,7 +133,7 @@ async function measure(rows: Iterable<Row>) {
   const widths: number[] = []
   const heads: number[] = []
   let no = 0
-  for await (const { look, values, kinds } of inTurns(rows)) {
+  for await (const { look, values, kinds } of inTimeSlices(rows)) {
     no++
     if (look === 'head') heads.push(no)
     if (!kinds) continue

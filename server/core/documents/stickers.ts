@@ -1,11 +1,11 @@
 import type { z } from 'zod'
 import type { StickerQuery } from '../../../contract/documents.ts'
-import { LateAnswer } from '../http/answers.ts'
+import { DeferredAnswer } from '../http/answers.ts'
 import { barcode, type CodeSymbol } from './codes.ts'
 import { type Html, html } from './html.ts'
-import { writeDocument } from './page.ts'
-import { mayShow, type Paper, type Secrecy, type Text } from './paper.ts'
-import { widthOf } from './tables.ts'
+import { renderDocument } from './page.ts'
+import { canShow, type Paper, type Secrecy, type Text } from './paper.ts'
+import { estimateWidth } from './tables.ts'
 
 /** One thing that a sticker can say about a record. */
 export interface StickerField<Row> extends Secrecy {
@@ -29,19 +29,19 @@ export function printStickers<Row extends { id: string }>(
   rows: Row[],
   fields: Record<string, StickerField<NoInfer<Row>>>,
   { inAskedOrder = false, symbol = 'code128' as CodeSymbol } = {},
-): LateAnswer {
+): DeferredAnswer {
   const size = measureSticker(query)
   const asked = query.fields ?? Object.keys(fields)
   const chosen = Object.entries(fields)
     .filter(
       ([name, field]) =>
-        mayShow(paper, { en: name, ur: name }, field) && (field.always || asked.includes(name)),
+        canShow(paper, { en: name, ur: name }, field) && (field.always || asked.includes(name)),
     )
     .filter(([, field]) => size.isSheet || size.height >= 22 || field.essential || field.always)
   if (inAskedOrder) chosen.sort(([one], [other]) => asked.indexOf(one) - asked.indexOf(other))
   const byId = new Map(rows.map((row) => [row.id, row]))
 
-  return new LateAnswer(async () => {
+  return new DeferredAnswer(async () => {
     const stickers = query.ids.flatMap((id) => {
       const row = byId.get(id)
       if (!row) return []
@@ -51,7 +51,7 @@ export function printStickers<Row extends { id: string }>(
       })
       return Array<Html>(query.copies).fill(writeSticker(lines, size, symbol))
     })
-    return writeDocument(paper, {
+    return renderDocument(paper, {
       title: paper.say({ en: 'Stickers', ur: 'اسٹیکر' }),
       size: size.isSheet ? 'stickers' : 'a4',
       style: writeStyle(size),
@@ -131,7 +131,7 @@ const keepDaysWhole = (text: string) =>
 function countLines(text: string, room: number): number {
   let [lines, used] = [1, 0]
   for (const word of text.replaceAll('\n', ' · ').split(' ')) {
-    const width = widthOf(word) * 1.04
+    const width = estimateWidth(word) * 1.04
     if (width > room) lines += 10
     else if (used + width > room) [lines, used] = [lines + 1, 0]
     used += width + 0.28

@@ -1,7 +1,7 @@
-import { amountText } from '../../../contract/money-text.ts'
-import type { Work } from '../turns.ts'
-import { type Cell, isEmpty, isNumber, type Kind, keepColumns, type Line, type Table } from './content.ts'
-import { dayText, momentText, numberText } from './format.ts'
+import { formatAmount } from '../../../contract/money-text.ts'
+import type { PausableWork } from '../time-slices.ts'
+import { type Cell, filterColumns, isEmpty, isNumber, type Kind, type Line, type Table } from './content.ts'
+import { formatDay, formatNumber, formatTimestamp } from './format.ts'
 import { Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 
@@ -10,15 +10,15 @@ export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withD
   if (isEmpty(cell)) return ''
   switch (kind) {
     case 'money':
-      return amountText(cell as number, withDecimals ? { decimals: 2 } : settings.currency)
+      return formatAmount(cell as number, withDecimals ? { decimals: 2 } : settings.currency)
     case 'count':
-      return numberText(cell as number)
+      return formatNumber(cell as number)
     case 'percent':
-      return `${numberText(cell as number)}${withDecimals && Number.isInteger(cell) ? '.0' : ''}%`
+      return `${formatNumber(cell as number)}${withDecimals && Number.isInteger(cell) ? '.0' : ''}%`
     case 'day':
-      return dayText(cell as string)
+      return formatDay(cell as string)
     case 'moment':
-      return momentText(cell as string)
+      return formatTimestamp(cell as string)
     case 'text':
     case 'code':
     case 'call':
@@ -29,7 +29,7 @@ export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withD
 }
 
 /** Notes are written in either script, and each reads in its own direction. */
-export const writeValue = (kind: Kind, text: string) =>
+export const renderValue = (kind: Kind, text: string) =>
   kind === 'text' ? text && html`<bdi>${text}</bdi>` : ltr(text)
 
 /** A table with its texts written out, and the room that it asks for, in letters' heights (`em`). */
@@ -44,7 +44,7 @@ export interface MeasuredTable extends Pick<Table, 'columns'> {
 }
 
 // No browser is at hand to measure. These are a little wider than the faces are, so what is reckoned to fit does.
-export const widthOf = (text: string) =>
+export const estimateWidth = (text: string) =>
   text.length * 0.52 +
   (text.match(/[A-Z\dmw]/g)?.length ?? 0) * 0.14 +
   (text.match(/[MW@%]/g)?.length ?? 0) * 0.3
@@ -53,7 +53,7 @@ const shortText = 12
 const longText = 20
 const byHand: Partial<Record<Kind, number>> = { tick: 1.5, blank: 6 }
 
-export function* measureTable(paper: Paper, table: Table): Work<MeasuredTable> {
+export function* measureTable(paper: Paper, table: Table): PausableWork<MeasuredTable> {
   // A column of texts in which nothing stands would only take room from the others.
   const all: Line[] = []
   for (const line of table.lines) {
@@ -63,7 +63,7 @@ export function* measureTable(paper: Paper, table: Table): Work<MeasuredTable> {
   const isUsed = table.columns.map(
     ({ kind }, at) => kind !== 'text' || !all.length || all.some(({ cells }) => !isEmpty(cells[at])),
   )
-  const used = keepColumns({ ...table, lines: all }, isUsed)
+  const used = filterColumns({ ...table, lines: all }, isUsed)
   const { columns } = used
   const lines: Line[] = []
   for (const line of used.lines) {
@@ -78,13 +78,14 @@ export function* measureTable(paper: Paper, table: Table): Work<MeasuredTable> {
   const widths: number[][] = columns.map(() => [])
   for (const { cells } of lines) {
     const line = columns.map(({ kind }, at) => cellText(paper, kind, cells[at], hasDecimals[at]))
-    for (const [at, text] of line.entries()) widths[at]!.push(Math.max(...text.split('\n').map(widthOf)))
+    for (const [at, text] of line.entries())
+      widths[at]!.push(Math.max(...text.split('\n').map(estimateWidth)))
     texts.push(line)
     yield
   }
   const sizes = columns.map(({ kind, name }, at) => {
     const sorted = widths[at]!.sort((a, b) => a - b)
-    const head = Math.max(...paper.say(name).split(' ').map(widthOf), byHand[kind] ?? 0)
+    const head = Math.max(...paper.say(name).split(' ').map(estimateWidth), byHand[kind] ?? 0)
     const widest = Math.max(sorted.at(-1) ?? 0, head)
     if (kind !== 'text' || widest <= shortText) return { wanted: widest, wrap: undefined }
     const usual = Math.max(Math.min(sorted[Math.floor(sorted.length * 0.9)] ?? 0, longText), head, 6)
@@ -101,8 +102,8 @@ export function* measureTable(paper: Paper, table: Table): Work<MeasuredTable> {
 }
 
 /** In pixels: of the letters in a report's tables, and of the paper between its margins. */
-export const tableLetters = 10.5
-export const room = { thermal: 272, a4: 718, landscape: 1047 }
+export const tableFontSize = 10.5
+export const pageWidths = { thermal: 272, a4: 718, landscape: 1047 }
 
 /** In letters. */
 const longPiece = 100_000
@@ -113,12 +114,12 @@ const shortTable = 13
 const nothing = { en: 'Nothing to show.', ur: 'کوئی اندراج نہیں۔' }
 
 /** Letters get smaller only where the table would otherwise run over the edge. */
-export function* writeTable(
+export function* renderTable(
   paper: Paper,
   table: MeasuredTable,
   width: number,
-  letters = tableLetters,
-): Work<Html> {
+  letters = tableFontSize,
+): PausableWork<Html> {
   const { columns, lines, texts, wraps, least } = table
   if (!lines.length) return html`<p class="note">${paper.say(nothing)}</p>`
   const looks = columns.map(({ kind }, at) => (isNumber(kind) ? 'end' : wraps[at] ? 'long' : ''))
@@ -130,7 +131,7 @@ export function* writeTable(
   const writeLine = ({ look, label }: Line, row: number) => {
     const cells = columns.map(({ kind }, at) => {
       const content =
-        kind === 'tick' && !label ? html`<i class="tick"></i>` : writeValue(kind, texts[row]![at]!)
+        kind === 'tick' && !label ? html`<i class="tick"></i>` : renderValue(kind, texts[row]![at]!)
       return looks[at] ? html`<td class="${looks[at]}">${content}</td>` : html`<td>${content}</td>`
     })
     const first = texts[row]!.findIndex(Boolean)

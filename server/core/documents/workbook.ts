@@ -1,7 +1,7 @@
 import { buffer } from 'node:stream/consumers'
-import { inTurns } from '../turns.ts'
+import { inTimeSlices } from '../time-slices.ts'
 import { type Entry, zip } from '../zip.ts'
-import { escaped } from './html.ts'
+import { escapeHtml } from './html.ts'
 
 /** An Excel workbook, as far as this house needs one. */
 export interface Sheet {
@@ -80,7 +80,7 @@ async function* writeSheet(
   )
   let text = `${head}<worksheet xmlns="${main}"><sheetViews><sheetView${isUrdu ? ' rightToLeft="1"' : ''} workbookViewId="0">${pane}</sheetView></sheetViews>${columns.length ? `<cols>${columns.join('')}</cols>` : ''}<sheetData>`
   let no = 0
-  for await (const cells of inTurns(rows)) {
+  for await (const cells of inTimeSlices(rows)) {
     no++
     text += `<row r="${no}">`
     for (const [at, cell] of cells.entries()) {
@@ -91,7 +91,7 @@ async function* writeSheet(
       else if (typeof value === 'number') text += `<c ${place}><v>${value}</v></c>`
       // A cell holds no more letters.
       else
-        text += `<c ${place} t="inlineStr"><is><t xml:space="preserve">${escaped(value.slice(0, 32_000))}</t></is></c>`
+        text += `<c ${place} t="inlineStr"><is><t xml:space="preserve">${escapeHtml(value.slice(0, 32_000))}</t></is></c>`
     }
     text += '</row>'
     if (text.length < 100_000) continue
@@ -101,7 +101,7 @@ async function* writeSheet(
   text += '</sheetData>'
   const lists = dropDowns.map(
     ({ cells, source }) =>
-      `<dataValidation type="list" allowBlank="1" sqref="${cells}"><formula1>${escaped(source)}</formula1></dataValidation>`,
+      `<dataValidation type="list" allowBlank="1" sqref="${cells}"><formula1>${escapeHtml(source)}</formula1></dataValidation>`,
   )
   if (lists.length) text += `<dataValidations count="${lists.length}">${lists.join('')}</dataValidations>`
   yield `${text}</worksheet>`
@@ -135,7 +135,7 @@ function contentTypes(sheets: Sheet[]) {
 
 const workbook = (sheets: Sheet[]) =>
   `${head}<workbook xmlns="${main}" xmlns:r="${documents}"><sheets>${sheets
-    .map(({ name }, at) => `<sheet name="${escaped(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`)
+    .map(({ name }, at) => `<sheet name="${escapeHtml(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`)
     .join('')}</sheets></workbook>`
 
 /** Each look has its own font, fill, border and format under its number. The first two fills are the format's own. */
@@ -147,7 +147,7 @@ function styles(looks: Look[]) {
     list(
       'numFmts',
       looks.flatMap(({ format }, at) =>
-        format ? `<numFmt numFmtId="${164 + at}" formatCode="${escaped(format)}"/>` : [],
+        format ? `<numFmt numFmtId="${164 + at}" formatCode="${escapeHtml(format)}"/>` : [],
       ),
     ),
     list(

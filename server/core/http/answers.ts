@@ -2,10 +2,10 @@ import { createHash, randomInt } from 'node:crypto'
 import { Readable } from 'node:stream'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { sumOf } from '../../../contract/money.ts'
-import { isDiskFull, refuseFullDisk } from '../disk.ts'
+import { diskFullRefusal, isDiskFull } from '../disk.ts'
 import type { FileStore } from '../files.ts'
-import { inTurns } from '../turns.ts'
-import { isWorthSaving } from './compression.ts'
+import { inTimeSlices } from '../time-slices.ts'
+import { isWorthCompressing } from './compression.ts'
 import { Refusal } from './refusal.ts'
 
 /** An answer that is no JSON: a page to print, or a file. With a `name` the browser saves it. */
@@ -23,7 +23,7 @@ export class FileAnswer {
 }
 
 /** A file that takes its time: written when the transaction is over, so that no other request waits for it. */
-export class LateAnswer {
+export class DeferredAnswer {
   readonly write: (files: FileStore) => Promise<FileAnswer>
 
   constructor(write: (files: FileStore) => Promise<FileAnswer>) {
@@ -35,7 +35,7 @@ export class LateAnswer {
 export class JsonAnswer {
   readonly pieces: string[]
 
-  /** The lists of `listTexts` as one. */
+  /** The lists of `listJsonChunks` as one. */
   constructor(lists: string[], before = '', after = '') {
     const rows = lists.map((list, at) => `${at ? ',' : ''}${list.slice(1, -1)}`)
     this.pieces = [`${before}[`, ...rows, `]${after}`]
@@ -57,14 +57,14 @@ export class JsonAnswer {
  */
 function inPieces(pieces: string[]) {
   const isLong = pieces.length > 1 && sumOf(pieces, ({ length }) => length) > 200_000
-  return isLong ? Readable.from(inTurns(pieces), { objectMode: false }) : pieces.join('')
+  return isLong ? Readable.from(inTimeSlices(pieces), { objectMode: false }) : pieces.join('')
 }
 
 /**
  * Answers a request. The next one at the till must find nothing of it in the browser: only a long list that every role may
  * read (`isForAll`) is kept there, under the token of who asked.
  */
-export function send(reply: FastifyReply, result: unknown, isForAll: boolean) {
+export function sendAnswer(reply: FastifyReply, result: unknown, isForAll: boolean) {
   reply.header('cache-control', 'no-store')
   if (result instanceof Refusal) return sendRefusal(reply, result)
   if (result instanceof FileAnswer) return sendFile(reply, result)
@@ -81,7 +81,7 @@ export function send(reply: FastifyReply, result: unknown, isForAll: boolean) {
 function isKnown(reply: FastifyReply, pieces: string[]) {
   const { request } = reply
   const length = sumOf(pieces, (piece) => piece.length)
-  if (request.method !== 'GET' || !isWorthSaving(request, length)) return false
+  if (request.method !== 'GET' || !isWorthCompressing(request, length)) return false
   const hash = createHash('sha1')
   for (const piece of pieces) hash.update(piece)
   const tag = `W/"${hash.digest('base64url')}"`
@@ -122,15 +122,15 @@ function sendRefusal(reply: FastifyReply, { status, body }: Refusal) {
   return reply.send({ error: body })
 }
 
-export function answerFailures(server: FastifyInstance) {
-  server.setErrorHandler(answerFailure)
+export function registerErrorHandlers(server: FastifyInstance) {
+  server.setErrorHandler(handleError)
   server.setNotFoundHandler((_, reply) => sendRefusal(reply, new Refusal('unknown_address')))
 }
 
 type Failure = Error & { code?: string; statusCode?: number }
 
 /** Refusals become answers. Anything else is a fault: logged once under a number, answered without its inside. */
-export function answerFailure(error: Failure, request: FastifyRequest, reply: FastifyReply) {
+export function handleError(error: Failure, request: FastifyRequest, reply: FastifyReply) {
   const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
   if (refusal) return sendRefusal(reply, refusal)
   const number = randomInt(100_000, 1_000_000)
@@ -161,7 +161,7 @@ const databaseRefusals: Record<string, 'in_progress' | 'conflict'> = {
 /** What fails before a rule is reached (the server's own reading of the request) or below it. */
 function findOutsideRefusal(error: Failure): Refusal | undefined {
   const { code = '', statusCode = 500 } = error
-  if (isDiskFull(error)) return refuseFullDisk()
+  if (isDiskFull(error)) return diskFullRefusal()
   const known = databaseRefusals[code]
   if (known) return new Refusal(known)
   if (statusCode >= 400 && statusCode < 500)

@@ -10,17 +10,17 @@ const packers: Record<string, () => Transform> = {
 }
 
 /** Less travels in a few packets anyway, and a browser on this same machine gets it sooner as it is. */
-export const isWorthSaving = ({ ip }: Pick<FastifyRequest, 'ip'>, length: number) =>
+export const isWorthCompressing = ({ ip }: Pick<FastifyRequest, 'ip'>, length: number) =>
   length >= 10_000 && !(ip === '::1' || /^(::ffff:)?127\./.test(ip))
 
 /** Sends long lists and pages packed: ten thousand people reach a phone as a sixth of their size. */
-export function packAnswers(server: FastifyInstance) {
+export function registerCompression(server: FastifyInstance) {
   server.addHook('onSend', async (request, reply, answer) => {
     const comesInPieces =
       answer instanceof Readable &&
       /^(application\/json|text\/html)/.test(String(reply.getHeader('content-type')))
     const length = typeof answer === 'string' ? answer.length : comesInPieces ? Infinity : 0
-    if (!isWorthSaving(request, length)) return answer
+    if (!isWorthCompressing(request, length)) return answer
     const accepted = String(request.headers['accept-encoding'] ?? '').split(/[\s,;]+/)
     const way = Object.keys(packers).find((known) => accepted.includes(known))
     if (!way) return answer

@@ -1,9 +1,9 @@
 import type { FastifyRequest } from 'fastify'
 import type { z } from 'zod'
 import type { Address } from '../../../contract/answers.ts'
-import { refusalFor } from './problems.ts'
 import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
+import { validationRefusal } from './validation-refusal.ts'
 
 /** All that a request brings, as the address's schemas give it. What does not fit is refused, naming the field. */
 export function readContent(request: FastifyRequest, address: Address, upload: Upload | undefined): object {
@@ -27,7 +27,7 @@ export function readContent(request: FastifyRequest, address: Address, upload: U
 /** The content as its schema has it. A rule asks this too, for a record that was put together from a saved one and its changes. */
 export function fitInto<Schema extends z.ZodType>(schema: Schema, content: unknown): z.output<Schema> {
   const { data, error } = schema.safeParse(content, { reportInput: true })
-  if (error) throw refusalFor(error)
+  if (error) throw validationRefusal(error)
   return data as z.output<Schema>
 }
 

@@ -4,23 +4,23 @@ import { z } from 'zod'
 import { file } from '../../../contract/answers.ts'
 import { shopDay } from '../../../contract/days.ts'
 import { logActivity } from '../activity.ts'
-import { type Database, rehearse, sql, type Transaction } from '../database/database.ts'
+import { type Database, dryRun, sql, type Transaction } from '../database/database.ts'
 import type { FileStore } from '../files.ts'
 import type { CheckMachine } from '../machine.ts'
-import { FileAnswer, JsonAnswer, LateAnswer, send } from './answers.ts'
+import { DeferredAnswer, FileAnswer, JsonAnswer, sendAnswer } from './answers.ts'
 import { isId, readContent, readUpload } from './content.ts'
-import { openQueue } from './heavy-work.ts'
-import { findFirstAnswer, keepAnswer, once, readKey } from './once.ts'
+import { createQueue } from './export-queue.ts'
+import { findSavedAnswer, readIdempotencyKey, runOnce, saveAnswer } from './idempotency.ts'
 import { Refusal } from './refusal.ts'
+import { createSecretRemover } from './remove-secrets.ts'
 import {
   type AnyRoute,
   type Asker,
+  canManage,
   type Endpoint,
-  mayManage,
   type SignedIn,
   type Visitor,
 } from './requests.ts'
-import { secretKeeper } from './secrets.ts'
 import { countUpload } from './uploads.ts'
 
 /** What a request shows of its sign-in: an access token and the shop to work in, or a link's token, good for one address. */
@@ -56,21 +56,21 @@ interface House {
  * The one way in for every request: who asks, may he, does the content fit, was it answered before; then the
  * subject's rule in one transaction, and its answer without what he may not see.
  */
-export function openGate(server: FastifyInstance, house: House, endpoints: Endpoint[]) {
-  const inTurn = openQueue()
+export function registerEndpoints(server: FastifyInstance, house: House, endpoints: Endpoint[]) {
+  const inTurn = createQueue()
   for (const endpoint of endpoints) {
     const { method, path, address, route } = endpoint
     if (route.ownTransactions && (route.late || route.preview))
       throw new Error(`${method} ${path}: the gate can do that only in a transaction of its own`)
     const schema = address.answer === file ? undefined : (address.answer ?? z.undefined())
-    const keepSecrets = schema && secretKeeper(schema)
+    const keepSecrets = schema && createSecretRemover(schema)
 
     const isHeavy = route.heavy || offersWorkbook(address.query)
     const isForAll = route.who.needs === 'shop' && !route.who.roles
 
     const make = async (request: FastifyRequest) => {
       const { asker, result } = await serve(house, endpoint, request)
-      return { asker, result: result instanceof LateAnswer ? await result.write(house.files) : result }
+      return { asker, result: result instanceof DeferredAnswer ? await result.write(house.files) : result }
     }
     const letIn = (request: FastifyRequest) => {
       const pass = readPass(request)
@@ -94,10 +94,10 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
     const handler = async (request: FastifyRequest, reply: FastifyReply) => {
       if (route.endsSession) reply.header('clear-site-data', '"cache"')
       const { asker, result } = await (isHeavy ? makeInTurn(request) : make(request))
-      if (!schema || result instanceof Refusal) return send(reply, result, isForAll)
+      if (!schema || result instanceof Refusal) return sendAnswer(reply, result, isForAll)
       if (house.checksAnswers) checkAnswer(endpoint, schema, result)
-      if (!keepSecrets || (asker.user && mayManage(asker))) return send(reply, result, isForAll)
-      return send(reply, keepSecrets(asSent(result), asker.user?.id), isForAll)
+      if (!keepSecrets || (asker.user && canManage(asker))) return sendAnswer(reply, result, isForAll)
+      return sendAnswer(reply, keepSecrets(asSent(result), asker.user?.id), isForAll)
     }
     const takesLong = route.who.needs !== 'nothing' && { bodyLimit: 2 * 1024 * 1024, onRequest }
     server.route({ method, url: `/api/v1${path}`, ...takesLong, handler })
@@ -108,10 +108,10 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
  * In bytes. Two megabytes of brackets take up to a second to read, in which no till is served: a longer text is read only from
  * somebody who may ask.
  */
-export const longestOfStrangers = 64 * 1024
+export const maxAnonymousBytes = 64 * 1024
 
 const isLong = ({ headers }: FastifyRequest) =>
-  'transfer-encoding' in headers || Number(headers['content-length'] ?? 0) > longestOfStrangers
+  'transfer-encoding' in headers || Number(headers['content-length'] ?? 0) > maxAnonymousBytes
 
 const offersWorkbook = (query: z.ZodType | undefined): boolean =>
   query instanceof z.ZodObject && query.shape.format?.safeParse('xlsx').success === true
@@ -145,13 +145,13 @@ async function serve(
     const asker = await findAsker(tx)
     if (route.late) await nameMaker(tx, house, asker, request)
     const content = readContent(request, address, upload)
-    return { asker, content, key: route.once && readKey(request, asker.shop, upload) }
+    return { asker, content, key: route.once && readIdempotencyKey(request, asker.shop, upload) }
   }
 
   const enterOnce = () =>
     open(async (tx) => {
       const entered = await enter(tx)
-      return { ...entered, first: entered.key && (await findFirstAnswer(tx, entered.key)) }
+      return { ...entered, first: entered.key && (await findSavedAnswer(tx, entered.key)) }
     })
 
   let prepared: unknown
@@ -171,7 +171,7 @@ async function serve(
       error.speakOf(asker.goods)
       throw error
     })
-    const isDocument = result instanceof FileAnswer || result instanceof LateAnswer
+    const isDocument = result instanceof FileAnswer || result instanceof DeferredAnswer
     if (pass?.opens && !isDocument) return new Refusal('link_over')
     const mustLog = writes && !route.quiet && !route.preview && !(result instanceof Refusal)
     if (mustLog && !asker.hasLogged) throw new Error(`${method} ${path} left no activity entry`)
@@ -181,7 +181,7 @@ async function serve(
   if (route.ownTransactions) {
     const { asker, content, key, first } = await enterOnce()
     if (first) return { asker, result: first.answer }
-    if (key) asker.keepAnswer = (tx, answer) => keepAnswer(tx, key, answer)
+    if (key) asker.keepAnswer = (tx, answer) => saveAnswer(tx, key, answer)
     const transaction: Database['transaction'] = (work) =>
       open(async (tx) => {
         if (writes) await takeTurn(tx, house, route, asker)
@@ -196,7 +196,7 @@ async function serve(
     const madeAt = route.late && readMadeAt(request)
     if (madeAt) Object.assign(asker, { madeAt }, momentOf(await house.dateLateEntry(tx, asker, madeAt)))
     const work = () => run(tx, asker, content)
-    return { asker, result: await (route.preview ? rehearse(tx, work) : key ? once(tx, key, work) : work()) }
+    return { asker, result: await (route.preview ? dryRun(tx, work) : key ? runOnce(tx, key, work) : work()) }
   })
   return served.catch(async (error) => {
     await leaveActivity?.()
@@ -291,7 +291,7 @@ async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { 
   const id = headers['x-made-by']
   if (id === undefined || id === asker.user.id) return
   const maker =
-    mayManage(asker) && typeof id === 'string' && isId(id) && (await findStaff(tx, asker.shop, id))
+    canManage(asker) && typeof id === 'string' && isId(id) && (await findStaff(tx, asker.shop, id))
   if (!maker) throw new Refusal('made_by_another')
   const isOwner = asker.user.role === 'owner' && !asker.user.is_superuser
   if (maker.role === 'owner' && !isOwner) throw new Refusal('made_by_owner')

@@ -1,12 +1,12 @@
 import { Readable } from 'node:stream'
 import { setImmediate as aMoment } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { formWith, knock, startShop, testApp } from '../../testing/shop.ts'
+import { createUploadForm, sendRequest, startShop, testApp } from '../../testing/shop.ts'
 import { sql } from '../database/database.ts'
-import { openQueue } from './heavy-work.ts'
+import { createQueue } from './export-queue.ts'
 
 test('businesses take turns at a few places, and a failed export frees its own', async () => {
-  const inTurn = openQueue({ places: 2 })
+  const inTurn = createQueue({ places: 2 })
   const begun: string[] = []
   let [running, most] = [0, 0]
   const ask = (business: string) =>
@@ -36,7 +36,7 @@ test.each([
 ])('a shop that has used up the %s of its hour waits for the next', async (_, usedUp) => {
   const { database } = await testApp()
   const [shop, other] = [await startShop(), await startShop()]
-  const picture = await formWith(Buffer.from('\xff\xd8\xff picture', 'latin1'), 'card.jpg')
+  const picture = await createUploadForm(Buffer.from('\xff\xd8\xff picture', 'latin1'), 'card.jpg')
   const tally = (change: typeof usedUp) =>
     database.transaction((tx) => tx.run(sql`update upload_tally set ${change} where shop_id = ${shop.id}`))
   expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
@@ -52,8 +52,9 @@ test('a long text is read only from somebody who is signed in', async () => {
   const long = { name: 'a'.repeat(70_000), kinds: ['customer'] }
   const { owner } = await startShop()
   expect((await owner.post('/parties', long)).code).toBe('validation')
-  expect((await knock('/parties', long)).code).toBe('signed_out')
-  for (const path of ['/auth/login', '/nowhere']) expect((await knock(path, long)).code).toBe('too_large')
+  expect((await sendRequest('/parties', long)).code).toBe('signed_out')
+  for (const path of ['/auth/login', '/nowhere'])
+    expect((await sendRequest(path, long)).code).toBe('too_large')
 })
 
 test('who is signed out hears so when all that he sent has come in: a proxy would tell only of the broken upload', async () => {

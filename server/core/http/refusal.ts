@@ -1,6 +1,6 @@
 import type { Activity } from '../../../contract/activity.ts'
 import { type RefusalBody, type RefusalCode, refusals, refusalsOfGoods } from '../../../contract/refusals.ts'
-import { nameGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
+import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
 
 /** The names in a sentence that are filled in: `{{name}}`. */
 type NamesIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
@@ -51,7 +51,7 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   /** Words it anew for a shop that trades no phones. What is filled in stays as it was typed. */
   speakOf(goods: OtherGoods | undefined) {
     if (!goods || !(this.body.code in refusalsOfGoods)) return
-    const { en, ur } = nameGoods(refusals[this.body.code], goods)
+    const { en, ur } = adaptToGoods(refusals[this.body.code], goods)
     Object.assign(this.body, { message_en: this.#fill.en(en), message_ur: this.#fill.ur(ur) })
   }
 

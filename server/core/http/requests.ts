@@ -7,11 +7,11 @@ import { managers, manages } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import type { OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { Database, Transaction } from '../database/database.ts'
-import type { FileAnswer, JsonAnswer, LateAnswer } from './answers.ts'
+import type { DeferredAnswer, FileAnswer, JsonAnswer } from './answers.ts'
 import type { Refusal } from './refusal.ts'
 
 /** The routes of one subject, below `/api/v1`. What each takes and answers stands in `contract/api.ts`. */
-export function subject(declare: (on: Routes) => void): Endpoint[] {
+export function defineRoutes(declare: (on: Routes) => void): Endpoint[] {
   const endpoints: Endpoint[] = []
   const add = (method: Method) => (path: string, route: AnyRoute, rule: Endpoint['rule']) =>
     void endpoints.push({ method, path, address: api[`${method} ${path}` as keyof Api], route, rule })
@@ -50,7 +50,7 @@ interface Route<A extends Visitor, Request> {
   onAnyClock?: true
   /** The browser then drops what it has kept of this site's answers. */
   endsSession?: true
-  /** Needs much memory, and waits for one of a few places (heavy-work.ts). Whatever offers `format=xlsx` does so unasked. */
+  /** Needs much memory, and waits for one of a few places (export-queue.ts). Whatever offers `format=xlsx` does so unasked. */
   heavy?: true
   /** Takes a picture or file (a multipart part `file`) of at most so many megabytes. */
   uploadMegabytes?: number
@@ -84,7 +84,7 @@ export const shopStaff: Who<Asker> = { needs: 'shop' }
 export const ownerOrManager: Who<Asker> = { needs: 'shop', roles: managers }
 export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }
 
-export const mayManage = ({ user }: Pick<SignedIn, 'user'>) => manages(user.role)
+export const canManage = ({ user }: Pick<SignedIn, 'user'>) => manages(user.role)
 
 export interface Visitor {
   /** The phone or computer he uses. `key` names the browser profile; files and documents are asked for without it. */
@@ -145,7 +145,7 @@ type Rule<Name extends keyof Api, R> = (
 ) => Promise<Result<Api[Name]> | Refusal>
 
 type Result<At> = At extends { answer: typeof file }
-  ? FileAnswer | LateAnswer
+  ? FileAnswer | DeferredAnswer
   : At extends { answer: infer Answer extends z.ZodType }
     ? z.output<Answer> | JsonAnswer
     : // biome-ignore lint/suspicious/noConfusingVoidType: a rule that returns nothing

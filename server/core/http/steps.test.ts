@@ -5,9 +5,9 @@ import { money, record } from '../../../contract/answers.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { logActivity } from '../activity.ts'
 import { type Database, sql, type Transaction } from '../database/database.ts'
-import { answerFailures } from './answers.ts'
-import { openGate } from './gate.ts'
-import { forgetAnswers } from './once.ts'
+import { registerErrorHandlers } from './answers.ts'
+import { registerEndpoints } from './gate.ts'
+import { deleteOldAnswers } from './idempotency.ts'
 import { Refusal } from './refusal.ts'
 import { type AnyRoute, type Asker, shopStaff } from './requests.ts'
 
@@ -38,14 +38,14 @@ async function openRoute(
     identify: async () => ({ user, signInId: '', shop: shop.id, business: business.id }),
     async checkMachine() {},
     checksAnswers,
-  } as unknown as Parameters<typeof openGate>[1]
+  } as unknown as Parameters<typeof registerEndpoints>[1]
   const address = {
     body: z.object({ amount: z.number(), approval_pin: z.string().optional() }),
     answer: record({ total: money }),
   }
   const server = Fastify()
-  answerFailures(server)
-  openGate(server, house, [
+  registerErrorHandlers(server)
+  registerEndpoints(server, house, [
     { method: 'POST', path: '/trial', address, route: { who: shopStaff, ...route }, rule },
   ])
   onTestFinished(() => server.close())
@@ -101,10 +101,10 @@ test('an answer is remembered for months, and then forgotten', async () => {
     )
   expect(await send({ amount: 5 })).toEqual({ total: 1 })
   await age(100)
-  await forgetAnswers(database)
+  await deleteOldAnswers(database)
   expect(await send({ amount: 5 })).toEqual({ total: 1 })
   await age(130)
-  await forgetAnswers(database)
+  await deleteOldAnswers(database)
   expect(await send({ amount: 5 })).toEqual({ total: 2 })
 })
 

@@ -1,5 +1,5 @@
 import { addDays, type Day, utcDay } from '../../../contract/days.ts'
-import { monthNamed, readDay } from '../../../contract/typed/days.ts'
+import { parseDay, parseMonth } from '../../../contract/typed/days.ts'
 import { lastDays, monthUpTo, oneDay, type Period, presets } from '../figures/periods.ts'
 
 interface AskedDays {
@@ -116,7 +116,7 @@ function lately(today: Day, number: number, unit: Unit): Period {
 
 /** The last November that has begun, or the one of a year. */
 function namedMonth(today: Day, name: string, year: string | undefined): Period | undefined {
-  const month = monthNamed(name)
+  const month = parseMonth(name)
   // "Stock mai" is "in stock".
   if (!month || name === 'mai') return
   const firstIn = (year: number | string) => `${year}-${String(month).padStart(2, '0')}-01`
@@ -219,32 +219,32 @@ function keepDates(question: string, today: Day, keep: (period: Period) => strin
     // "Nov ki 20 tareekh", "pehli December".
     .replace(
       / (\p{L}+) (?:k[iae]|کی) (\d\d?)(?:st|nd|rd|th)?(?: (?:tareekh|tari[kq]h|تاریخ))?(?= )/gu,
-      (all, month, day) => (monthNamed(month) ? ` ${day} ${month}` : all),
+      (all, month, day) => (parseMonth(month) ? ` ${day} ${month}` : all),
     )
     .replace(/ (?:pe?hli|پہلی|یکم) (\p{L}+)(?= )/gu, (all, month) =>
-      monthNamed(month) ? ` 1 ${month}` : all,
+      parseMonth(month) ? ` 1 ${month}` : all,
     )
     // "Das December", but not what you "do December" by December.
     .replace(RegExp(` (?!(?:an?|do) )(${numbers.join('|')}) (\\p{L}+)(?= )`, 'gu'), (all, day, month) =>
-      monthNamed(month) ? ` ${numberOf(day)} ${month}` : all,
+      parseMonth(month) ? ` ${numberOf(day)} ${month}` : all,
     )
     // "10 to 20 December": the month goes for both.
     .replace(
       RegExp(` (\\d\\d?)(?:st|nd|rd|th)?(?: (?:${to}) |-)(\\d\\d?)(?:st|nd|rd|th)? (\\p{L}+)(?= )`, 'gu'),
       (all, first, last, month) =>
-        monthNamed(month) || /^(tareekh|tari[kq]h|تاریخ)$/.test(month)
+        parseMonth(month) || /^(tareekh|tari[kq]h|تاریخ)$/.test(month)
           ? ` ${first} ${month} – ${last} ${month}`
           : all,
     )
     .trim()
     .split(' ')
   const kinds = words
-    .map((word) => dateKinds.find(([, form]) => form.test(word))?.[0] ?? (monthNamed(word) ? 'm' : '-'))
+    .map((word) => dateKinds.find(([, form]) => form.test(word))?.[0] ?? (parseMonth(word) ? 'm' : '-'))
     .join('')
   let text = ''
   let end = 0
   for (const { 0: date, index } of kinds.matchAll(/w?(?:f(?!u)|[do]my?|m[do]y?|[do]t|o)/g)) {
-    const day = readDay(words.slice(index, index + date.length).join(' '), { until: today })
+    const day = parseDay(words.slice(index, index + date.length).join(' '), { until: today })
     text += ` ${words.slice(end, index).join(' ')}${day ? keep(oneDay(day)) : ` ${unclear}`}`
     end = index + date.length
   }

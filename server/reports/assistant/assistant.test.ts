@@ -5,8 +5,8 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { buildApp } from '../../app.ts'
 import { sql } from '../../core/database/database.ts'
 import { readEnvironment } from '../../core/environment.ts'
-import { addParty, enterItem, enterPhone, findModel, saved, sell, unitAt } from '../../testing/goods.ts'
-import { formWith, startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { addParty, enterItem, enterPhone, expectOk, findModel, sell, unitAt } from '../../testing/goods.ts'
+import { createUploadForm, startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 test('goods are found by their kind, in the plural and by the Urdu name of their brand, and counted together', async () => {
   const { owner } = await startShop()
@@ -134,13 +134,13 @@ test('a cheque is in no bank yet, and an account that is named is told alone', a
   const { owner, hire } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
   const cheque = { method: 'cheque', bank: 'HBL' }
-  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 5_000, payment: cheque }))
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 5_000, payment: cheque }))
   const { answer } = (await owner.post('/ai/chat', { question: 'summary' })).body
   expect(answer.replaceAll('\u00a0', ' ')).toMatch(
     /In banks and wallets: Rs. 0\nCheques and money on its way: Rs. 5,000/,
   )
   const wallet = { kind: 'easypaisa', name: 'Easypaisa', opening_balance: 2_000 }
-  await saved(owner.post('/ledger/accounts', wallet))
+  await expectOk(owner.post('/ledger/accounts', wallet))
   const ask = async (user: TestUser) =>
     (await user.post('/ai/chat', { question: 'easypaisa mein kitne hain' })).body.answer
   expect(await ask(owner)).toMatch(/^Easypaisa: Rs.\s2,000$/)
@@ -172,9 +172,9 @@ test("by itself it answers from the shop's records, and tells a salesman no cost
     reads_photos: false,
     used_today: 17,
   })
-  expect((await salesman.post('/ai/read-photo?kind=imei', ...(await formWith(png, 'box.png')))).code).toBe(
-    'no_photo_reader',
-  )
+  expect(
+    (await salesman.post('/ai/read-photo?kind=imei', ...(await createUploadForm(png, 'box.png')))).code,
+  ).toBe('no_photo_reader')
 })
 
 const png = Buffer.from('\x89PNG\r\n\x1a\n a picture', 'latin1')
@@ -270,7 +270,8 @@ test('a photo is read, a failure is not counted, and the day has its limit', asy
     [500, endless, { content: `\`\`\`json\n${JSON.stringify(card)}\n\`\`\`` }],
     '1',
   )
-  const read = async () => post(id, owner, '/read-photo?kind=cnic', ...(await formWith(png, 'card.png')))
+  const read = async () =>
+    post(id, owner, '/read-photo?kind=cnic', ...(await createUploadForm(png, 'card.png')))
   expect([(await read()).error.code, (await read()).error.code]).toEqual(['ai_failed', 'ai_failed'])
   expect(logged.mock.calls).toEqual(Array(2).fill([expect.stringMatching(`^20.*Z .*${id}: `)]))
   expect(await read()).toEqual({

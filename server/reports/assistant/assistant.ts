@@ -1,20 +1,20 @@
 import { type Database, sql, type Transaction } from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, shopStaff, subject } from '../../core/http/requests.ts'
-import { answerByService } from './conversation.ts'
+import { type Asker, defineRoutes, shopStaff } from '../../core/http/requests.ts'
+import { answerWithService } from './conversation.ts'
 import { readPhoto } from './photos.ts'
-import { answerPlainly } from './plain-answers.ts'
-import { openService } from './service.ts'
+import { answerWithoutService } from './plain-answers.ts'
+import { createService } from './service.ts'
 
 /**
  * Questions about the shop in plain words. It only reads, and with the asker's own rights. Out of the box it goes by the
  * words of the question; where the provider has set up a service, that chooses the look-ups, and reads photos too.
  */
 export const assistant = (environment: Environment) =>
-  subject((on) => {
+  defineRoutes((on) => {
     const limit = environment.AI_DAILY_LIMIT
-    const service = limit > 0 ? openService(environment) : null
+    const service = limit > 0 ? createService(environment) : null
     // A service takes seconds, and no till may wait for it.
     const asking = { who: shopStaff, quiet: true, ownTransactions: true } as const
 
@@ -29,8 +29,8 @@ export const assistant = (environment: Environment) =>
       if (!limit) throw new Refusal('assistant_off')
       return counted(database, asker, limit, () =>
         service
-          ? answerByService(service(asker.shop), database, asker, question)
-          : database.snapshot((tx) => answerPlainly(tx, asker, question)),
+          ? answerWithService(service(asker.shop), database, asker, question)
+          : database.snapshot((tx) => answerWithoutService(tx, asker, question)),
       )
     })
 

@@ -14,7 +14,7 @@ const mostAtOnce = 4
  * The service chooses the look-ups and words the answer. Whatever it is told by a question or a stored name, it can do
  * no more than ask for these look-ups, and they run with the asker's rights.
  */
-export async function answerByService(
+export async function answerWithService(
   service: Service,
   database: Database,
   asker: Asker,

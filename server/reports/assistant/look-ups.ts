@@ -5,12 +5,12 @@ import { type DeviceStatus, serialKey } from '../../../contract/stock/values.ts'
 import { isListed, itemLabel, itemTexts } from '../../accessories/item-sql.ts'
 import { sumKhatas } from '../../books/khata.ts'
 import { holdsGoodsWords } from '../../catalogue/goods-search.ts'
-import { noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, mayManage } from '../../core/http/requests.ts'
+import { emptySql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Asker, canManage } from '../../core/http/requests.ts'
 import { partyIsCalled, partyIsListed, partyKnownBy, partyMayBeMeant } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
-import { cameInOn, isKnown, onShelf, partyName, toldStatus, unitLabel } from '../../stock/unit-sql.ts'
-import { goesBy } from '../../stock/units.ts'
+import { cameInOn, displayStatus, isKnown, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
+import { matchesNumbers } from '../../stock/units.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { keptPaisa, liveBills, sumBills } from '../figures/by-bill.ts'
@@ -44,9 +44,9 @@ export async function lookUp<Name extends LookUpName>(
   name: Name,
   about: About,
 ) {
-  const period = mayManage(asker) ? about.period : oneDay(asker.day)
+  const period = canManage(asker) ? about.period : oneDay(asker.day)
   const facts = (await lookUps[name](tx, asker, { ...about, period })) as Facts<Name>
-  if (!mayManage(asker)) Object.assign(facts, { for_managers: undefined })
+  if (!canManage(asker)) Object.assign(facts, { for_managers: undefined })
   return facts
 }
 
@@ -131,12 +131,12 @@ async function phoneByImei(tx: Transaction, { shop }: Asker, { text }: About) {
   const number = serialKey(text)
   const isEnd = /^\d{4,14}$/.test(number)
   const found = await tx.list<FoundPhone & { cost: Rupees; seller: string | null }>(sql`
-    select ${unitLabel} as label, imei1 as imei, ${toldStatus} as status, ${cameInOn} as came_in_on,
+    select ${unitLabel} as label, imei1 as imei, ${displayStatus} as status, ${cameInOn} as came_in_on,
       ${partyName('current_party_id')} as holder,
       rupees(asking_paisa) as asking_price, rupees(cost_paisa) as cost, ${partyName('source_party_id')} as seller
     from device
     where shop_id = ${shop} and ${isKnown}
-      and ${isEnd ? sql`(imei1 like ${`%${number}`} or imei2 like ${`%${number}`})` : goesBy(shop, [number])}
+      and ${isEnd ? sql`(imei1 like ${`%${number}`} or imei2 like ${`%${number}`})` : matchesNumbers(shop, [number])}
     order by last_event_at desc limit 3`)
   return {
     phones: found.map(({ cost, seller, ...phone }) => phone),
@@ -160,7 +160,7 @@ async function listOnShelf(tx: Transaction, asker: Asker, { text, ofUnits }: Abo
   const units = await tx.list<OnShelf>(sql`
     select ${unitLabel} as label, count(*) as count, sum(count(*)) over () as in_all,
       rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
-    from device where shop_id = ${asker.shop} and ${onShelf} ${text ? sql`and ${holdsGoodsWords(text, { words: sql`device.words` })}` : noSql}
+    from device where shop_id = ${asker.shop} and ${onShelf} ${text ? sql`and ${holdsGoodsWords(text, { words: sql`device.words` })}` : emptySql}
     group by brand_id, model_id, storage_id order by count desc, label limit ${text ? 20 : 5}`)
   const items =
     !text || (ofUnits && units.length)
@@ -194,7 +194,7 @@ async function rate(tx: Transaction, asker: Asker, about: About) {
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line line
     where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and ${isKept} and device_id is not null
-      ${text ? sql`and ${isOf('device', text)}` : noSql}
+      ${text ? sql`and ${isOf('device', text)}` : emptySql}
     order by day desc, id limit 1`)
   const { on_shelf } = await listOnShelf(tx, asker, about)
   return { on_shelf, last_sold }
@@ -221,7 +221,7 @@ async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofU
         rupees(sum(sum(net_total_paisa)) over ()) as amount_in_all
       from sale_line line
       where shop_id = ${shop} and ${within(period)} and ${isKept} and ${rawSql(goods)}_id is not null
-        ${text ? sql`and ${isOf(goods, text)}` : noSql} ${staff ? byStaff : noSql}
+        ${text ? sql`and ${isOf(goods, text)}` : emptySql} ${staff ? byStaff : emptySql}
       group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
   const devices = await best('device')
   const items = ofUnits && devices.length ? [] : await best('item')

@@ -1,6 +1,6 @@
-import { folded, singular, soundsAlike, soundToFind, thingsCalled } from '../../../contract/search.ts'
+import { findSynonyms, folded, searchSound, singular, soundsAlike } from '../../../contract/search.ts'
 import { deviceConditions, ptaStatuses } from '../../../contract/stock/values.ts'
-import { monthNamed } from '../../../contract/typed/days.ts'
+import { parseMonth } from '../../../contract/typed/days.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { partyIsListed } from '../../parties/parties.ts'
@@ -33,7 +33,7 @@ export function isWordOf({ name, name_ur }: Named, word: string): boolean {
   const sound = soundOfName(word)
   return folded(`${name} ${name_ur ?? ''}`)
     .split(' ')
-    .some((his) => his === word || (!!sound && sound === soundToFind(his) && !cueOf(his)))
+    .some((his) => his === word || (!!sound && sound === searchSound(his) && !cueOf(his)))
 }
 
 /** "Hamzas sale" is Hamza's. */
@@ -89,7 +89,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
   const accounts = await tx.list<Named>(sql`
     select id, name, name_ur from cash_account where shop_id = ${shop} and hidden_at is null`)
   const isAmong = (known: Set<string>, word: string) =>
-    [singular(word), word.replace(/ies$/, 'y'), ...thingsCalled(word)].some(
+    [singular(word), word.replace(/ies$/, 'y'), ...findSynonyms(word)].some(
       (name) =>
         known.has(name.replaceAll(' ', '')) || name.split(' ').every((part) => known.has(singular(part))),
     )
@@ -107,9 +107,9 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
     isColour: (word) => isAmong(colours, word),
     isPerson,
     hear(word) {
-      if (cueOf(word) || monthNamed(word) || isNamed(word)) return word
+      if (cueOf(word) || parseMonth(word) || isNamed(word)) return word
       if (isNamed(whose(word))) return whose(word)
-      if (!isLong(soundToFind(word))) return word
+      if (!isLong(searchSound(word))) return word
       alike ??= soundsAlike([...knownWords, ...[...ofGoods].filter((name) => name.length > 3)])
       return alike(word).find((known) => isSlip(word, known)) ?? word
     },
@@ -118,7 +118,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
 
 /** One letter too many, too few or another one: "acha" is no Aqua. What Urdu letters write has more sounds in common. */
 function isSlip(word: string, known: string): boolean {
-  if (/[\u0600-\u06ff]/.test(word)) return soundToFind(word)!.length > 5
+  if (/[\u0600-\u06ff]/.test(word)) return searchSound(word)!.length > 5
   const same = [...word].findIndex((letter, at) => letter !== known[at])
   const [rest, other] = [word, known].map((text) => text.slice(same < 0 ? word.length : same)) as [
     string,
@@ -131,6 +131,6 @@ function isSlip(word: string, known: string): boolean {
 const isLong = (sound: string | undefined) => !!sound && sound.length > 4
 
 function soundOfName(word: string) {
-  const sound = soundToFind(word)
+  const sound = searchSound(word)
   return sound && (isLong(sound) || /[\u0600-\u06ff]/.test(word)) ? sound : null
 }

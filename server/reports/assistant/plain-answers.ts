@@ -1,20 +1,20 @@
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
-import { moneyText } from '../../../contract/money-text.ts'
+import { formatMoney } from '../../../contract/money-text.ts'
 import type { AssistantAnswer, LookUpName } from '../../../contract/reports/assistant.ts'
-import { nameGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
+import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
 import type { Transaction } from '../../core/database/database.ts'
-import { dayText } from '../../core/documents/format.ts'
-import { type Asker, mayManage, type RequestTo } from '../../core/http/requests.ts'
+import { formatDay } from '../../core/documents/format.ts'
+import { type Asker, canManage, type RequestTo } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import type { Period } from '../figures/periods.ts'
 import { type About, type Facts, lookUp } from './look-ups.ts'
 import { findNames } from './names.ts'
-import { type Meant, understand } from './question.ts'
+import { type Meant, parseQuestion } from './question.ts'
 import { sentences } from './sentences.ts'
-import { cueOf, plain } from './words.ts'
+import { cueOf, normalizeQuestion } from './words.ts'
 
 /** Answers without any service: one look-up, chosen by the words of the question. What it can't tell, it says. */
-export async function answerPlainly(
+export async function answerWithoutService(
   tx: Transaction,
   asker: Asker,
   { question, history, lang }: RequestTo<'POST /ai/chat'>,
@@ -27,26 +27,26 @@ export async function answerPlainly(
   const read = (text: string) => (goods === 'laptops' ? text.replace(/laptops?|لیپ ?ٹاپس?/gi, 'phone') : text)
   const say: Voice['say'] = (name, values = {}) => {
     const [en, roman, ur] = sentences[name]
-    return nameGoods({ en, roman, ur }, goods)[lang].replace(/\{(\w+)\}/g, (_, hole) =>
+    return adaptToGoods({ en, roman, ur }, goods)[lang].replace(/\{(\w+)\}/g, (_, hole) =>
       apart(values[hole] ?? ''),
     )
   }
-  const voice: Voice = { say, money: (rupees) => moneyText(toPaisa(rupees), currency), goods }
+  const voice: Voice = { say, money: (rupees) => formatMoney(toPaisa(rupees), currency), goods }
 
   const earlier = history.filter(({ role }) => role === 'user').map(({ content }) => read(content))
   const asked = read(question)
   const names = await findNames(
     tx,
     asker,
-    plain([...earlier, asked].join(' '))
+    normalizeQuestion([...earlier, asked].join(' '))
       .split(' ')
       .filter((word) => !cueOf(word)),
   )
   const before = earlier.reduce<Meant | undefined>((last, text) => {
-    const meant = understand(text, asker.day, names, last)
+    const meant = parseQuestion(text, asker.day, names, last)
     return typeof meant === 'object' ? meant : last
   }, undefined)
-  const meant = understand(asked, asker.day, names, before)
+  const meant = parseQuestion(asked, asker.day, names, before)
   if (typeof meant !== 'object') return { answer: say(meant ?? 'notUnderstood'), tools: [] }
 
   const { name, about, branch } = meant
@@ -67,7 +67,7 @@ function remarks({ name, about, branch, unread }: Meant, asker: Asker, say: Voic
   const text = unread.join(' ')
   const isWhole = name !== 'rate' && !about.text && !about.staff && !about.accounts && !branch
   return [
-    isOfTrade && !isToday && !mayManage(asker) && say('onlyToday'),
+    isOfTrade && !isToday && !canManage(asker) && say('onlyToday'),
     !isOfTrade && !isToday && say('onlyNow'),
     name === 'khata' && isWhole && unread.some((word) => !cueOf(word) && !/\d/.test(word))
       ? say('nobodyCalled', { text })
@@ -85,7 +85,7 @@ type Line = string | false | undefined
 type Teller<Name extends LookUpName> = (facts: Facts<Name>, voice: Voice, about: About) => Line[]
 
 const days = ({ date_from, date_to }: Period) =>
-  date_from === date_to ? dayText(date_to) : `${dayText(date_from)} – ${dayText(date_to)}`
+  date_from === date_to ? formatDay(date_to) : `${formatDay(date_from)} – ${formatDay(date_to)}`
 
 const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, sold_by, ...facts }, { say, money, goods }) =>
   sold_by
@@ -157,7 +157,7 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
       return [
         say('phone', { label, imei }),
         `${say(status)}${holder ? ` · ${holder}` : ''}`,
-        say('cameIn', { day: dayText(came_in_on) }) + (bought?.seller ? ` · ${bought.seller}` : ''),
+        say('cameIn', { day: formatDay(came_in_on) }) + (bought?.seller ? ` · ${bought.seller}` : ''),
         asking_price !== null && say('asking', { amount: money(asking_price) }),
         bought && say('cost', { amount: money(bought.cost) }),
       ]
@@ -193,7 +193,7 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
       ? [
           ...(on_shelf.length ? tellShelf(on_shelf, voice) : [voice.say('notInStock', { text })]),
           ...last_sold.map(({ label, day, price }) =>
-            voice.say('lastSold', { label, day: dayText(day), amount: voice.money(price) }),
+            voice.say('lastSold', { label, day: formatDay(day), amount: voice.money(price) }),
           ),
         ]
       : [voice.say(voice.goods ? 'whichRateOfGoods' : 'whichRate')],

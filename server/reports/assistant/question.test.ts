@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import texts from '../../../client/texts/ai.json' with { type: 'json' }
 import type { Names } from './names.ts'
-import { type Meant, understand } from './question.ts'
+import { type Meant, parseQuestion } from './question.ts'
 
 /** A Tuesday. */
 const today = '2026-03-10'
@@ -21,7 +21,7 @@ const names: Names = {
 }
 
 /** In one line: the look-up, its days, what it goes by, and what it doesn't. */
-function tell(meant: ReturnType<typeof understand>) {
+function tell(meant: ReturnType<typeof parseQuestion>) {
   if (typeof meant !== 'object') return meant
   const { name, about, branch, unread } = meant
   const { date_from, date_to } = about.period
@@ -189,9 +189,9 @@ test.each<[questions: string[], meant: string | undefined]>([
   ],
 ])('%j: %s', (questions, meant) => {
   const plural = /(?<=iphone|laptop)s/
-  expect(questions.map((question) => tell(understand(question, today, names))?.replace(plural, ''))).toEqual(
-    questions.map(() => meant),
-  )
+  expect(
+    questions.map((question) => tell(parseQuestion(question, today, names))?.replace(plural, '')),
+  ).toEqual(questions.map(() => meant))
 })
 
 test.each([
@@ -204,5 +204,5 @@ test.each([
   ['how many phones are in stock', 'And yesterday?', undefined],
   ['sales today', 'Will it rain?', undefined],
 ])('after %j, %j goes on with it', (first, next, meant) => {
-  expect(tell(understand(next, today, names, understand(first, today, names) as Meant))).toBe(meant)
+  expect(tell(parseQuestion(next, today, names, parseQuestion(first, today, names) as Meant))).toBe(meant)
 })

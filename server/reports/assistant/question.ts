@@ -1,12 +1,12 @@
 import type { Day } from '../../../contract/days.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { isImei } from '../../../contract/stock/values.ts'
-import { monthNamed } from '../../../contract/typed/days.ts'
+import { parseMonth } from '../../../contract/typed/days.ts'
 import { monthUpTo, oneDay, type Period } from '../figures/periods.ts'
 import { readAskedDays } from './asked-days.ts'
 import type { About } from './look-ups.ts'
 import { isWordOf, type Named, type Names } from './names.ts'
-import { type Cue, cueOf, isTopic, plain, tells } from './words.ts'
+import { type Cue, cueOf, isTopic, normalizeQuestion, tells } from './words.ts'
 
 export interface Meant {
   name: LookUpName
@@ -22,8 +22,8 @@ export interface Meant {
  * No word is passed over: what tells no days, is no name, and is nothing that the look-up answers, is `unread`; and where there
  * is little else, nothing is understood. Where something is left, the question is read once more by its sound.
  */
-export function understand(question: string, today: Day, names: Names, before?: Meant): Understood {
-  const text = plain(question)
+export function parseQuestion(question: string, today: Day, names: Names, before?: Meant): Understood {
+  const text = normalizeQuestion(question)
   const asWritten = read(text, today, names, before)
   if (asWritten === 'unclear_days' || asWritten?.unread.length === 0) return asWritten
   const asHeard = read(text.split(' ').map(names.hear).join(' '), today, names, before)
@@ -227,7 +227,7 @@ const tieNames = (text: string, { isGoods, isPerson }: Names) =>
       isPerson(first) && !isGoods(first) ? first : all,
     )
     .replace(/(?<!\S)(\p{L}+) (\d\d?) (?=(\p{L}+)(?! ko| کو))/gu, (all, first, number, next) =>
-      monthNamed(next) && !cueOf(first) && isGoods(first) ? `${first}~${number} ` : all,
+      parseMonth(next) && !cueOf(first) && isGoods(first) ? `${first}~${number} ` : all,
     )
     .replace(/(?<!\S)(jan|juma|jumma|peer|mangal) (\p{L}+)/gu, (all, first, next) =>
       cueOf(next) ? all : `${first}~${next}`,

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { Environment } from '../../core/environment.ts'
+import { logServiceFailure, postJson } from '../../core/external-services.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { logFailure, post } from '../../core/outside.ts'
 
 const Reply = z.object({
   content: z.string().nullish(),
@@ -19,12 +19,12 @@ export type Service = (request: {
 }) => Promise<z.output<typeof Reply>>
 
 /** The service that the provider has set up, or nothing. The shop is named in his log, not to the service. */
-export function openService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop: string) => Service) | null {
+export function createService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop: string) => Service) | null {
   if (!AI_URL) return null
   return (shop) => async (request) => {
-    const reply = await post(AI_URL, AI_KEY, { model: AI_MODEL, ...request }, AbortSignal.timeout(40_000))
+    const reply = await postJson(AI_URL, AI_KEY, { model: AI_MODEL, ...request }, AbortSignal.timeout(40_000))
     const fail = (cause: string) => {
-      logFailure("The assistant's service", shop, cause)
+      logServiceFailure("The assistant's service", shop, cause)
       return new Refusal('ai_failed')
     }
     if (reply.is !== 'answered') throw fail(reply.cause)

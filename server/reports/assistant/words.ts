@@ -128,7 +128,7 @@ const goodsInLatin: [RegExp, string][] = [
 const shortened = /(?<=\s)[khm](?=\s+\D|\s*$)/gi
 
 /** A question's words between single blanks. A sign stays only between digits, where it may make them a date. */
-export const plain = (question: string) =>
+export const normalizeQuestion = (question: string) =>
   goodsInLatin
     .reduce(
       (text, [urdu, latin]) => text.replace(urdu, latin),

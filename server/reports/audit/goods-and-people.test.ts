@@ -7,14 +7,14 @@ import {
   type AuditUdhaar,
   type UdhaarMovement,
 } from '../../../contract/reports/audit-people.ts'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
-import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
+import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 import { movementSigns } from '../figures/khatas.ts'
 import { ageDebts, type OpenKhata } from './udhaar/ageing.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the gate holds every answer to the contract
-const read = <Answer = any>(user: TestUser, path: string) => saved<Answer>(user.get(`/shop-audit/${path}`))
+const read = <Answer = any>(user: TestUser, path: string) => expectOk<Answer>(user.get(`/shop-audit/${path}`))
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 const always = 'preset=all_time'
 const sections = 'customers,suppliers,udhaar,inventory,ageing,verification,products,invoices'
@@ -189,7 +189,7 @@ describe('the worked example', () => {
       [days[1], 3],
       [days[2], 0],
     ] as const)
-      expect(await saved(owner.get(`/payments?${on(day)}`))).toHaveLength(count)
+      expect(await expectOk(owner.get(`/payments?${on(day)}`))).toHaveLength(count)
 
     expect(await rank(owner, 'customers_profit')).toEqual([300, 'Ali 300 1'])
     expect(await read(owner, `invoices?${always}`)).toMatchObject({
@@ -215,7 +215,7 @@ describe('the worked example', () => {
 })
 
 test('who paid a part at the counter has paid, whichever side he stands on', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { owner } = await startShop()
   const [ali, hamza, zain] = [
     await addParty(owner),
@@ -229,12 +229,12 @@ test('who paid a part at the counter has paid, whichever side he stands on', asy
   ] as const)
     await sell(owner, { party_id: party.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid })
   const usman = await addParty(owner, 'Usman')
-  const repair = await saved<{ id: string }>(
+  const repair = await expectOk<{ id: string }>(
     owner.post('/repairs', { party_id: usman.id, device_desc: 'Vivo', fault_text: 'dead' }),
   )
-  await saved(owner.patch(`/repairs/${repair.id}`, { labour: 2_000 }))
-  await saved(owner.post(`/repairs/${repair.id}/status`, { status: 'repaired' }))
-  await saved(owner.post(`/repairs/${repair.id}/deliver`, { paid: 500 }))
+  await expectOk(owner.patch(`/repairs/${repair.id}`, { labour: 2_000 }))
+  await expectOk(owner.post(`/repairs/${repair.id}/status`, { status: 'repaired' }))
+  await expectOk(owner.post(`/repairs/${repair.id}/deliver`, { paid: 500 }))
   expect(await read(owner, `udhaar?${always}`)).toMatchObject({
     receivable_rows: [
       { name: 'Zain', last_payment: null },
@@ -246,7 +246,7 @@ test('who paid a part at the counter has paid, whichever side he stands on', asy
 })
 
 test('a salesman learns no cost or profit: not from a figure, an order, an alert or the paper', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const shop = await startShop()
   const { owner } = shop
   const [dear, cheap] = [await addParty(owner, 'Dear'), await addParty(owner, 'Cheap')]
@@ -266,7 +266,7 @@ test('a salesman learns no cost or profit: not from a figure, an order, an alert
   expect(await rank(salesman, 'suppliers_purchases')).toEqual([null, 'Cheap null 2', 'Dear null 1'])
   expect(await rank(salesman, 'suppliers_devices')).toEqual([3, 'Cheap 2 2', 'Dear 1 1'])
   let [toOwner, toSalesman] = [await told(owner), await told(salesman)]
-  await goTo(addDays(days[0], 40))
+  await travelTo(addDays(days[0], 40))
   toOwner += await told(owner)
   toSalesman += await told(salesman)
   for (const secret of [
@@ -313,14 +313,14 @@ test('an empty shop has zeros, and its paper is made in every form', async () =>
 
 test("units fall into the shop's own age bands, and dead stock is not also slow", async () => {
   const today = '2025-06-01'
-  await goTo(addDays(today, -46))
+  await travelTo(addDays(today, -46))
   const { owner } = await startShop()
-  await saved(owner.patch('/shops/current', { audit_prefs: { age_bands: [7, 14, 30, 45] } }))
+  await expectOk(owner.patch('/shops/current', { audit_prefs: { age_bands: [7, 14, 30, 45] } }))
   for (const age of [46, 45, 15, 14, 7]) {
-    await goTo(addDays(today, -age), '00:30')
+    await travelTo(addDays(today, -age), '00:30')
     await enterPhone(owner, { cost_price: 50_000, asking_price: age === 7 ? 51_000 : 60_000 })
   }
-  await goTo(today)
+  await travelTo(today)
   const { rows, alerts, bands } = await read<AuditAgeing>(owner, 'inventory/ageing')
   expect(rows.map(({ band }) => band)).toEqual(['dead', 'attention', 'slow', 'normal', 'fresh'])
   expect(bands.map(({ cost }) => cost)).toEqual(Array(5).fill(50_000))
@@ -344,7 +344,7 @@ test('skipped ID checks become unusual at both limits together', async () => {
   const skippers = async () => (await read(owner, 'verification')).by_user
   const [first, second, third] = await buyUsed(6)
   const skip = (id: unknown) =>
-    saved(owner.post(`/devices/${id}/verification/override`, { reason: 'My cousin' }))
+    expectOk(owner.post(`/devices/${id}/verification/override`, { reason: 'My cousin' }))
   await skip(first)
   await skip(second)
   expect(await skippers()).toMatchObject([{ bypasses: 2, intakes: 6, share: 33, unusual: false }])

@@ -8,14 +8,14 @@ import type {
 } from '../../../contract/reports/audit-finance.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import type { AuditPurchases, AuditSales } from '../../../contract/reports/audit-trade.ts'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
-import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
+import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
 const [first, second, third, fourth] = days
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 const read = <Answer>(user: TestUser, section: string, query = on(first, fourth)) =>
-  saved<Answer>(user.get(`/shop-audit/${section}?${query}`))
+  expectOk<Answer>(user.get(`/shop-audit/${section}?${query}`))
 const print = async (user: TestUser, sections: string, period = on(first, third)) =>
   String((await user.get(`/shop-audit/report?${period}&sections=${sections}&mode=detail&format=csv`)).body)
 const sections = 'summary,insights,sales,purchases,pnl,cash,expenses,tax,repairs,checks'
@@ -58,7 +58,7 @@ test('profit, expenses and tax are those of the worked example, also after a bil
     [first, 0],
     [second, 2],
   ] as const)
-    expect(await saved(owner.get(`/expenses?${on(day)}`))).toHaveLength(entries)
+    expect(await expectOk(owner.get(`/expenses?${on(day)}`))).toHaveLength(entries)
   expect(await read(owner, 'tax')).toMatchObject({
     invoices: 3,
     taxed_invoices: 1,
@@ -159,7 +159,7 @@ test('the bills add up whichever way they are listed, and a filter leaves its ow
 })
 
 test('what was paid at purchase is the money that went out for stock, whatever was corrected since', async () => {
-  await goTo(first)
+  await travelTo(first)
   const { owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(50_000)], paid: 50_000 })
   const reason = 'a slip of the hand'
@@ -170,7 +170,7 @@ test('what was paid at purchase is the money that went out for stock, whatever w
   }
 
   // The seller now owes 5,000, and still had the 50,000.
-  await saved(
+  await expectOk(
     owner.post('/purchases/cost', {
       device_id: bill.lines[0]!.device_id,
       cost: 45_000,
@@ -179,7 +179,7 @@ test('what was paid at purchase is the money that went out for stock, whatever w
     }),
   )
   expect(await tell(on(first))).toEqual({ paid: 50_000, on_credit: 0, came: {}, out: { stock_now: 50_000 } })
-  await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 40_000, reason }))
+  await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 40_000, reason }))
   expect(await tell(on(first))).toEqual({
     paid: 40_000,
     on_credit: 5_000,
@@ -187,9 +187,9 @@ test('what was paid at purchase is the money that went out for stock, whatever w
     out: { stock_now: 40_000 },
   })
 
-  await saved(owner.post('/expenses/day-close', { counted: 0 }))
-  await goTo(second)
-  await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 30_000, reason }))
+  await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+  await travelTo(second)
+  await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 30_000, reason }))
   expect(await tell(on(second))).toMatchObject({ paid: 0, came: { reversal_of_stock_now: 10_000 }, out: {} })
   expect(await tell(on(first, second))).toMatchObject({
     paid: 30_000,
@@ -199,7 +199,7 @@ test('what was paid at purchase is the money that went out for stock, whatever w
 })
 
 test('a purchase is found by the reference that was written on it', async () => {
-  await goTo(first)
+  await travelTo(first)
   const { owner } = await startShop()
   for (const reference of ['Lot 7', 'Lot 8'])
     await buy(owner, { reference, devices: [await phoneLine(40_000)] })
@@ -207,17 +207,17 @@ test('a purchase is found by the reference that was written on it', async () => 
 })
 
 test('goods sent back to a supplier count on the day they went, not on that of their bill', async () => {
-  await goTo(first)
+  await travelTo(first)
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Hamza')
   const bill = await buy(owner, { party_id, devices: [await phoneLine(40_000), await phoneLine(50_000)] })
-  await goTo(second)
+  await travelTo(second)
   const sendBack = (line: number) =>
-    saved<{ id: string }>(
+    expectOk<{ id: string }>(
       owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: [bill.lines[line]!.id] }),
     )
   await sendBack(0)
-  await saved(owner.post(`/returns/${(await sendBack(1)).id}/void`, { reason: 'A mistake' }))
+  await expectOk(owner.post(`/returns/${(await sendBack(1)).id}/void`, { reason: 'A mistake' }))
   for (const [query, returns, returns_amount] of [
     [on(first), 0, 0],
     [on(second), 1, 40_000],
@@ -230,14 +230,14 @@ test('goods sent back to a supplier count on the day they went, not on that of t
 })
 
 test('who has only a return to his name on a day stands among the employees, and they add up to the profit', async () => {
-  await goTo(first)
+  await travelTo(first)
   const { owner, hire } = await startShop()
   const [seller, taker] = [await hire('salesman'), await hire('manager')]
   const bill = await sell(seller, { devices: [unitAt(await enterPhone(owner), 45_000)] })
-  await goTo(second)
+  await travelTo(second)
   await sell(owner, { devices: [unitAt(await enterPhone(owner), 46_000)] })
   const back = { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement: 'refund' }
-  await saved(taker.post('/returns/sale', back))
+  await expectOk(taker.post('/returns/sale', back))
   const { by_user, totals } = await read<AuditSales>(owner, 'sales', on(second))
   expect(by_user).toMatchObject([
     { user_id: owner.id, bills: 1, returns: 0, profit: 6_000 },
@@ -258,7 +258,7 @@ test('repair profit is income less parts and labs, and what is late is listed', 
     avg_bill: 1_900,
   })
 
-  const make = (path: string, body: object) => saved<{ id: string }>(owner.post(path, body))
+  const make = (path: string, body: object) => expectOk<{ id: string }>(owner.post(path, body))
   const job = await make('/repairs', {
     party_id: people.ali.id,
     device_desc: 'Vivo',
@@ -269,7 +269,7 @@ test('repair profit is income less parts and labs, and what is late is listed', 
     make(`/repairs/${job.id}/lab`, { lab_party_id: before.labs[0]?.party_id, expected_back: third })
   await make(`/repairs/${job.id}/lab/${(await send()).id}/back`, { outcome: 'not_fixed', final_cost: 300 })
   await send()
-  await goTo(fourth)
+  await travelTo(fourth)
   expect(await read(owner, 'repairs')).toMatchObject({
     counts: { came: 2, given: 1, open_now: 1, ready_now: 0, late_now: 1, at_lab_now: 1, late_at_lab: 1 },
     money: { lab_customer: 600, lab_waiting: 300, profit: 1_150 },
@@ -305,8 +305,10 @@ test('money from abroad counts once, also where part of it became an advance', a
     payment: { ...payment, foreign_amount: 700, fee: 500 },
   })
   const [advance] = (await owner.get('/payments')).body
-  await saved(owner.put(`/payments/${advance.id}`, { amount: 7_500, notes: 'For a cover', reason: 'A note' }))
-  await saved(
+  await expectOk(
+    owner.put(`/payments/${advance.id}`, { amount: 7_500, notes: 'For a cover', reason: 'A note' }),
+  )
+  await expectOk(
     owner.post('/payments', {
       party_id,
       direction: 'in',

@@ -1,7 +1,7 @@
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { AuditOverview, KhataSide } from '../../../contract/reports/audit-overview.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { countDueLending } from '../../money/lending.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
@@ -20,7 +20,7 @@ import {
 import { inRupees } from '../figures/rupees.ts'
 import { stockAlerts, sumStockOn } from '../figures/stock.ts'
 
-export const auditOverview = subject((on) => {
+export const auditOverview = defineRoutes((on) => {
   on.get('/shop-audit/overview', { who: shopStaff }, async (tx, asker, query) =>
     readAuditOverview(tx, asker, await readAuditPeriod(tx, asker, query)),
   )
@@ -136,7 +136,7 @@ async function readMoney(
 async function readAttention(tx: Transaction, asker: Asker): Promise<AuditOverview['attention']> {
   const { shop, day } = asker
   const { audit_prefs } = await readShopSettings(tx, shop)
-  const counts = Object.entries(stockAlerts(audit_prefs, day, mayManage(asker))).map(
+  const counts = Object.entries(stockAlerts(audit_prefs, day, canManage(asker))).map(
     ([kind, test]) => sql`count(*) filter (where ${test}) as ${rawSql(kind)}`,
   )
   const alerts = await tx.one<Record<string, number>>(

@@ -1,9 +1,9 @@
 import type { Day } from '../../../contract/days.ts'
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
 import { column, figure, figures, ofPhones, section, table } from '../../core/documents/content.ts'
-import { type Asker, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { isLate, isOverdue, jobsWithKhata, labCharges, ofJob, tripsWithLab } from '../../repairs/job-sql.ts'
 import { listLabs } from '../../repairs/labs.ts'
 import { faultOf, ownDevice } from '../../repairs/words.ts'
@@ -12,7 +12,7 @@ import { bucketOf, fillBuckets, granularityOf, type Period, within } from '../fi
 import { sumClosedRepairs } from '../figures/repairs.ts'
 import { type AuditSection, forAuditPeriod, listTitle, summed } from './section.ts'
 
-export const auditRepairs = subject((on) => {
+export const auditRepairs = defineRoutes((on) => {
   on.get('/shop-audit/repairs', { who: shopStaff }, forAuditPeriod(readAuditRepairs))
 })
 
@@ -39,14 +39,14 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
         where trip.shop_id = ${shop} and ${within(period, 'back_on')} and device_id is not null and voided_at is null
       ) as lab_stock
     from repair_job where shop_id = ${shop} and closed_on is null`)
-  const late_at_lab = await listLong<AuditRepairs['late_at_lab'][number]>(
+  const late_at_lab = await listAsJson<AuditRepairs['late_at_lab'][number]>(
     tx,
     sql`
     select trip.id, job_id, device_desc, lab.name as lab_name, repair_job.no as job_no, expected_back, ${day}::date - sent_on as days
     from ${tripsWithLab} join repair_job on ${ofJob('trip')}
     where trip.shop_id = ${shop} and trip.status = 'at_lab' and ${isLate(day)} order by expected_back, repair_job.no`,
   )
-  const late_jobs = await listLong<AuditRepairs['late_jobs'][number]>(
+  const late_jobs = await listAsJson<AuditRepairs['late_jobs'][number]>(
     tx,
     sql`
     select repair_job.id, device_desc, party.name as customer, no, ${day}::date - promised_at as days_late from ${jobsWithKhata}

@@ -1,15 +1,15 @@
 import { AuditSectionName } from '../../../contract/reports/audit-report.ts'
 import type { Transaction } from '../../core/database/database.ts'
-import { keepShown, notes, type Section, section } from '../../core/documents/content.ts'
-import { dayText } from '../../core/documents/format.ts'
-import { type Paper, takePaper, type Words } from '../../core/documents/paper.ts'
+import { filterVisible, notes, type Section, section } from '../../core/documents/content.ts'
+import { formatDay } from '../../core/documents/format.ts'
+import { createPaper, type Paper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { type AuditPeriod, findFirstDay, readAuditPeriod } from '../figures/periods.ts'
 import { auditSections } from './sections.ts'
 
-export const auditReport = subject((on) => {
+export const auditReport = defineRoutes((on) => {
   on.get('/shop-audit/report', { who: shopStaff, ofYears: true }, exportAudit)
 })
 
@@ -18,13 +18,13 @@ const mostRows = { summary: 10, detail: 100 }
 /** One document of the asked sections, without those that are not for this reader. */
 async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET /shop-audit/report'>) {
   const period = await readAuditPeriod(tx, asker, query)
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const firstDay = await findFirstDay(tx, asker.shop)
   const most = mostRows[query.mode]
   const written: Section[] = []
   for (const name of new Set(query.sections ?? AuditSectionName.options)) {
     const one = await auditSections[name](tx, asker, period, { paper, most })
-    if (one) written.push(...keepShown(paper, [one]))
+    if (one) written.push(...filterVisible(paper, [one]))
   }
   if (!written.length) throw new Refusal('forbidden')
 
@@ -42,8 +42,8 @@ async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET 
 }
 
 const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): Words => ({
-  en: `Balances as on ${dayText(as_of)} · Amounts in ${currency.symbol}`,
-  ur: `بیلنس \u2066${dayText(as_of)}\u2069 تک · رقمیں \u2068${currency.symbol}\u2069 میں`,
+  en: `Balances as on ${formatDay(as_of)} · Amounts in ${currency.symbol}`,
+  ur: `بیلنس \u2066${formatDay(as_of)}\u2069 تک · رقمیں \u2068${currency.symbol}\u2069 میں`,
 })
 
 /** What an accountant must know before he leans on it. */
@@ -52,8 +52,8 @@ const basis = (most: number, firstDay: string | null) => [
     [
       firstDay
         ? {
-            en: `The shop's records begin on ${dayText(firstDay)}.`,
-            ur: `دکان کا ریکارڈ \u2066${dayText(firstDay)}\u2069 سے شروع ہوتا ہے۔`,
+            en: `The shop's records begin on ${formatDay(firstDay)}.`,
+            ur: `دکان کا ریکارڈ \u2066${formatDay(firstDay)}\u2069 سے شروع ہوتا ہے۔`,
           }
         : { en: 'Nothing has been entered in this shop yet.', ur: 'اس دکان میں ابھی کچھ درج نہیں ہوا۔' },
       {

@@ -1,7 +1,7 @@
 import type { Rupees } from '../../../contract/money.ts'
 import type { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import type { BooksCheck } from '../../../contract/reports/checks.ts'
-import { nameDevices } from '../../../contract/words/other-goods.ts'
+import { adaptDeviceCount } from '../../../contract/words/other-goods.ts'
 import { column, figure, figures, notes, ofPhones, section, table } from '../../core/documents/content.ts'
 import { bothNames, type Paper, type Words } from '../../core/documents/paper.ts'
 import { checkTheBooks } from '../figures/checks.ts'
@@ -18,7 +18,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     period,
   )
   const balance = (en: string, ur: string, on: (day: BalanceDay) => Rupees | undefined) => ({
-    name: nameDevices({ en, ur }, paper.goods),
+    name: adaptDeviceCount({ en, ur }, paper.goods),
     on,
   })
   // A shop of accessories alone is not told that it has no phones.
@@ -170,7 +170,7 @@ function listInsights(
     ],
   ]
   for (const [count, ...words] of now) {
-    const { en, ur } = nameDevices({ en: words[0], ur: words[1] }, paper.goods)
+    const { en, ur } = adaptDeviceCount({ en: words[0], ur: words[1] }, paper.goods)
     if (count) say('watch', `${en}: ${count}.`, `${ur}: ${count}۔`)
   }
   return all

@@ -1,6 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
 import type { AccountKind } from '../../../contract/ledger/books.ts'
-import { noExpenses } from '../../../contract/ledger/expenses.ts'
+import { nonExpenseCategories } from '../../../contract/ledger/expenses.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { bothNames, type Words } from '../../core/documents/paper.ts'
@@ -53,7 +53,7 @@ export async function listAccounts(tx: Transaction, shop: string): Promise<Accou
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
   const expenses = await tx.list<Row>(sql`
     select 'expense:' || key as key, name, name_ur, true as is_quiet from expense_category
-    where (shop_id = ${shop} or shop_id is null) and key <> all(${noExpenses}) order by position, name`)
+    where (shop_id = ${shop} or shop_id is null) and key <> all(${nonExpenseCategories}) order by position, name`)
   const ofKind = (kind: AccountKind, rows: Row[]) =>
     rows.map(({ key, is_quiet, ...named }) => ({ key, kind, named, isQuiet: is_quiet }))
   return [

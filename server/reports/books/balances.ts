@@ -1,12 +1,12 @@
 import { type AccountKind, accountKinds } from '../../../contract/ledger/books.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BalanceSheet, LedgerAccount, TrialBalance } from '../../../contract/reports/books.ts'
-import { ownerOrManager, subject } from '../../core/http/requests.ts'
+import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { readAsOf } from '../figures/periods.ts'
 import { type Balance, listAccountsOn, sideOf } from './accounts.ts'
 
 /** Three ways to look at the same balances. */
-export const bookBalances = subject((on) => {
+export const bookBalances = defineRoutes((on) => {
   on.get('/reports/balance-sheet', { who: ownerOrManager }, async (tx, asker, { as_of }) =>
     balanceSheetOf(await listAccountsOn(tx, asker.shop, readAsOf(asker, as_of))),
   )

@@ -10,16 +10,16 @@ import type { BooksChecks } from '../../../contract/reports/checks.ts'
 import type { DayReport } from '../../../contract/reports/day.ts'
 import type { ProfitLoss } from '../../../contract/reports/tabs.ts'
 import { sql } from '../../core/database/database.ts'
-import { enterPhone, saved, sell } from '../../testing/goods.ts'
+import { enterPhone, expectOk, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 import { days, startWorkedExample } from '../../testing/worked-example.ts'
 
 const sheetOn = (user: TestUser, day: string) =>
-  saved<BalanceSheet>(user.get(`/reports/balance-sheet?as_of=${day}`))
+  expectOk<BalanceSheet>(user.get(`/reports/balance-sheet?as_of=${day}`))
 const amounts = (lines: BalanceSheet['assets']) =>
   Object.fromEntries(lines.map((line) => [line.key, line.amount]))
 const ledgerOf = (user: TestUser, account: string, from: string, to: string, more = '') =>
-  saved<LedgerPage>(
+  expectOk<LedgerPage>(
     user.get(`/reports/general-ledger?account=${account}&date_from=${from}&date_to=${to}${more}`),
   )
 
@@ -84,12 +84,12 @@ test('the balance sheet of each day is the one worked out by hand, and stays so 
 test('the trial balance has each account on one side, and every account’s ledger leads to its balance', async () => {
   const { owner, galla, fourthDay } = await afterThreeDays()
   await fourthDay()
-  const trial = await saved<TrialBalance>(owner.get(`/reports/trial-balance?as_of=${days[2]}`))
+  const trial = await expectOk<TrialBalance>(owner.get(`/reports/trial-balance?as_of=${days[2]}`))
   expect(trial).toMatchObject({ debit: 255_740, credit: 255_740, balanced: true })
   expect(trial.rows.filter((row) => row.debit && row.credit)).toEqual([])
   expect(trial.rows).toContainEqual({ key: 'sales', debit: 0, credit: 97_100 })
 
-  const chart = await saved<LedgerAccount[]>(owner.get('/reports/chart-of-accounts'))
+  const chart = await expectOk<LedgerAccount[]>(owner.get('/reports/chart-of-accounts'))
   const balances = Object.fromEntries(chart.map(({ key, balance }) => [key, balance]))
   expect(balances).toMatchObject({
     tax_payable: 90,
@@ -134,9 +134,9 @@ test('sales tax that is paid over is no longer owed, and no expense; nor is what
   const read = async () => {
     const [sheet, pnl, day, audit] = [
       await sheetOn(owner, days[2]),
-      await saved<ProfitLoss>(owner.get(`/reports/profit-loss?date_from=${days[2]}`)),
-      await saved<DayReport>(owner.get(`/reports/day?date_from=${days[2]}`)),
-      await saved<BooksChecks>(owner.get('/shop-audit/reconcile?preset=all_time')),
+      await expectOk<ProfitLoss>(owner.get(`/reports/profit-loss?date_from=${days[2]}`)),
+      await expectOk<DayReport>(owner.get(`/reports/day?date_from=${days[2]}`)),
+      await expectOk<BooksChecks>(owner.get('/shop-audit/reconcile?preset=all_time')),
     ]
     const still_to_pay = amounts(sheet.liabilities).tax_payable
     const { expenses, other } = day.went_out
@@ -148,9 +148,9 @@ test('sales tax that is paid over is no longer owed, and no expense; nor is what
   const { id } = await payTax()
   expect(await read()).toEqual(paid)
 
-  const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
   const callIt = (key: string) =>
-    saved(
+    expectOk(
       owner.put(`/expenses/${id}`, {
         category_id: categories.find((one) => one.key === key)!.id,
         amount: 90,
@@ -160,19 +160,19 @@ test('sales tax that is paid over is no longer owed, and no expense; nor is what
   expect(await read()).toEqual({ ...unpaid, profit: -5090, expenses: 90 })
   await callIt('tax_payable')
   expect(await read()).toEqual(paid)
-  await saved(owner.post(`/expenses/${id}/void`, { reason: 'Not paid yet' }))
+  await expectOk(owner.post(`/expenses/${id}/void`, { reason: 'Not paid yet' }))
   expect(await read()).toEqual(unpaid)
 })
 
 test('paying sales tax is offered to a shop that charges some or still owes it', async () => {
   const { owner, payTax } = await startWorkedExample()
   const isOffered = async () =>
-    (await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))).some(
+    (await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))).some(
       ({ key, is_hidden }) => key === 'tax_payable' && !is_hidden,
     )
   expect(await isOffered()).toBe(true)
   await sell(owner, { misc: [{ description: 'Cover', qty: 1, unit_price: 500 }], tax_rate: 18, paid: 590 })
-  await saved(owner.patch('/shops/current', { tax_enabled: false }))
+  await expectOk(owner.patch('/shops/current', { tax_enabled: false }))
   expect(await isOffered()).toBe(true)
   await payTax()
   expect(await isOffered()).toBe(false)
@@ -180,10 +180,10 @@ test('paying sales tax is offered to a shop that charges some or still owes it',
 
 test('in Urdu an expense stands in the ledger under the Urdu name of its category', async () => {
   const { owner } = await startShop()
-  const categories = await saved<{ id: string; key: string }[]>(owner.get('/expenses/categories'))
+  const categories = await expectOk<{ id: string; key: string }[]>(owner.get('/expenses/categories'))
   const rent = categories.find(({ key }) => key === 'rent')!
-  await saved(owner.post('/expenses', { category_id: rent.id, amount: 500, description: 'December' }))
-  const { rows } = await saved<LedgerPage>(owner.get('/reports/general-ledger?account=expense:rent'))
+  await expectOk(owner.post('/expenses', { category_id: rent.id, amount: 500, description: 'December' }))
+  const { rows } = await expectOk<LedgerPage>(owner.get('/reports/general-ledger?account=expense:rent'))
   expect(rows).toMatchObject([{ memo: 'Shop rent · December', memo_ur: 'دکان کا کرایہ · December' }])
   const { body } = await owner.get('/exports/general-ledger?account=expense:rent&format=csv&lang=ur')
   expect(body).toContain('دکان کا کرایہ · December')
@@ -203,12 +203,12 @@ test('goods sent to a branch leave the books of both shops balanced', async () =
   const shop = await startShop()
   const branch = await shop.openBranch()
   const phone = await enterPhone(shop.owner, { cost_price: 30_000 })
-  await saved(shop.owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
+  await expectOk(shop.owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
   for (const [user, other] of [
     [shop.owner, -30_000],
     [branch.owner, 30_000],
   ] as const) {
-    const sheet = await saved<BalanceSheet>(user.get('/reports/balance-sheet'))
+    const sheet = await expectOk<BalanceSheet>(user.get('/reports/balance-sheet'))
     expect([sheet.balanced, amounts(sheet.owner).branch_transfer]).toEqual([true, other])
   }
 })

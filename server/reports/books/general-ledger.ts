@@ -1,22 +1,22 @@
 import type { Day } from '../../../contract/days.ts'
-import { mostLedgerRows } from '../../../contract/ledger/books.ts'
+import { maxLedgerRows } from '../../../contract/ledger/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
-import { entryWords, memoWords } from '../../books/entry-words.ts'
-import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { entryWords, translateMemo } from '../../books/entry-words.ts'
+import { listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
-import { takePaper } from '../../core/documents/paper.ts'
+import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
-import { listByMonths } from '../../core/periods.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
+import { listMonthByMonth } from '../../core/periods.ts'
 import { expenseInUrdu, partyOfEntry } from '../../money/account-book.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from './accounts.ts'
 
 /** Every entry of one account. */
-export const generalLedger = subject((on) => {
+export const generalLedger = defineRoutes((on) => {
   on.get('/reports/general-ledger', { who: ownerOrManager }, readLedgerPage)
   on.get('/exports/general-ledger', { who: ownerOrManager, ofYears: true }, exportLedger)
 })
@@ -33,7 +33,7 @@ async function readLedgerPage(
     asker.shop,
     account,
     period,
-    Math.min(query.limit, mostLedgerRows),
+    Math.min(query.limit, maxLedgerRows),
   )
   const { count } = await tx.one<{ count: number }>(
     sql`select count(*) as count ${linesOf(asker.shop, account, period)}`,
@@ -43,15 +43,15 @@ async function readLedgerPage(
     ...inRupees(sums),
     rows: rows.map(inRupees),
     count,
-    truncated: count > mostLedgerRows,
+    truncated: count > maxLedgerRows,
   }
 }
 
 async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/general-ledger'>) {
   const period = readPeriod(asker, query)
   const account = await readAccount(tx, asker.shop, query.account)
-  const paper = await takePaper(tx, asker, query)
-  const months = await listByMonths(period, async (month) => [
+  const paper = await createPaper(tx, asker, query)
+  const months = await listMonthByMonth(period, async (month) => [
     await readLedger(tx, asker.shop, account, month, null),
   ])
   const ledger = {
@@ -155,7 +155,7 @@ async function readLedger(
     select (${side}::int * (${balanceBefore(shop, account, period.date_from)}))::bigint as opening_paisa,
       coalesce(sum(debit_paisa), 0)::bigint as debit_paisa, coalesce(sum(credit_paisa), 0)::bigint as credit_paisa
     from ledger_day where shop_id = ${shop} and ${within(period)} and ${isOf(account)}`)
-  const rows = await listLong<Omit<Row, 'memo_ur'> & { expense_ur: string | null }>(
+  const rows = await listAsJson<Omit<Row, 'memo_ur'> & { expense_ur: string | null }>(
     tx,
     sql`
     select entry.type, entry.document_no as no, line.day as date, entry.memo, ${expenseInUrdu} as expense_ur, entry.reversed, debit_paisa, credit_paisa,
@@ -172,7 +172,7 @@ async function readLedger(
     closing_paisa: sums.opening_paisa + side * (sums.debit_paisa - sums.credit_paisa),
     rows: rows.map(({ expense_ur, ...row }) => ({
       ...row,
-      memo_ur: expense_ur ?? memoWords(row.memo)?.ur ?? null,
+      memo_ur: expense_ur ?? translateMemo(row.memo)?.ur ?? null,
     })),
   }
 }

@@ -3,7 +3,7 @@ import { addDays } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
 import { enterItem, enterPhone, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
-import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
+import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 const read = async (user: TestUser, path: string) => (await user.get(path)).body
@@ -146,10 +146,10 @@ test('a salesman gets no cost, no profit and no other day', async () => {
 })
 
 test('sales at 23:30 and at 00:30 in Karachi fall on their own days', async () => {
-  await goTo(days[0], '23:30')
+  await travelTo(days[0], '23:30')
   const { owner } = await startShop()
   await sell(owner, { misc: [{ description: 'Glass', qty: 1, unit_price: 300 }] })
-  await goTo(days[1], '00:30')
+  await travelTo(days[1], '00:30')
   await sell(owner, { misc: [{ description: 'Cover', qty: 1, unit_price: 500 }] })
   expect(await read(owner, `/reports/day?${on(days[0])}`)).toMatchObject({
     sales_total: 300,
@@ -165,10 +165,10 @@ test('sales at 23:30 and at 00:30 in Karachi fall on their own days', async () =
 test('a period of several quarters tells each sold line once, the latest first', async () => {
   // On both sides of the period's start and of the cuts between its quarters. Nothing is sold in the third.
   const daysAgo = [301, 300, 276, 183, 92, 91, 0]
-  await goTo(addDays(days[0], -301))
+  await travelTo(addDays(days[0], -301))
   const { owner } = await startShop()
   for (const ago of daysAgo) {
-    await goTo(addDays(days[0], -ago))
+    await travelTo(addDays(days[0], -ago))
     await sell(owner, { misc: [{ description: `${ago} days ago`, qty: 1, unit_price: 300 }] })
   }
   const { items } = await read(owner, `/reports/day?${on(addDays(days[0], -300), days[0])}`)
@@ -190,13 +190,13 @@ test('an empty shop has zeros', async () => {
 })
 
 test('stock that asks for a look is counted, and what tells of its cost only for those who may see it', async () => {
-  await goTo('2025-01-01')
+  await travelTo('2025-01-01')
   const shop = await startShop()
   const salesman = await shop.hire('salesman')
   await enterPhone(shop.owner)
-  await goTo('2025-03-01')
+  await travelTo('2025-03-01')
   await enterPhone(shop.owner, { cost_price: 50_000, asking_price: 52_000 })
-  await goTo('2025-04-02')
+  await travelTo('2025-04-02')
   const alerts = async (user: TestUser) => (await read(user, '/shop-audit/overview')).attention.alerts
   expect(await alerts(shop.owner)).toEqual({ dead_stock: 1, high_value_slow: 1, low_margin: 1 })
   expect(await alerts(salesman)).toEqual({ dead_stock: 1 })

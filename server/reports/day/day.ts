@@ -2,11 +2,11 @@ import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import type { PeriodQuery } from '../../../contract/reports/periods.ts'
-import { listLong, listTexts, sql, type Transaction } from '../../core/database/database.ts'
-import { takePaper } from '../../core/documents/paper.ts'
+import { listAsJson, listJsonChunks, sql, type Transaction } from '../../core/database/database.ts'
+import { createPaper } from '../../core/documents/paper.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
-import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
-import { listByMonths, stretchesOf } from '../../core/periods.ts'
+import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/requests.ts'
+import { listMonthByMonth, splitPeriod } from '../../core/periods.ts'
 import { liveBills, onCreditPaisa, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { type Reader, readProfit } from '../figures/by-book.ts'
 import { groupReasons, readFlows } from '../figures/money.ts'
@@ -15,7 +15,7 @@ import { eachInRupees } from '../figures/rupees.ts'
 import { exportDay } from './export.ts'
 
 /** The hisaab: what was sold, what money came and went and why, and what was earned. */
-export const dayReport = subject((on) => {
+export const dayReport = defineRoutes((on) => {
   on.get('/reports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
     const items = await listSoldLines(tx, asker.shop, period)
@@ -24,16 +24,18 @@ export const dayReport = subject((on) => {
   on.get('/exports/day', { who: shopStaff, ofYears: true }, async (tx, asker, query) => {
     const { shop } = asker
     const period = allowedPeriod(asker, query)
-    const paper = await takePaper(tx, asker, query)
+    const paper = await createPaper(tx, asker, query)
     const figures = await readDayFigures(tx, shop, period, asker)
-    const items = await listByMonths(period, (stretch) => listLong<DayItem>(tx, soldLines(shop, stretch)))
+    const items = await listMonthByMonth(period, (stretch) =>
+      listAsJson<DayItem>(tx, soldLines(shop, stretch)),
+    )
     return exportDay(paper, period, { ...figures, items })
   })
 })
 
 /** Staff get today, and no refusal: their phone's clock may be on another day. */
 export const allowedPeriod = (asker: Asker, query: PeriodQuery): Period =>
-  mayManage(asker) ? readPeriod(asker, query) : oneDay(asker.day)
+  canManage(asker) ? readPeriod(asker, query) : oneDay(asker.day)
 
 export async function readDayFigures(
   tx: Transaction,
@@ -88,8 +90,8 @@ async function sumReceived(tx: Transaction, shop: string, period: Period): Promi
 /** Quarter by quarter: five years at once take the embedded database 100 MB, which it never gives back. */
 async function listSoldLines(tx: Transaction, shop: string, period: Period) {
   const lists: string[] = []
-  for (const stretch of stretchesOf(period, 92))
-    lists.push(...(await listTexts(tx, soldLines(shop, stretch))))
+  for (const stretch of splitPeriod(period, 92))
+    lists.push(...(await listJsonChunks(tx, soldLines(shop, stretch))))
   return lists
 }
 

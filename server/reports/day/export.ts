@@ -1,6 +1,6 @@
 import type { Rupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
-import { wayWords } from '../../books/entry-words.ts'
+import { paymentMethodWords } from '../../books/entry-words.ts'
 import { column, figure, figures, ofPhones, table } from '../../core/documents/content.ts'
 import type { Paper, Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
@@ -132,7 +132,7 @@ const wentOut = {
   other,
 }
 const ways: Record<DayItem['how'], Words> = {
-  ...wayWords,
+  ...paymentMethodWords,
   udhaar: { en: 'Udhaar', ur: 'ادھار' },
   part: { en: 'Part udhaar', ur: 'کچھ ادھار' },
   exchange: { en: 'Exchange', ur: 'ایکسچینج' },

@@ -1,7 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { listLong, noSql, sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, mayManage } from '../../core/http/requests.ts'
+import { emptySql, listAsJson, sql, type Transaction } from '../../core/database/database.ts'
+import { type Asker, canManage } from '../../core/http/requests.ts'
 import { bucketOf, listBuckets, type Period, within } from './periods.ts'
 
 /*
@@ -38,7 +38,7 @@ export const returnedLines = (shop: string, period: Period) => sql`(
 
 /** The same for every bucket of the period. */
 export async function listProfits(tx: Transaction, shop: string, period: Period, reader?: Reader) {
-  const sums = await listLong<AccountSum & { bucket: Day }>(
+  const sums = await listAsJson<AccountSum & { bucket: Day }>(
     tx,
     sql`
     select ${bucketOf(period)} as bucket, account, why, sum(live_paisa)::bigint as paisa from ledger_day
@@ -55,7 +55,7 @@ export type Reader = Pick<Asker, 'user'>
 
 /** Goods are written off at their cost, so staff get the expenses without them. */
 const isResultFor = (reader: Reader | undefined) => sql`account not in ('cash', 'people', 'inventory')
-  ${reader && !mayManage(reader) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : noSql}`
+  ${reader && !canManage(reader) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : emptySql}`
 
 interface AccountSum {
   account: string

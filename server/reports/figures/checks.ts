@@ -3,7 +3,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import { BooksCheck, type BooksChecks } from '../../../contract/reports/checks.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
-import { daysOf, type Period, readInStretches, within } from './periods.ts'
+import { countDays, type Period, readInChunks, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /**
@@ -15,9 +15,9 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
     const compare = (days: Period, units?: Sql) => comparePairs(tx, comparisons(shop, days, units)[key])
-    const parts = addsUp.includes(key) ? await readInStretches(period, (stretch) => compare(stretch)) : []
+    const parts = addsUp.includes(key) ? await readInChunks(period, (stretch) => compare(stretch)) : []
     // A unit is looked at from its first day on. Over years that is nearly each of them, a sixteenth at a time.
-    if (key === 'stock_units' && daysOf(period) > 366)
+    if (key === 'stock_units' && countDays(period) > 366)
       for (const digit of '0123456789abcdef') parts.push(await compare(period, idBeginsWith(digit)))
     if (!parts.length) parts.push(await compare(period))
     const [left, right, diff] = (['left', 'right', 'diff'] as const).map((sum) =>

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { aSale, saved, unitAt } from '../../testing/goods.ts'
+import { aSale, expectOk, unitAt } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
-import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
+import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 import { withDebt } from '../../trade/bill-sql.ts'
 import { listBillTotals, payStatus, sumBills } from './by-bill.ts'
 import { listBalances, listProfits, readProfit } from './by-book.ts'
@@ -34,7 +34,7 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
   const balances = await read((tx) => listBalances(tx, shop.id, second))
 
   await fourthDay()
-  await saved(owner.patch(`/devices/${units.c.id}`, { asking_price: 55_000 }))
+  await expectOk(owner.patch(`/devices/${units.c.id}`, { asking_price: 55_000 }))
   expect([(await profitOn(second)).net_profit, (await profitOn(fourth)).net_profit]).toEqual([4_650, 0])
   await read(async (tx) => {
     const ends = { before: '2025-03-02', first, second, fourth }
@@ -90,9 +90,9 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
 test('an edited bill counts once, on its own day', async () => {
   const { shop, owner, bills, people, units, secondDay } = await startWorkedExample()
   await secondDay()
-  await goTo(fourth)
+  await travelTo(fourth)
   const edited = aSale({ party_id: people.sana.id, devices: [unitAt(units.c, 62_000)] })
-  await saved(owner.post(`/sales/${bills.sana}/replace`, { ...edited, reason: 'Wrong price' }))
+  await expectOk(owner.post(`/sales/${bills.sana}/replace`, { ...edited, reason: 'Wrong price' }))
   await read(async (tx) => {
     expect((await readProfit(tx, shop.id, oneDay(second))).net_profit_paisa).toBe(1_665_000)
     expect((await readProfit(tx, shop.id, oneDay(fourth))).net_profit_paisa).toBe(0)
@@ -152,7 +152,7 @@ test.each([
   ['preset=all_time', '2025-03-02', '2025-03-02', '2025-03-02'],
   ['preset=custom&date_from=2025-02-10&date_to=2025-04-01', '2025-02-10', '2025-04-01', '2025-03-02'],
 ])('on Sunday 2 March, half past midnight, "%s" is %s to %s', async (query, date_from, date_to, as_of) => {
-  await goTo('2025-03-02', '00:30')
+  await travelTo('2025-03-02', '00:30')
   const { owner } = await startShop()
   expect((await owner.get(`/shop-audit/period?${query}`)).body).toMatchObject({ date_from, date_to, as_of })
 })

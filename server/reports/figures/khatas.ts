@@ -4,7 +4,7 @@ import type { UdhaarMovement } from '../../../contract/reports/audit-people.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 import { liveBills } from './by-bill.ts'
-import { forEachDay, type Period, within } from './periods.ts'
+import { mapDays, type Period, within } from './periods.ts'
 
 /* A khata on a past day is today's, less what moved it since: last month costs the same in a shop's first year and its tenth. */
 
@@ -45,7 +45,7 @@ export async function sumKhatasOn<Name extends string>(
     select null, coalesce(sum(greatest(balance_paisa, 0)), 0)::bigint, coalesce(sum(greatest(-balance_paisa, 0)), 0)::bigint,
       count(*) filter (where balance_paisa > 0), count(*) filter (where balance_paisa < 0)
     from party where shop_id = ${shop} and balance_paisa <> 0`)
-  return forEachDay(days, (day) => {
+  return mapDays(days, (day) => {
     const total = (name: keyof KhataSums) =>
       sumOf(parts, (part) => (!part.after || part.after >= day ? part[name] : 0))
     return {

@@ -4,7 +4,7 @@ import { bankKinds, type MoneyReason, onItsWayKinds } from '../../../contract/le
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { moneyMoves } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { forEachDay, type Period } from './periods.ts'
+import { mapDays, type Period } from './periods.ts'
 
 /*
  * Money by reason. Every entry counts on its own day: what a deleted bill gives back goes out on the day of the delete. Only
@@ -145,6 +145,6 @@ export async function listMoneyOn<Name extends string>(
   return accounts.map(({ balance_paisa, ...account }) => {
     const moves = since.filter((move) => move.cash_account_id === account.cash_account_id)
     const on = (day: Day) => balance_paisa - sumOf(moves, (move) => (move.after >= day ? move.paisa : 0))
-    return { ...account, paisa: forEachDay(days, on) }
+    return { ...account, paisa: mapDays(days, on) }
   })
 }

@@ -2,11 +2,11 @@ import { addDays, type Day, startOfDay } from '../../../contract/days.ts'
 import { changePct } from '../../../contract/reports/change.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, mayManage } from '../../core/http/requests.ts'
-import { daysOf, firstOfMonth, type Period, readInStretches, readPeriod, within } from '../../core/periods.ts'
+import { type Asker, canManage } from '../../core/http/requests.ts'
+import { countDays, firstOfMonth, type Period, readInChunks, readPeriod, within } from '../../core/periods.ts'
 
 // Subjects below the reports are asked for days too.
-export { changePct, daysOf, type Period, readInStretches, readPeriod, within }
+export { changePct, countDays, type Period, readInChunks, readPeriod, within }
 
 export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
 export const monthUpTo = (day: Day): Period => ({ date_from: firstOfMonth(day), date_to: day })
@@ -25,7 +25,7 @@ export const happenedIn = ({ date_from, date_to }: Period, column: string) =>
 
 /** The day of a balance: never after today, and for staff never before. */
 export const readAsOf = (asker: Pick<Asker, 'day' | 'user'>, asked: Day = asker.day) =>
-  asked < asker.day && mayManage(asker) ? asked : asker.day
+  asked < asker.day && canManage(asker) ? asked : asker.day
 
 export interface AuditPeriod extends Period {
   days: number
@@ -43,7 +43,7 @@ export async function readAuditPeriod(
   asker: Pick<Asker, 'shop' | 'day' | 'user'>,
   query: AuditQuery,
 ): Promise<AuditPeriod> {
-  const { preset = 'custom', as_of, ...asked }: AuditQuery = mayManage(asker) ? query : { preset: 'today' }
+  const { preset = 'custom', as_of, ...asked }: AuditQuery = canManage(asker) ? query : { preset: 'today' }
   const today = asker.day
   const period =
     preset === 'custom'
@@ -51,7 +51,7 @@ export async function readAuditPeriod(
       : preset === 'all_time'
         ? { date_from: (await findFirstDay(tx, asker.shop)) ?? today, date_to: today }
         : presets[preset](today)
-  const days = daysOf(period)
+  const days = countDays(period)
   return {
     ...period,
     days,
@@ -85,7 +85,7 @@ export async function findFirstDay(tx: Transaction, shop: string): Promise<Day |
 const mondayOf = (day: Day): Day => addDays(day, -((new Date(day).getUTCDay() + 6) % 7))
 
 export const granularityOf = (period: Period): Granularity =>
-  daysOf(period) <= 31 ? 'day' : daysOf(period) <= 180 ? 'week' : 'month'
+  countDays(period) <= 31 ? 'day' : countDays(period) <= 180 ? 'week' : 'month'
 
 /** The first day of each bar of a chart: of every day, week (from Monday) or month, but never before the period. */
 export function listBuckets(period: Period): Day[] {
@@ -94,7 +94,7 @@ export function listBuckets(period: Period): Day[] {
     week: (day: Day) => day === mondayOf(day),
     month: (day: Day) => day.endsWith('-01'),
   }[granularityOf(period)]
-  const days = Array.from({ length: daysOf(period) }, (_, index) => addDays(period.date_from, index))
+  const days = Array.from({ length: countDays(period) }, (_, index) => addDays(period.date_from, index))
   return days.filter((day, index) => index === 0 || startsOne(day))
 }
 
@@ -115,7 +115,7 @@ export function fillBuckets<Row extends { bucket: Day }>(
 }
 
 /** Days by name, `{ opening, closing }`, become their figures by the same names. */
-export const forEachDay = <Name extends string, Figure>(
+export const mapDays = <Name extends string, Figure>(
   days: Record<Name, Day>,
   figureOf: (day: Day) => Figure,
 ) =>

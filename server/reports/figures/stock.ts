@@ -5,7 +5,7 @@ import { shelfStatuses } from '../../../contract/stock/values.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { cameInOn, onShelf } from '../../stock/unit-sql.ts'
-import { forEachDay } from './periods.ts'
+import { mapDays } from './periods.ts'
 
 /* "In stock" is what lies on the shelf. On a past day it is today's, with the moves since taken back. */
 
@@ -63,7 +63,7 @@ export async function sumStockOn<Name extends string>(tx: Transaction, asker: At
           coalesce(sum(asking_paisa), 0)::bigint as asking_value_paisa
         from ${shelfOn(asker, day)} stood`),
     )
-  return forEachDay(days, (day) => sums.get(day)!)
+  return mapDays(days, (day) => sums.get(day)!)
 }
 
 /**

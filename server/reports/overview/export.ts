@@ -9,7 +9,7 @@ import {
   section,
   table,
 } from '../../core/documents/content.ts'
-import { dayText } from '../../core/documents/format.ts'
+import { formatDay } from '../../core/documents/format.ts'
 import type { Secrecy } from '../../core/documents/paper.ts'
 
 const secret = { secret: true }
@@ -98,8 +98,8 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
         amount('Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', month.profit),
       ],
       titled(
-        `The month, from ${dayText(month.from)}`,
-        `مہینہ، \u200e${dayText(month.from)}\u200f سے`,
+        `The month, from ${formatDay(month.from)}`,
+        `مہینہ، \u200e${formatDay(month.from)}\u200f سے`,
         secret,
       ),
     ),

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
-import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
+import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
 test('the overview tells the worked example, also after a bill is deleted and from a later month', async () => {
   const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
@@ -63,7 +63,7 @@ test('the overview tells the worked example, also after a bill is deleted and fr
   })
 
   await fourthDay()
-  await goTo('2025-04-02')
+  await travelTo('2025-04-02')
   const later = await read(days[1])
   expect(later).toMatchObject({
     sales: { total: 37_190, count: 2 },
@@ -85,7 +85,7 @@ test('the exported bills add up line by line, and to what the overview says', as
   const buyFor = async (cost: number, paid = 0) =>
     buy(owner, { party_id, devices: [await phoneLine(cost)], paid })
   const giveBack = ({ id, lines }: Purchase) =>
-    saved(owner.post('/returns/purchase', { purchase_id: id, line_ids: [lines[0]!.id] }))
+    expectOk(owner.post('/returns/purchase', { purchase_id: id, line_ids: [lines[0]!.id] }))
   // What had paid the first pays the second.
   await giveBack(await buyFor(10_000, 10_000))
   await buyFor(10_000)
@@ -93,9 +93,9 @@ test('the exported bills add up line by line, and to what the overview says', as
   const phone = await enterPhone(owner)
   const sold = await sell(owner, { party_id, devices: [unitAt(phone, 45_000)] })
   const back = { invoice_id: sold.id, line_ids: [sold.lines[0]!.id], settlement: 'credit' }
-  await saved(owner.post('/returns/sale', back))
+  await expectOk(owner.post('/returns/sale', back))
   await sell(owner, { party_id, devices: [unitAt(phone, 50_000)], paid: 0 })
-  await saved(
+  await expectOk(
     owner.post('/exchanges', {
       party_id,
       trade_in: [await phoneLine(20_000, { condition: 'used' })],
@@ -103,9 +103,9 @@ test('the exported bills add up line by line, and to what the overview says', as
       paid: 5_000,
     }),
   )
-  const overview = await saved<BusinessOverview>(owner.get('/reports/overview'))
+  const overview = await expectOk<BusinessOverview>(owner.get('/reports/overview'))
   for (const kind of ['sales', 'purchases'] as const) {
-    const sheet = await saved<string>(owner.get(`/exports/${kind}?format=csv`))
+    const sheet = await expectOk<string>(owner.get(`/exports/${kind}?format=csv`))
     const [heading, ...rows] = sheet.split('\r\n\r\n')[0]!.trim().split('\r\n')
     const names = heading!.split(',').map((name) => name.replace(' (Rs.)', ''))
     const bills = rows.map((row) => {

@@ -1,9 +1,9 @@
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { takePaper } from '../../core/documents/paper.ts'
+import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { countStock } from '../../stock/devices.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
@@ -12,7 +12,7 @@ import { allowedPeriod } from '../day/day.ts'
 import { keptPaisa, lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { readFlows } from '../figures/money.ts'
-import { monthUpTo, type Period, readInStretches, within } from '../figures/periods.ts'
+import { monthUpTo, type Period, readInChunks, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { listLatestActivity } from '../staff-activity.ts'
 import { isOlderThan60 } from '../tabs/stock.ts'
@@ -21,13 +21,13 @@ import { overviewSections } from './export.ts'
 import { countPeople, readDues, readPayments } from './people.ts'
 
 /** The shop's figures of some days, on one screen. */
-export const businessOverview = subject((on) => {
+export const businessOverview = defineRoutes((on) => {
   on.get('/reports/overview', { who: shopStaff }, (tx, asker, query) =>
     readOverview(tx, asker, allowedPeriod(asker, query)),
   )
   on.get('/reports/overview/export', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
-    return exportReport(await takePaper(tx, asker, query), {
+    return exportReport(await createPaper(tx, asker, query), {
       file: ['business-overview', ...new Set([period.date_from, period.date_to])].join('-'),
       title: { en: 'Business overview', ur: 'کاروبار کا خلاصہ' },
       period,
@@ -40,7 +40,7 @@ const mostGoods = 10
 
 async function readOverview(tx: Transaction, asker: Asker, period: Period): Promise<BusinessOverview> {
   const { shop } = asker
-  const show_cost = mayManage(asker)
+  const show_cost = canManage(asker)
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const profit = await readProfit(tx, shop, period, asker)
@@ -102,7 +102,7 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
 /** How the total was settled. */
 async function sumPaidAndDue(tx: Transaction, bill: BillKind, shop: string, period: Period) {
   const { byMoney, byPhone } = settledPaisa(bill)
-  const stretches = await readInStretches(period, (stretch) =>
+  const stretches = await readInChunks(period, (stretch) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(paid), 0)::bigint as paid, coalesce(sum(exchanged), 0)::bigint as exchanged,
         coalesce(sum(kept - paid - exchanged), 0)::bigint as credit

@@ -1,11 +1,11 @@
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
-import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { liveBills } from '../figures/by-bill.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
 import { countPartiesByKinds } from '../figures/people.ts'
-import { type Period, readInStretches, within } from '../figures/periods.ts'
+import { type Period, readInChunks, within } from '../figures/periods.ts'
 
 /** A card lists the first few; the screen behind it has them all. */
 const listedAtMost = 5
@@ -23,8 +23,8 @@ export async function readPayments(tx: Transaction, shop: string, period: Period
     where entry.shop_id = ${shop} and type in ('purchase', 'repair') and ${within(stretch, 'entry.day')} and not reversed
       and entry.party_id is not null
     group by entry.id, type, document_id, entry.party_id, money_reason`
-  const stretches = await readInStretches(period, (stretch) =>
-    listLong<Moved>(
+  const stretches = await readInChunks(period, (stretch) =>
+    listAsJson<Moved>(
       tx,
       sql`
       select party_id, direction, count(*) filter (where paisa > 0) as count, sum(paisa) as paisa from (

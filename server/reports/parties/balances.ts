@@ -4,11 +4,11 @@ import type { BalanceGroup, OpenBalances } from '../../../contract/reports/parti
 import type { BalanceView } from '../../../contract/reports/values.ts'
 import { folded, searchWords } from '../../../contract/search.ts'
 import type { Transaction } from '../../core/database/database.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { listOpenItems, type OpenItem } from './open-items.ts'
 
 /** What exactly is still open, on which phone, bill or repair, and with whom. */
-export const openBalances = subject((on) => {
+export const openBalances = defineRoutes((on) => {
   on.get('/balances', { who: ownerOrManager }, readOpenBalances)
 })
 

@@ -2,19 +2,19 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { JourneyEvent, PartyJourney } from '../../../contract/reports/parties.ts'
 import { readKhata } from '../../books/khata.ts'
-import { sayWhoOwes } from '../../books/who-owes.ts'
-import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { describeWhoOwes } from '../../books/who-owes.ts'
+import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { column, figure, figures, ofPhones, table } from '../../core/documents/content.ts'
-import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
+import { bothNames, createPaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
 import { readAsOf } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 /** All that the shop has done with one party, now or up to a day. */
-export const partyJourney = subject((on) => {
+export const partyJourney = defineRoutes((on) => {
   on.get('/shop-audit/parties/:id/journey', { who: ownerOrManager }, readJourney)
   on.get('/exports/parties/:id/journey', { who: ownerOrManager }, exportJourney)
 })
@@ -111,7 +111,7 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
       total_paisa as amount_paisa, paid_paisa as money_paisa, 0::bigint as off_bill_paisa
     from ${rawSql(bill)} dealing where ${his}`
   const itsLines = 'and return_id = dealing.id'
-  return listLong<Dealing>(
+  return listAsJson<Dealing>(
     tx,
     sql`
     ${bills('sale')}
@@ -165,7 +165,7 @@ async function exportJourney(
   asker: Asker,
   { id, as_of, ...query }: RequestTo<'GET /exports/parties/:id/journey'>,
 ) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const day = readAsOf(asker, as_of)
   const { party, sold, bought, money, returns, dealings, balance_paisa } = await followParty(
     tx,
@@ -222,6 +222,6 @@ async function exportJourney(
         },
       ),
     ],
-    result: sayWhoOwes(paper, party, balance_paisa),
+    result: describeWhoOwes(paper, party, balance_paisa),
   })
 }

@@ -1,17 +1,17 @@
 import { type Paisa, toPaisa } from '../../../contract/money.ts'
-import { amountText } from '../../../contract/money-text.ts'
+import { formatAmount } from '../../../contract/money-text.ts'
 import type { OpeningBalanceItem } from '../../../contract/parties.ts'
-import { inLots } from '../../../contract/trade/lots.ts'
+import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { type KhataRow, listKhata, readKhata } from '../../books/khata.ts'
-import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { type Paper, takePaper } from '../../core/documents/paper.ts'
+import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { describeKhata, type KhataLine, sayOnAmanat } from '../../money/statements.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { describeAmanat, describeKhata, type KhataLine } from '../../money/statements.ts'
 import { type BillKind, billKinds } from '../../trade/bill-kinds.ts'
 
 /** A party's khata with what was dealt in: the lines of each bill, return and old balance, and how each payment was made. */
-export const partyLedger = subject((on) => {
+export const partyLedger = defineRoutes((on) => {
   on.get('/exports/parties/:id/ledger', { who: shopStaff }, exportLedger)
 })
 
@@ -21,7 +21,7 @@ async function exportLedger(
   { id, ...query }: RequestTo<'GET /exports/parties/:id/ledger'>,
 ) {
   const { date_from = '0001-01-01', date_to = '9999-12-31' } = query
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
   const rows = withContents(paper, await listKhata(tx, asker.shop, id), await readContents(tx, paper, id))
   const before = rows.findLast((row) => row.day < date_from)
@@ -35,7 +35,7 @@ async function exportLedger(
     file: `ledger-${party.name}`,
     title: { en: 'Account ledger', ur: 'پورا کھاتہ' },
     period: query,
-    about: [await sayOnAmanat(tx, paper, id)],
+    about: [await describeAmanat(tx, paper, id)],
     ...describeKhata(paper, party, lines),
   })
 }
@@ -49,7 +49,7 @@ function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, stri
   })
 }
 
-const grouped = (rupees: number | string) => amountText(toPaisa(Number(rupees)), { decimals: 0 })
+const grouped = (rupees: number | string) => formatAmount(toPaisa(Number(rupees)), { decimals: 0 })
 
 /** Figures first: after an Urdu name on an English page they would run into it. */
 const sayLine = (qty: number | string, rate: number | string | null, name: string) =>
@@ -66,7 +66,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
   for (const bill of ['sale', 'purchase'] as const) {
     const showsPrices = bill === 'sale' || paper.showsSecrets
     for (const { id, lines, discount, added } of await listBills(tx, paper.shop, party, bill)) {
-      for (const lot of inLots(lines, likeness)) {
+      for (const lot of groupIntoLots(lines, likeness)) {
         const { qty, price, label, return_id } = lot[0]!
         const numbers = lot.flatMap(({ number }) => number ?? []).join(', ')
         const name = [label, numbers].filter(Boolean).join(' · ')
@@ -93,7 +93,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
     addAmount(id, settled_paisa, 'Already settled', 'پہلے ادا')
   }
 
-  const told = await listLong<{ id: string; words: string }>(
+  const told = await listAsJson<{ id: string; words: string }>(
     tx,
     sql`
     select id, concat_ws(' · ', details ->> 'bank', details ->> 'sender_name', details ->> 'reference') as words
@@ -134,7 +134,7 @@ const likeness = ({ number, ...line }: BillLine, at: number) => (number ? line :
 
 /** Deleted ones too: they stay on the khata, crossed out. */
 const listBills = (tx: Transaction, shop: string, party: string, bill: BillKind) =>
-  listLong<Bill>(
+  listAsJson<Bill>(
     tx,
     sql`
     select id, discount_paisa as discount, total_paisa - subtotal_paisa + discount_paisa as added, (

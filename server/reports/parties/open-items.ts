@@ -2,7 +2,7 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, toRupees } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
-import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { laterPayments } from '../../money/debts.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
@@ -47,7 +47,7 @@ interface OpenDebt {
 export async function listOpenItems(tx: Transaction, shop: string): Promise<OpenItem[]> {
   const debts = groupByParty(await listOpenDebts(tx, shop))
   const loans = groupByParty(
-    await listLong<{ party_id: string; paisa: Paisa; day: Day }>(
+    await listAsJson<{ party_id: string; paisa: Paisa; day: Day }>(
       tx,
       sql`
       select party_id, sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint as paisa, min(day) as day
@@ -55,7 +55,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
     ),
   )
   // A khata at nothing may still hold amounts both ways.
-  const people = await listLong<Person & { balance_paisa: Paisa }>(
+  const people = await listAsJson<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
     select id, name, ${partyKnownBy} as known_by, kinds, names || ' ' || digits as called, balance_paisa from party
@@ -144,7 +144,7 @@ const repairedUnit = (job: string) =>
   )`)
 
 const listOpenDebts = (tx: Transaction, shop: string) =>
-  listLong<OpenDebt>(
+  listAsJson<OpenDebt>(
     tx,
     sql`
     select document_type as type, document_id as id, document_no as no, party_id, day,

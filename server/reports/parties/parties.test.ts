@@ -12,22 +12,24 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   newImei,
   phoneLine,
   piecesOf,
-  saved,
   sell,
   unitAt,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
-import { days, goTo } from '../../testing/worked-example.ts'
+import { days, travelTo } from '../../testing/worked-example.ts'
 
 type Named = { id: string }
-const balances = (user: TestUser, query = '') => saved<OpenBalances>(user.get(`/balances?${query}`))
+const balances = (user: TestUser, query = '') => expectOk<OpenBalances>(user.get(`/balances?${query}`))
 const pay = (user: TestUser, { id }: Named, direction: string, amount: number, more = {}) =>
-  saved<Named & { no: string }>(user.post('/payments', { party_id: id, direction, amount, ...more }))
+  expectOk<Named & { no: string }>(user.post('/payments', { party_id: id, direction, amount, ...more }))
 const takeBack = (user: TestUser, bill: Named & { lines: Named[] }, settlement: string) =>
-  saved<Named>(user.post('/returns/sale', { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement }))
+  expectOk<Named>(
+    user.post('/returns/sale', { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement }),
+  )
 
 /** What is open with him, which must always make his khata. */
 async function openWith(user: TestUser, { id }: Named) {
@@ -114,7 +116,7 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
     await addParty(owner, 'Chip Masters', { kinds: ['technician'] }),
   ]
   const imei = newImei()
-  const job = await saved<Named>(
+  const job = await expectOk<Named>(
     owner.post('/repairs', {
       party_id: zain.id,
       device_desc: 'Oppo A57',
@@ -123,16 +125,16 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
       advance: 500,
     }),
   )
-  const trip = await saved<Named>(owner.post(`/repairs/${job.id}/lab`, { lab_party_id: lab.id }))
-  await saved(
+  const trip = await expectOk<Named>(owner.post(`/repairs/${job.id}/lab`, { lab_party_id: lab.id }))
+  await expectOk(
     owner.post(`/repairs/${job.id}/lab/${trip.id}/back`, {
       outcome: 'fixed',
       final_cost: 600,
       paid_now: 200,
     }),
   )
-  await saved(owner.patch(`/repairs/${job.id}`, { labour: 3_000 }))
-  await saved(owner.post(`/repairs/${job.id}/deliver`, { paid: 1_000 }))
+  await expectOk(owner.patch(`/repairs/${job.id}`, { labour: 3_000 }))
+  await expectOk(owner.post(`/repairs/${job.id}/deliver`, { paid: 1_000 }))
   await pay(owner, zain, 'in', 700, { allocations: [] })
   expect((await balances(owner)).groups).toMatchObject([
     {
@@ -149,7 +151,9 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
     },
   ])
 
-  await saved(owner.post(`/ledger/parties/${zain.id}/opening-balance`, { party_owes: true, amount: 5_400 }))
+  await expectOk(
+    owner.post(`/ledger/parties/${zain.id}/opening-balance`, { party_owes: true, amount: 5_400 }),
+  )
   await pay(owner, zain, 'out', 3_800, { purpose: 'lending' })
   await pay(owner, zain, 'in', 200)
   expect(await openWith(owner, zain)).toEqual({ repair: 800, lending: 3_800, old_balance: 5_200 })
@@ -175,7 +179,7 @@ test('len-den that is set against a bill pays its phone, and holds the bill unti
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const lend = () => pay(owner, ali, 'in', 5_000, { purpose: 'lending' })
-  const adjust = () => saved(owner.post(`/payments/settle/${ali.id}`, {}))
+  const adjust = () => expectOk(owner.post(`/payments/settle/${ali.id}`, {}))
   const loan = await lend()
   const bill = await sell(owner, {
     party_id: ali.id,
@@ -192,10 +196,10 @@ test('len-den that is set against a bill pays its phone, and holds the bill unti
     { code: 'khata_adjusted' },
   ])
 
-  await saved(owner.post(`/payments/${loan.id}/void`, { reason: 'a mistake' }))
+  await expectOk(owner.post(`/payments/${loan.id}/void`, { reason: 'a mistake' }))
   expect(await openWith(owner, ali)).toEqual({ invoice: 8_000 })
   await lend()
-  await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'a mistake' }))
+  await expectOk(owner.post(`/sales/${bill.id}/void`, { reason: 'a mistake' }))
   expect(await openWith(owner, ali)).toEqual({ lending: -5_000 })
 })
 
@@ -203,8 +207,8 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   const { owner, hire, ali, imei, sale } = await tradeBothWays()
   await pay(owner, ali, 'out', 3_000, { purpose: 'lending' })
   await takeBack(owner, sale, 'credit')
-  const units = (user: TestUser) => saved<PartyUnits>(user.get(`/parties/${ali.id}/units`))
-  const rows = (user: TestUser) => saved<PartyUnitRow[]>(user.get(`/parties/${ali.id}/units/rows`))
+  const units = (user: TestUser) => expectOk<PartyUnits>(user.get(`/parties/${ali.id}/units`))
+  const rows = (user: TestUser) => expectOk<PartyUnitRow[]>(user.get(`/parties/${ali.id}/units/rows`))
   const { models, ...split } = await units(owner)
   expect(split).toEqual({ receivable: 10_000, payable: 25_000, other: 3_000 })
   expect((await rows(owner)).filter((row) => row.returned_at)).toMatchObject([
@@ -222,7 +226,7 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   expect(his).toMatchObject({ receivable: 10_000, payable: null, other: null })
   expect((await rows(salesman)).map((row) => row.agreed)).toEqual([50_000, 50_000, undefined])
   const due = (user: TestUser, role = 'bought_from') =>
-    saved(user.get(`/parties/${ali.id}/units/due?role=${role}`))
+    expectOk(user.get(`/parties/${ali.id}/units/due?role=${role}`))
   expect([await due(owner), await due(salesman)]).toMatchObject([[{ remaining: 25_000, held: 13_000 }], []])
   // Nothing on the phone that came back.
   expect(await due(salesman, 'sold_to')).toMatchObject([{ document_id: sale.id, remaining: 10_000 }])
@@ -231,7 +235,7 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
     [true, 'Old sale', 7_300],
     [false, 'Old purchase', 6_100],
   ])
-    await saved(
+    await expectOk(
       owner.post(`/ledger/parties/${ali.id}/opening-balance`, {
         party_owes,
         items: [{ description, qty: 2, rate }],
@@ -257,7 +261,7 @@ test('money for some phones of a party pays the oldest bill first, and names a p
     return sell(owner, { party_id: ali.id, devices: phones.map((phone) => unitAt(phone, 45_000)), paid: 0 })
   }
   const [first, second] = [await sellTwo(), await sellTwo()]
-  const due = (query = '') => saved(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))
+  const due = (query = '') => expectOk(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))
   const whole = (id: string) => ({
     document_type: 'invoice',
     document_id: id,
@@ -272,7 +276,7 @@ test('money for some phones of a party pays the oldest bill first, and names a p
   ])
 
   // What is still due comes first, whichever bill is newer.
-  await saved(
+  await expectOk(
     owner.post('/payments', {
       party_id: ali.id,
       direction: 'in',
@@ -280,9 +284,11 @@ test('money for some phones of a party pays the oldest bill first, and names a p
       allocations: [{ document_type: 'invoice', document_id: second.id, amount: 90_000 }],
     }),
   )
-  const rows = await saved<PartyUnitRow[]>(owner.get(`/parties/${ali.id}/units/rows`))
+  const rows = await expectOk<PartyUnitRow[]>(owner.get(`/parties/${ali.id}/units/rows`))
   expect(rows.map(({ doc_id }) => doc_id)).toEqual([first.id, first.id, second.id, second.id])
-  const rest = await saved<PartyUnitRow[]>(owner.get(`/parties/${ali.id}/units/rows?before=${rows[1]!.id}`))
+  const rest = await expectOk<PartyUnitRow[]>(
+    owner.get(`/parties/${ali.id}/units/rows?before=${rows[1]!.id}`),
+  )
   expect(rest).toEqual(rows.slice(2))
 })
 
@@ -299,7 +305,7 @@ test('of his money that the shop holds each phone says as much as its bill', asy
   const oweHim = (unit_cost: number) =>
     buy(owner, { party_id: ali.id, misc: [{ description: 'Old phones', qty: 1, unit_cost }], paid: 0 })
   const due = async (query = '') =>
-    (await saved<PartyUnitDue[]>(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))).map(
+    (await expectOk<PartyUnitDue[]>(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))).map(
       ({ held }) => held,
     )
   /** Of each bill, and of each phone. */
@@ -338,24 +344,24 @@ test('of his money that the shop holds each phone says as much as its bill', asy
 })
 
 test('the journey tells how things stood on a day: a later return has not happened yet', async () => {
-  await goTo(days[0], '10:00')
+  await travelTo(days[0], '10:00')
   const { owner, hire, ali, imei, sale, purchase } = await tradeBothWays()
   await pay(owner, ali, 'in', 5_000)
   const mistake = await pay(owner, ali, 'out', 999)
-  await saved(owner.post(`/payments/${mistake.id}/void`, { reason: 'a mistake' }))
-  await goTo(days[1], '10:00')
+  await expectOk(owner.post(`/payments/${mistake.id}/void`, { reason: 'a mistake' }))
+  await travelTo(days[1], '10:00')
   await takeBack(owner, sale, 'credit')
   await sell(owner, { devices: [unitAt((await owner.get(`/devices/imei/${imei}`)).body.device, 35_111)] })
 
   const path = `/parties/${ali.id}/journey`
-  expect(await saved(owner.get(`/shop-audit${path}?as_of=${days[0]}`))).toMatchObject({
+  expect(await expectOk(owner.get(`/shop-audit${path}?as_of=${days[0]}`))).toMatchObject({
     last_transaction: days[0],
     sold: { phones: 2, bills: 1, value: 100_000, profit: 20_000 },
     bought: { phones: 1, value: 31_111, sourced_sold: 0 },
     money: { received_total: 45_000, received_later: 5_000, paid_total: 6_111, paid_later: 0 },
     balance_as_of: 30_000,
   })
-  const now = await saved<PartyJourney>(owner.get(`/shop-audit${path}`))
+  const now = await expectOk<PartyJourney>(owner.get(`/shop-audit${path}`))
   expect(now).toMatchObject({
     first_transaction: days[0],
     sold: { phones: 1, value: 50_000, profit: 10_000 },
@@ -379,7 +385,7 @@ test('the profit on a person counts covers too, and his phones are counted alone
   const cover = await enterItem(owner, { opening_cost: 200 })
   const ali = await addParty(owner)
   await sell(owner, { party_id: ali.id, misc: [piecesOf(cover, 2, 500)] })
-  expect(await saved(owner.get(`/shop-audit/parties/${ali.id}/journey`))).toMatchObject({
+  expect(await expectOk(owner.get(`/shop-audit/parties/${ali.id}/journey`))).toMatchObject({
     sold: { phones: 0, bills: 1, value: 1_000, profit: 600 },
   })
 })
@@ -394,7 +400,7 @@ test('for two phones of a bill of three no more is asked than is left on it', as
   await sell(owner, { party_id: ali.id, devices, paid: 0 })
   await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 0 })
   await pay(owner, ali, 'in', 100_000, { allocations: [] })
-  const due = await saved<PartyUnitDue[]>(
+  const due = await expectOk<PartyUnitDue[]>(
     owner.get(`/parties/${ali.id}/units/due?role=sold_to&model_id=${one.model_id}`),
   )
   expect(due.map(({ held }) => held)).toEqual([0, 50_000, 0])

@@ -1,16 +1,23 @@
-import { rowsAtOnce } from '../../../contract/long-lists.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import { pageSize } from '../../../contract/pagination.ts'
 import type { PartyModel, PartyUnitDue, PartyUnitRow, PartyUnits } from '../../../contract/reports/parties.ts'
 import { readKhata } from '../../books/khata.ts'
-import { listLong, noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import {
+  emptySql,
+  listAsJson,
+  rawSql,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { withNames } from '../../stock/unit-sql.ts'
 import { listOnKhata } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** The phones that were bought from a party or sold to him: how many of each model, and one by one as the list is scrolled. */
-export const partyPhones = subject((on) => {
+export const partyPhones = defineRoutes((on) => {
   on.get('/parties/:id/units', { who: shopStaff }, readPartyUnits)
   on.get('/parties/:id/units/rows', { who: shopStaff }, listRows)
   on.get('/parties/:id/units/due', { who: shopStaff }, listDue)
@@ -73,7 +80,7 @@ const isChosen = (choice: Choice) => (part: Choice) =>
  */
 async function listOpen(tx: Transaction, shop: string, party: string, role: Role, choice: Choice = {}) {
   const side = rawSql(sides[role])
-  const bills = await listLong<OpenBill>(
+  const bills = await listAsJson<OpenBill>(
     tx,
     sql`
     select json_build_object('type', ${role === 'sold_to' ? 'invoice' : 'purchase'}::text, 'id', bill.id, 'no', bill.no) as bill,
@@ -86,7 +93,7 @@ async function listOpen(tx: Transaction, shop: string, party: string, role: Role
     join bill_model lot on lot.shop_id = bill.shop_id and bill_id = bill.id
     join model on model.id = model_id
     where bill.shop_id = ${shop} and bill.party_id = ${party} and bill.voided_at is null
-      ${choice.line_id ? sql`and bill.id = (select ${side}_id from ${side}_line where shop_id = ${shop} and id = ${choice.line_id})` : noSql}
+      ${choice.line_id ? sql`and bill.id = (select ${side}_id from ${side}_line where shop_id = ${shop} and id = ${choice.line_id})` : emptySql}
     group by bill.shop_id, bill.id, due_paisa order by bill.day, bill.created_at`,
   )
   const isWhole = ({ models }: OpenBill) =>
@@ -125,7 +132,7 @@ async function listOpenPhones(
 ): Promise<OpenPart[]> {
   const deals = await listUnitDeals(tx, shop, sides[role], sql`bill.id = any(${bills}::uuid[])`)
   const open = deals.filter((deal) => deal.remaining_paisa > 0)
-  const units = await listLong<{ id: string; brand_id: string; model_id: string }>(
+  const units = await listAsJson<{ id: string; brand_id: string; model_id: string }>(
     tx,
     sql`
     select id, brand_id, model_id from device
@@ -143,7 +150,7 @@ async function listDue(
   asker: Asker,
   { id, role, ...choice }: RequestTo<'GET /parties/:id/units/due'>,
 ): Promise<PartyUnitDue[]> {
-  if (role === 'bought_from' && !mayManage(asker)) return []
+  if (role === 'bought_from' && !canManage(asker)) return []
   const open = await listOpen(tx, asker.shop, id, role, choice)
   const shared = new Set(open.filter((part) => !isChosen(choice)(part)).map(({ bill }) => bill.id))
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
@@ -176,7 +183,7 @@ async function listRows(
 ): Promise<PartyUnitRow[]> {
   const { shop } = asker
   // The order alone would tell a salesman what the shop still owes.
-  const isFirst = mayManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
+  const isFirst = canManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
   const billPlace = sql`${isFirst}, day, created_at, bill.id`
   const place = sql`${billPlace}, -position, line.id`
   const bills = sql`(${hisBills(shop, id)}) bill`
@@ -188,14 +195,14 @@ async function listRows(
     select line.id, bill.id as bill_id from (
       select * from ${bills}
       where ${model_id ? sql`exists (select from bill_model where shop_id = ${shop} and bill_id = bill.id and model_id = ${model_id})` : sql`true`}
-        ${before ? sql`and (${billPlace}) <= (${last(billPlace)})` : noSql}
-      order by ${isFirst} desc, day desc, created_at desc, id desc limit ${rowsAtOnce + 1}
+        ${before ? sql`and (${billPlace}) <= (${last(billPlace)})` : emptySql}
+      order by ${isFirst} desc, day desc, created_at desc, id desc limit ${pageSize + 1}
     ) bill
     join ${linesOfBill(shop)}
     where true
-      ${model_id ? sql`and (select model_id from device where shop_id = ${shop} and id = device_id) = ${model_id}` : noSql}
-      ${before ? sql`and (${place}) < (${last(place)})` : noSql}
-    order by ${isFirst} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${rowsAtOnce}`)
+      ${model_id ? sql`and (select model_id from device where shop_id = ${shop} and id = device_id) = ${model_id}` : emptySql}
+      ${before ? sql`and (${place}) < (${last(place)})` : emptySql}
+    order by ${isFirst} desc, day desc, created_at desc, bill.id desc, position, line.id desc limit ${pageSize}`)
   const theirBills = sql`bill.id = any(${[...new Set(lines.map((line) => line.bill_id))]}::uuid[])`
   const deals = [
     ...(await listUnitDeals(tx, shop, 'purchase', theirBills)),
@@ -246,7 +253,7 @@ type Described = Pick<
 >
 
 async function describe(tx: Transaction, shop: string, deals: UnitDeal[]): Promise<PartyUnitRow[]> {
-  const units = await listLong<Described>(
+  const units = await listAsJson<Described>(
     tx,
     sql`
     select device.id as device_id, concat_ws(' ', brand.name, model.name) as label, storage.name as storage_name, device.imei1,

@@ -2,14 +2,14 @@ import { shopDay } from '../../../contract/days.ts'
 import { repairStatuses, stageOf } from '../../../contract/repairs/values.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, serialKey, shelfStatuses } from '../../../contract/stock/values.ts'
-import { isByHand } from '../../accessories/adjustments.ts'
+import { isManualAdjustment } from '../../accessories/adjustments.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { holdsNumber, isKnown, joinedLabel, onShelf, toldStatus, withNames } from '../../stock/unit-sql.ts'
-import { goesBy } from '../../stock/units.ts'
+import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { displayStatus, holdsNumber, isKnown, joinedLabel, onShelf, withNames } from '../../stock/unit-sql.ts'
+import { matchesNumbers } from '../../stock/units.ts'
 
-export const stockCount = subject((on) => {
+export const stockCount = defineRoutes((on) => {
   on.post('/barcodes/count', { who: shopStaff, quiet: true }, checkCount)
 })
 
@@ -108,7 +108,7 @@ async function countItems(
   const scans = JSON.stringify(
     [...scanned].map(([id, { last, ...scan }]) => ({ id, ...scan, last: new Date(last) })),
   )
-  return listLong<StockCountResult['found_items'][number]>(
+  return listAsJson<StockCountResult['found_items'][number]>(
     tx,
     sql`
     with scan as (
@@ -120,7 +120,7 @@ async function countItems(
       select scan.id, sum(qty_delta)::int as qty from scan
       join item_movement movement on movement.shop_id = ${shop} and item_id = scan.id and at > last
         -- What the count itself was booked by: else its difference would be there for ever, and be booked twice.
-        and not (${isByHand} or document_type = 'adjust_undo')
+        and not (${isManualAdjustment} or document_type = 'adjust_undo')
       group by scan.id
     ),
     -- A phone that was fixed or fetched since the scan had its part on the shelf then, or still had it. What is fitted is said by fittedParts.
@@ -145,10 +145,10 @@ async function countItems(
 
 /** The shelf, and whatever else goes by one of the codes. Of two with one number, the one that holds it comes first. */
 const listCandidates = (tx: Transaction, shop: string, codes: string[], since: Date) =>
-  listLong<Unit>(
+  listAsJson<Unit>(
     tx,
     sql`
-    select device.id, ${joinedLabel} as label, ${toldStatus} as status, imei1, imei2, serial_key, barcode, manufacturer_code, (
+    select device.id, ${joinedLabel} as label, ${displayStatus} as status, imei1, imei2, serial_key, barcode, manufacturer_code, (
       select moment(max(at)) from device_event event
       where event.shop_id = device.shop_id and event.device_id = device.id and not reversed
         and (from_status = any(${shelfStatuses})) <> (to_status = any(${shelfStatuses}))
@@ -158,13 +158,13 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[], since: D
     where device.shop_id = ${shop} and ${isKnown} and device.id in (
       select id from device where shop_id = ${shop} and ${onShelf}
       union select id from device where shop_id = ${shop} and barcode = any(${codes}::text[])
-      union select id from device where shop_id = ${shop} and ${goesBy(shop, codes.map(serialKey))}
+      union select id from device where shop_id = ${shop} and ${matchesNumbers(shop, codes.map(serialKey))}
     )
     order by ${holdsNumber} desc, case when ${holdsNumber} then ${joinedLabel} end, came_in_at desc`,
   )
 
 const listItems = (tx: Transaction, shop: string, codes: string[]) =>
-  listLong<Item & { code: string }>(
+  listAsJson<Item & { code: string }>(
     tx,
     sql`
     select code, item.id, ${itemLabel} as name, sku, qty

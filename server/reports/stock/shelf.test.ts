@@ -6,16 +6,16 @@ import {
   addParty,
   enterItem,
   enterPhone,
+  expectOk,
   findModel,
   piecesOf,
   readLedger,
-  saved,
   sell,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
-import { days, goTo } from '../../testing/worked-example.ts'
+import { days, travelTo } from '../../testing/worked-example.ts'
 
-const read = async (user: TestUser, path: string) => String(await saved(user.get(path)))
+const read = async (user: TestUser, path: string) => String(await expectOk(user.get(path)))
 const sellUnit = (user: TestUser, { id }: Device) =>
   sell(user, { devices: [{ device_id: id, price: 45_000 }] })
 
@@ -109,7 +109,7 @@ test('staff get the tally sheet without money, from when the owner allows it unt
   const phone = await enterPhone(owner)
   const [full, copy] = ['/exports/stock-tally?format=csv', '/exports/stock-tally?format=csv&staff=true']
   const access = async (user: TestUser) => (await user.get('/staff-access/stock_tally')).body
-  const ask = () => saved(salesman.post('/staff-access/stock_tally/request', {}))
+  const ask = () => expectOk(salesman.post('/staff-access/stock_tally/request', {}))
   expect((await salesman.get(copy)).code).toBe('tally_not_allowed')
 
   await ask()
@@ -171,12 +171,12 @@ test('a count finds a unit once by any of its codes, and an item at every scan',
 })
 
 test('a count lists the items that are gone whole, and takes no sale since the scan for a difference', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { owner } = await startShop()
   const [phone, cable] = [await enterPhone(owner), await enterItem(owner)]
   const gone = await enterItem(owner, { name: 'Charger', opening_qty: 6 })
   await enterItem(owner, { name: 'Never had', opening_qty: 0 })
-  await goTo(days[1])
+  await travelTo(days[1])
   await sellUnit(owner, phone)
   await sell(owner, { misc: [piecesOf(cable, 1, 300)] })
   const codes = [phone.imei1, ...Array(10).fill(cable.barcode)]
@@ -200,28 +200,28 @@ test('a count lists the items that are gone whole, and takes no sale since the s
   // Once a difference is booked, the same list agrees with the books; undone, it differs again.
   codes.push(gone.barcode)
   const differs = async () => (await count(600)).found_items[1]
-  await saved(owner.post(`/accessories/${gone.id}/adjust`, { qty_delta: -5, note: 'Counted' }))
+  await expectOk(owner.post(`/accessories/${gone.id}/adjust`, { qty_delta: -5, note: 'Counted' }))
   expect(await differs()).toMatchObject({ id: gone.id, scanned: 1, qty: 1 })
   const [booked] = (await owner.get(`/accessories/${gone.id}/timeline`)).body
-  await saved(owner.post(`/accessories/${gone.id}/movements/${booked.id}/undo`, { reason: 'Found' }))
+  await expectOk(owner.post(`/accessories/${gone.id}/movements/${booked.id}/undo`, { reason: 'Found' }))
   expect(await differs()).toMatchObject({ scanned: 1, qty: 6 })
 })
 
 test('a repaired phone that was fixed or fetched since the scan makes no difference either', async () => {
-  await goTo(days[0])
+  await travelTo(days[0])
   const { owner } = await startShop()
   const [zain, cable] = [await addParty(owner), await enterItem(owner)]
   async function fix(qty: number) {
     const job = { party_id: zain.id, device_desc: 'Oppo A57', fault_codes: ['charging'] }
-    const path = `/repairs/${(await saved<{ id: string }>(owner.post('/repairs', job))).id}`
+    const path = `/repairs/${(await expectOk<{ id: string }>(owner.post('/repairs', job))).id}`
     const part = { description: 'Cable', accessory_id: cable.id, qty, unit_price: 400 }
-    await saved(owner.put(`${path}/parts`, [part]))
-    await saved(owner.post(`${path}/status`, { status: 'repaired' }))
+    await expectOk(owner.put(`${path}/parts`, [part]))
+    await expectOk(owner.post(`${path}/status`, { status: 'repaired' }))
     return path
   }
   const fetched = await fix(2)
-  await goTo(days[1])
-  await saved(owner.post(`${fetched}/deliver`, { paid: 800 }))
+  await travelTo(days[1])
+  await expectOk(owner.post(`${fetched}/deliver`, { paid: 800 }))
   const waiting = await fix(1)
   const codes = Array(8).fill(cable.barcode)
   const count = async (age: number) =>
@@ -229,10 +229,10 @@ test('a repaired phone that was fixed or fetched since the scan makes no differe
   expect(await count(600)).toMatchObject([{ scanned: 8, qty: 10, fitted: 2 }])
   expect(await count(0)).toMatchObject([{ scanned: 8, qty: 8, fitted: 1 }])
   const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
-  const { id: trip } = await saved<{ id: string }>(owner.post(`${waiting}/lab`, { lab_party_id: lab.id }))
+  const { id: trip } = await expectOk<{ id: string }>(owner.post(`${waiting}/lab`, { lab_party_id: lab.id }))
   expect(await count(0), 'gone on to a lab with its part').toMatchObject([{ qty: 8, fitted: 1 }])
-  await saved(owner.post(`${waiting}/lab/${trip}/back`, { outcome: 'not_fixed' }))
-  await saved(owner.post(`${waiting}/status`, { status: 'returned_unrepaired', still_here: true }))
+  await expectOk(owner.post(`${waiting}/lab/${trip}/back`, { outcome: 'not_fixed' }))
+  await expectOk(owner.post(`${waiting}/status`, { status: 'returned_unrepaired', still_here: true }))
   expect(await count(0), 'given up').toMatchObject([{ qty: 8, fitted: 0 }])
 })
 
@@ -241,10 +241,10 @@ test.each([null, 'icloud'] as const)(
   async (lock_type) => {
     const { id, owner } = await startShop()
     const phone = await enterPhone(owner, { lock_type })
-    await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
+    await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
     const writeOff = (body: object) => owner.post(`/devices/${phone.id}/use-for-parts`, body)
     expect((await writeOff({ parts: [], missing: true })).code).toBe('empty_note')
-    await saved(writeOff({ parts: [], note: 'Stolen from the case', missing: true }))
+    await expectOk(writeOff({ parts: [], note: 'Stolen from the case', missing: true }))
     expect((await readLedger(id))['expense:stock_loss']).toBe(40_000)
     const { rows } = (await owner.get('/shop-audit/security?kind=stock_adjust')).body
     expect(rows[0]).toMatchObject({ ref: phone.imei1, reason: 'Stolen from the case' })
@@ -259,7 +259,7 @@ test.each([null, 'icloud'] as const)(
     expect(scanned).toMatchObject({ sellable: false, status: 'written_off' })
     await checkBooks(id)
     const found = () => owner.post(`/devices/${phone.id}/turned-up`)
-    expect(await saved<Device>(found())).toMatchObject({ status: 'in_stock', lock_type })
+    expect(await expectOk<Device>(found())).toMatchObject({ status: 'in_stock', lock_type })
     expect([(await readLedger(id)).inventory, (await found()).code]).toEqual([40_000, 'not_missing'])
     await checkBooks(id)
   },
@@ -268,7 +268,7 @@ test.each([null, 'icloud'] as const)(
 test('units change their type all or none, and take along a model that no other needs', async () => {
   const { owner, hire } = await startShop()
   const { brand_id } = await findModel()
-  const model = await saved<{ id: string }>(
+  const model = await expectOk<{ id: string }>(
     owner.post('/catalogue/models', { brand_id, name: 'Tab Own', category: 'phone' }),
   )
   const [one, two] = [
@@ -287,7 +287,7 @@ test('units change their type all or none, and take along a model that no other 
   expect((await ask('apply', [one, two], await hire('salesman'))).status).toBe(403)
   expect((await owner.get('/devices?category=tablet')).body).toEqual([])
 
-  await saved(ask('apply', [one, two]))
+  await expectOk(ask('apply', [one, two]))
   expect((await owner.get(`/devices/${one.id}`)).body).toMatchObject({
     category: 'tablet',
     cellular: true,

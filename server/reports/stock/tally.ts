@@ -5,7 +5,7 @@ import { isOnShelf } from '../../../contract/stock/values.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { sumMoney } from '../../books/cash-accounts.ts'
 import { sumKhatas } from '../../books/khata.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
 import {
   type Column,
   column,
@@ -15,18 +15,18 @@ import {
   section,
   table,
 } from '../../core/documents/content.ts'
-import { type Paper, takePaper } from '../../core/documents/paper.ts'
+import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { cellText } from '../../core/documents/tables.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { costOf, listForPaper, unitColumnsOn } from '../../stock/shelf/columns.ts'
 import { readTallyAccess } from '../../stock/shelf/tally-access.ts'
 import { onHand } from '../../stock/unit-sql.ts'
 import { modelText, statusWords } from '../../stock/unit-words.ts'
 
 /** The sheet on which the stock is counted by hand. */
-export const stockTally = subject((on) => {
+export const stockTally = defineRoutes((on) => {
   on.get('/exports/stock-tally', { who: shopStaff }, exportTally)
 })
 
@@ -41,12 +41,12 @@ interface Item {
 const secret = { secret: true }
 
 async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-tally'>) {
-  const mayPrint = query.staff ? (await readTallyAccess(tx, asker)).allowed : mayManage(asker)
+  const mayPrint = query.staff ? (await readTallyAccess(tx, asker)).allowed : canManage(asker)
   if (!mayPrint) throw new Refusal(query.staff ? 'tally_not_allowed' : 'forbidden')
   // On this sheet all money is a secret, and so are the sellers.
-  const paper = { ...(await takePaper(tx, asker, query)), showsSecrets: !query.staff }
+  const paper = { ...(await createPaper(tx, asker, query)), showsSecrets: !query.staff }
   const units = sortRowsBy(await listForPaper(tx, asker, onHand), modelText, true)
-  const items = await listLong<Item>(
+  const items = await listAsJson<Item>(
     tx,
     sql`
     select ${itemLabel} as name, sku, location, qty, value_paisa

@@ -2,12 +2,12 @@ import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { StockWorth } from '../../../contract/stock/shelf.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { column, figure, figures, table } from '../../core/documents/content.ts'
-import { takePaper } from '../../core/documents/paper.ts'
+import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { onShelf, withNames } from '../../stock/unit-sql.ts'
 
-export const stockWorth = subject((on) => {
+export const stockWorth = defineRoutes((on) => {
   on.get('/reports/stock-summary', { who: shopStaff }, readWorth)
   on.get('/exports/stock-summary', { who: shopStaff }, exportWorth)
   on.get('/exports/stock-cost', { who: shopStaff }, exportItemWise)
@@ -26,7 +26,7 @@ interface ModelWorth {
 const listModels = (tx: Transaction, asker: Asker) =>
   tx.list<ModelWorth>(sql`
     with worth as (
-      select brand_id, model_id, count(*) as count, coalesce(sum(${mayManage(asker) ? sql`cost_paisa` : sql`asking_paisa`}), 0) as paisa
+      select brand_id, model_id, count(*) as count, coalesce(sum(${canManage(asker) ? sql`cost_paisa` : sql`asking_paisa`}), 0) as paisa
       from device where shop_id = ${asker.shop} and ${onShelf} group by brand_id, model_id
     )
     select worth.*, brand.name as brand, model.name
@@ -50,13 +50,13 @@ async function readWorth(tx: Transaction, asker: Asker): Promise<StockWorth> {
       models: own.map((model) => ({ model_id: model.model_id, name: model.name, ...addUp([model]) })),
     }
   })
-  return { basis: mayManage(asker) ? 'cost' : 'asking', ...addUp(all), brands }
+  return { basis: canManage(asker) ? 'cost' : 'asking', ...addUp(all), brands }
 }
 
 async function exportWorth(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-summary'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const models = await listModels(tx, asker)
-  const [en, ur] = mayManage(asker) ? ['buying price', 'قیمتِ خرید'] : ['selling price', 'قیمتِ فروخت']
+  const [en, ur] = canManage(asker) ? ['buying price', 'قیمتِ خرید'] : ['selling price', 'قیمتِ فروخت']
   const worth = paper.money(paisaOf(models))
   return exportReport(paper, {
     file: 'stock-worth',
@@ -96,7 +96,7 @@ interface Variant {
 
 /** A line for each model and memory. Where its units differ in price, the price of one is their mean. */
 async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-cost'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const variants = await tx.list<Variant>(sql`
     select brand.name as brand, concat_ws(' ', model.name, storage.name) as name, count(*) as count,
       sum(cost_paisa) as cost_paisa, sum(asking_paisa) as asking_paisa, round(avg(asking_paisa), -2) as asking_each_paisa

@@ -3,20 +3,20 @@ import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { Forecast } from '../../../contract/reports/tabs.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, notes, table } from '../../core/documents/content.ts'
-import { takePaper } from '../../core/documents/paper.ts'
+import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, ownerOrManager, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { listBillTotals } from '../figures/by-bill.ts'
-import { daysOf, lastDays, type Period, within } from '../figures/periods.ts'
+import { countDays, lastDays, type Period, within } from '../figures/periods.ts'
 import { modelName, modelOrLabel } from './top-sellers.ts'
 
 /** The next seven days, guessed from the last four weeks, and the models that will run out. */
-export const forecast = subject((on) => {
+export const forecast = defineRoutes((on) => {
   on.get('/reports/forecast', { who: ownerOrManager }, readForecast)
   on.get('/exports/forecast', { who: ownerOrManager }, async (tx, asker, query) =>
-    exportReport(await takePaper(tx, asker, query), {
+    exportReport(await createPaper(tx, asker, query), {
       file: 'estimate',
       title: { en: 'Estimate', ur: 'اندازہ' },
       period: { as_of: asker.day },
@@ -33,7 +33,7 @@ async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
     tx,
     'sale',
     asker.shop,
-    lastDays(Math.min(28, daysOf(trade)), trade.date_to),
+    lastDays(Math.min(28, countDays(trade)), trade.date_to),
   )
   const next = Array.from({ length: 7 }, (_, index) => {
     const date = addDays(asker.day, index + 1)
@@ -48,7 +48,7 @@ async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
     last_7_days: toRupees(sold(past.slice(-7))),
     previous_7_days: toRupees(sold(past.slice(-14, -7))),
     next_7_days: next,
-    models: await listModels(tx, asker, Math.min(30, daysOf(trade))),
+    models: await listModels(tx, asker, Math.min(30, countDays(trade))),
   }
 }
 

@@ -2,20 +2,20 @@ import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
 import { logActivity } from '../../core/activity.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, table } from '../../core/documents/content.ts'
-import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
+import { bothNames, createPaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { ownerOrManager, subject } from '../../core/http/requests.ts'
-import { dayOf } from '../../core/periods.ts'
+import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
+import { shopDaySql } from '../../core/periods.ts'
 import { partyIsListed } from '../../parties/parties.ts'
 
 /** Everybody with whom the shop deals, also those whose khata is clear. */
-export const peopleList = subject((on) => {
+export const peopleList = defineRoutes((on) => {
   on.get('/exports/parties', { who: ownerOrManager }, async (tx, asker, query) => {
     // Everybody's number leaves the shop.
     await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `people.${query.format}` })
-    return exportReport(await takePaper(tx, asker, query), {
+    return exportReport(await createPaper(tx, asker, query), {
       file: 'people',
       title: { en: 'People', ur: 'لوگ' },
       period: { as_of: asker.day },
@@ -25,7 +25,7 @@ export const peopleList = subject((on) => {
 })
 
 /** The shop's day on which a row of `party` was added. */
-const addedOn = dayOf(sql`party.created_at`)
+const addedOn = shopDaySql(sql`party.created_at`)
 
 const kindWords: Record<PartyKind, Words> = {
   customer: { en: 'Customer', ur: 'گاہک' },
@@ -45,7 +45,7 @@ interface Person {
 }
 
 async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
-  const people = await listLong<Person>(
+  const people = await listAsJson<Person>(
     tx,
     sql`
     select name, name_ur, phone, kinds, city, balance_paisa, ${addedOn} as since

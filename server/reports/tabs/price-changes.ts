@@ -1,13 +1,13 @@
 import type { PriceChange, PriceChanges } from '../../../contract/reports/tabs.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { ownerOrManager, subject } from '../../core/http/requests.ts'
+import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { unitLabel } from '../../stock/unit-sql.ts'
 import { pricedBy } from '../../trade/bill-sql.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 
 /** Who changed an asking price, and who sold a device for less, its share of the bill's discount taken off. */
-export const priceChanges = subject((on) => {
+export const priceChanges = defineRoutes((on) => {
   on.get('/reports/price-changes', { who: ownerOrManager }, (tx, asker, query) =>
     readPriceChanges(tx, asker.shop, readPeriod(asker, query)),
   )

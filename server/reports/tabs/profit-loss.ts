@@ -2,16 +2,16 @@ import type { Paisa } from '../../../contract/money.ts'
 import type { ProfitLoss } from '../../../contract/reports/tabs.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
-import { takePaper, type Words } from '../../core/documents/paper.ts'
+import { createPaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { accountWords, deletedExpense, listAccounts } from '../books/accounts.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { type Period, readPeriod } from '../figures/periods.ts'
 import { profitWords as words } from '../figures/profit-words.ts'
 import { eachInRupees, inRupees } from '../figures/rupees.ts'
 
-export const profitLoss = subject((on) => {
+export const profitLoss = defineRoutes((on) => {
   on.get('/reports/profit-loss', { who: ownerOrManager }, async (tx, asker, query): Promise<ProfitLoss> => {
     const { expenses_in_goods: _, ...profit } = inRupees(
       await readProfit(tx, asker.shop, readPeriod(asker, query)),
@@ -23,7 +23,7 @@ export const profitLoss = subject((on) => {
 
 async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/profit-loss'>) {
   const period = readPeriod(asker, query)
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const { net_profit_paisa: net } = await readProfit(tx, asker.shop, period)
   const sum = paper.money(Math.abs(net))
   return exportReport(paper, {

@@ -2,21 +2,21 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { AgeBucket, StockByType } from '../../../contract/reports/tabs.ts'
 import { deviceCategories } from '../../../contract/stock/values.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, table } from '../../core/documents/content.ts'
-import { takePaper } from '../../core/documents/paper.ts'
+import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, ownerOrManager, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, shopStaff } from '../../core/http/requests.ts'
 import { cameInOn, joinedLabel, lockOn, lockUnchecked, onShelf, withNames } from '../../stock/unit-sql.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 /** What lies on the shelf now, by its age and by its type. */
-export const stockTabs = subject((on) => {
+export const stockTabs = defineRoutes((on) => {
   on.get('/reports/stock-ageing', { who: shopStaff }, async (tx, asker) =>
     (await listAgeBuckets(tx, asker)).map(inRupees),
   )
   on.get('/exports/stock-ageing', { who: ownerOrManager }, async (tx, asker, query) =>
-    exportReport(await takePaper(tx, asker, query), {
+    exportReport(await createPaper(tx, asker, query), {
       file: 'old-stock',
       title: { en: 'Old stock', ur: 'پرانا اسٹاک' },
       period: { as_of: asker.day },
@@ -50,7 +50,7 @@ interface OldUnit {
 }
 
 async function oldStockBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
-  const units = await listLong<OldUnit>(
+  const units = await listAsJson<OldUnit>(
     tx,
     sql`
     select ${joinedLabel} as label, imei1, ${ageOn(asker.day)} as days, cost_paisa, asking_paisa

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { addDays } from '../../../contract/days.ts'
-import { enterPhone, findModel, saved, sell, unitAt } from '../../testing/goods.ts'
+import { enterPhone, expectOk, findModel, sell, unitAt } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
-import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
+import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
 const of = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 
@@ -57,7 +57,7 @@ test('profit and loss and the best sellers are those of the worked example, on s
 
 test('the estimate of a day is the mean of that weekday in four weeks, and tells what runs out', async () => {
   const today = '2025-03-31'
-  await goTo(addDays(today, -28))
+  await travelTo(addDays(today, -28))
   const { owner } = await startShop()
   for (const [ago, price] of [
     [28, 99_000],
@@ -66,12 +66,12 @@ test('the estimate of a day is the mean of that weekday in four weeks, and tells
     [6, 48_000],
     [0, 60_000],
   ] as const) {
-    await goTo(addDays(today, -ago))
+    await travelTo(addDays(today, -ago))
     await sell(owner, { devices: [unitAt(await enterPhone(owner, { asking_price: price }), price)] })
   }
   await enterPhone(owner)
   await enterPhone(owner, await findModel('iPhone 13'))
-  await goTo(today, '20:00')
+  await travelTo(today, '20:00')
   const guess = (await owner.get('/reports/forecast')).body
   expect(guess).toMatchObject({ next_7_total: 48_000, last_7_days: 108_000, previous_7_days: 44_000 })
   expect([guess.next_7_days[0], guess.next_7_days[6]]).toEqual([
@@ -86,15 +86,15 @@ test('the estimate of a day is the mean of that weekday in four weeks, and tells
 
 test('in a young shop the estimate goes by the days since its first sale, and this morning is no day yet', async () => {
   const today = '2025-03-31'
-  await goTo(addDays(today, -3), '20:00')
+  await travelTo(addDays(today, -3), '20:00')
   const { owner } = await startShop()
   for (const ago of [3, 2, 1]) {
-    await goTo(addDays(today, -ago), '20:00')
+    await travelTo(addDays(today, -ago), '20:00')
     await sell(owner, { devices: [unitAt(await enterPhone(owner, { asking_price: 50_000 }), 50_000)] })
   }
   for (let left = 3; left > 0; left--) await enterPhone(owner)
   const guess = async (clock: string) => {
-    await goTo(today, clock)
+    await travelTo(today, clock)
     const { next_7_total, models } = (await owner.get('/reports/forecast')).body
     return [next_7_total, models[0].days_left, models[0].advice]
   }
@@ -105,14 +105,14 @@ test('in a young shop the estimate goes by the days since its first sale, and th
 
 test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
   const today = '2025-06-30'
-  await goTo(addDays(today, -61))
+  await travelTo(addDays(today, -61))
   const { owner } = await startShop()
   for (const age of [61, 60, 31, 30, 16, 15]) {
-    await goTo(addDays(today, -age), '00:30')
+    await travelTo(addDays(today, -age), '00:30')
     const condition = ({ 60: 'used', 31: 'patched' } as const)[age] ?? 'box_pack'
     await enterPhone(owner, { cost_price: age * 100, asking_price: 10_000, condition })
   }
-  await goTo(today, '23:30')
+  await travelTo(today, '23:30')
   expect((await owner.get('/reports/stock-ageing')).body).toEqual([
     { bucket: '0-15', count: 1, value: 1_500 },
     { bucket: '16-30', count: 2, value: 4_600 },
@@ -140,7 +140,7 @@ test("a discount on the bill takes a phone under its asking price too, by the ph
 test('price changes name who lowered a price and who sold under it, on a bill that still stands', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { cost_price: 40_000, asking_price: 50_000 })
-  await saved(owner.patch(`/devices/${phone.id}`, { asking_price: 48_000, asking_reason: 'Slow' }))
+  await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 48_000, asking_reason: 'Slow' }))
   const bill = await sell(owner, { devices: [{ ...unitAt(phone, 45_500), new_asking_price: 47_000 }] })
   expect((await owner.get('/reports/price-changes')).body).toMatchObject({
     by_user: [{ asking_changed: 2, below_asking: 1, under_by: 1_500 }],
@@ -157,7 +157,7 @@ test('price changes name who lowered a price and who sold under it, on a bill th
       { kind: 'asking_changed', source: 'stock', diff: -2_000, reason: 'Slow' },
     ],
   })
-  await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'Wrong phone' }))
+  await expectOk(owner.post(`/sales/${bill.id}/void`, { reason: 'Wrong phone' }))
   expect((await owner.get('/reports/price-changes')).body.rows).toMatchObject([{ reason: 'Slow' }])
 })
 
@@ -182,7 +182,7 @@ const files = [...datedFiles, '/exports/forecast', '/exports/stock-ageing', '/ex
 
 test('an empty shop has every report, and every file in each form and language', async () => {
   const { owner } = await startShop()
-  for (const address of [...dated, ...ofNow]) await saved(owner.get(`${address}?account=sales`))
+  for (const address of [...dated, ...ofNow]) await expectOk(owner.get(`${address}?account=sales`))
   for (const address of files)
     for (const form of ['format=pdf&lang=en', 'format=pdf&lang=ur', 'format=xlsx&lang=ur', 'format=csv']) {
       const { status, body } = await owner.get(`${address}?account=sales&${form}`)

@@ -1,24 +1,24 @@
 import type { Paisa } from '../../../contract/money.ts'
 import type { TopSeller } from '../../../contract/reports/tabs.ts'
-import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, table } from '../../core/documents/content.ts'
-import { takePaper } from '../../core/documents/paper.ts'
+import { createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { ownerOrManager, shopStaff, subject } from '../../core/http/requests.ts'
+import { defineRoutes, ownerOrManager, shopStaff } from '../../core/http/requests.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
-import { type Period, readInStretches, readPeriod, within } from '../figures/periods.ts'
+import { type Period, readInChunks, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 
-export const topSellers = subject((on) => {
+export const topSellers = defineRoutes((on) => {
   on.get('/reports/top-sellers', { who: shopStaff }, async (tx, asker, query) =>
     (await listTopGoods(tx, 'sale', asker.shop, allowedPeriod(asker, query))).map(inRupees),
   )
   on.get('/exports/top-sellers', { who: ownerOrManager }, async (tx, asker, query) => {
     const period = readPeriod(asker, query)
-    return exportReport(await takePaper(tx, asker, query), {
+    return exportReport(await createPaper(tx, asker, query), {
       file: 'best-sellers',
       title: { en: 'Best sellers', ur: 'سب سے زیادہ بکنے والے' },
       period,
@@ -56,8 +56,8 @@ export async function listTopGoods(
   period: Period,
   { most = 50, modelsFirst = false } = {},
 ): Promise<Goods[]> {
-  const stretches = await readInStretches(period, (stretch) =>
-    listLong<Goods & { key: string }>(
+  const stretches = await readInChunks(period, (stretch) =>
+    listAsJson<Goods & { key: string }>(
       tx,
       sql`
       select coalesce(model_id::text, label) as key, case when model_id is null then 'item' else 'device' end as kind,

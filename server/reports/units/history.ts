@@ -1,18 +1,18 @@
 import { shopDay } from '../../../contract/days.ts'
 import { isOfSale, type UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { DeviceEventType } from '../../../contract/stock/values.ts'
-import { readUnitNote } from '../../../contract/words/kept-words.ts'
+import { translateUnitNote } from '../../../contract/words/stored-texts.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
-import { type Paper, takePaper, type Words } from '../../core/documents/paper.ts'
+import { createPaper, type Paper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { checkResultText, checkSkipped, faultText, statusOf } from '../../stock/unit-words.ts'
 import { readUnit } from '../../stock/units.ts'
 import { readUnitMoney } from './money.ts'
 
 /** All that happened to a unit, as a paper: for the police, an insurer, or a quarrel about who had it when. */
-export const unitHistory = subject((on) => {
+export const unitHistory = defineRoutes((on) => {
   on.get('/exports/devices/:id/history', { who: shopStaff }, exportHistory)
 })
 
@@ -21,7 +21,7 @@ async function exportHistory(
   asker: Asker,
   { id, ...query }: RequestTo<'GET /exports/devices/:id/history'>,
 ) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const unit = await readUnit(tx, asker.shop, id)
   const { timeline } = await readUnitMoney(tx, asker.shop, unit)
   const amountOf = ({ amount }: UnitTimelineEntry) => amount
@@ -79,7 +79,7 @@ function sayDetails(
     data.to_shop ?? data.from_shop,
     ...list(data.faults).map((fault) => say(faultText(fault))),
     ...list(data.parts),
-    ...[data.note, reason ?? data.reason].map((text) => text && say(readUnitNote(text))),
+    ...[data.note, reason ?? data.reason].map((text) => text && say(translateUnitNote(text))),
   ]
     .filter(Boolean)
     .join(' · ')

@@ -2,7 +2,7 @@ import { type Paisa, toRupees } from '../../../contract/money.ts'
 import type { DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
 import type { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
-import { shopStaff, subject } from '../../core/http/requests.ts'
+import { defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { listHistory } from '../../stock/devices.ts'
 import { readUnit, type Unit } from '../../stock/units.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
@@ -10,7 +10,7 @@ import { listOnKhata } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** What one unit was bought and sold for, what is still owed on it, and all that happened to it. */
-export const unitMoney = subject((on) => {
+export const unitMoney = defineRoutes((on) => {
   on.get('/devices/:id/money', { who: shopStaff }, async (tx, { shop }, { id }) =>
     readUnitMoney(tx, shop, await readUnit(tx, shop, id)),
   )

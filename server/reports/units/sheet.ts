@@ -6,9 +6,9 @@ import { barcode } from '../../core/documents/codes.ts'
 import { type Figure, figure } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
-import { type Paper, takePaper } from '../../core/documents/paper.ts'
-import { facts, largeAmount, person, stamp } from '../../core/documents/pieces.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { facts, largeAmount, person, stamp } from '../../core/documents/page-elements.ts'
+import { createPaper, type Paper } from '../../core/documents/paper.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { readGoods } from '../../core/shop-settings.ts'
 import { readDevice } from '../../stock/devices.ts'
 import {
@@ -24,7 +24,7 @@ import {
 } from '../../stock/unit-words.ts'
 
 /** One unit's details on paper, to hand to a customer or to keep with the phone. */
-export const unitSheet = subject((on) => {
+export const unitSheet = defineRoutes((on) => {
   on.get('/devices/sheet-options', { who: shopStaff }, async (tx, asker) => {
     const hasMobiles = !(await readGoods(tx, asker.shop))
     return {
@@ -64,14 +64,14 @@ const ofMobiles: Field[] = ['imei', 'imei2', 'pta']
 const defaultFields = allFields.filter((field) => !['status', 'seller', 'cost', 'notes'].includes(field))
 
 const offeredTo = (asker: Asker) =>
-  allFields.filter((field) => mayManage(asker) || (field !== 'seller' && field !== 'cost'))
+  allFields.filter((field) => canManage(asker) || (field !== 'seller' && field !== 'cost'))
 
 async function printSheet(
   tx: Transaction,
   asker: Asker,
   { id, fields, ...query }: RequestTo<'GET /devices/:id/sheet'>,
 ) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const unit = await readDevice(tx, asker.shop, id)
   const asked: string[] = fields?.split(',') ?? defaultFields
   const chosen = offeredTo(asker).filter((field) => asked.includes(field))

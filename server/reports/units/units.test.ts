@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import type { UnitMoney } from '../../../contract/stock/unit-page.ts'
-import { addParty, buy, enterPhone, newImei, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, expectOk, newImei, phoneLine, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 
-const moneyOf = (user: TestUser, { id }: { id: string }) => saved<UnitMoney>(user.get(`/devices/${id}/money`))
+const moneyOf = (user: TestUser, { id }: { id: string }) =>
+  expectOk<UnitMoney>(user.get(`/devices/${id}/money`))
 const unitOf = async (user: TestUser, imei1: string) => (await user.get(`/devices/imei/${imei1}`)).body.device
 
 test('each phone of a shared bill owes its part, and money for one phone lowers that one', async () => {
@@ -20,7 +21,7 @@ test('each phone of a shared bill owes its part, and money for one phone lowers 
     paid: 20_000,
   })
   const receive = (amount: number, device_id?: string) =>
-    saved(
+    expectOk(
       owner.post('/payments', {
         party_id: ali.id,
         direction: 'in',
@@ -70,7 +71,7 @@ test('a phone that is bought again shows its present round, and a deleted sale c
   await sell(owner, { devices: [unitAt(unit, 45_000)] })
   await buy(owner, { devices: [await phoneLine(30_000, { imei1 })], paid: 10_000 })
   const { id } = await sell(owner, { devices: [unitAt(unit, 36_000)] })
-  await saved(owner.post(`/sales/${id}/void`, { reason: 'Mistake' }))
+  await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Mistake' }))
 
   const { summary, purchase, sale, timeline } = await moneyOf(owner, unit)
   expect([summary.payable, summary.sold_for, summary.margin, purchase?.line_total, sale]).toEqual([
@@ -94,13 +95,13 @@ test('no road shows a salesman what a unit cost', async () => {
   const imei1 = newImei()
   await buy(owner, { party_id: dealer.id, devices: [await phoneLine(37_771, { imei1 })], paid: 11_113 })
   const bought = await unitOf(owner, imei1)
-  await saved(owner.post('/payments', { party_id: dealer.id, direction: 'out', amount: 12_345 }))
-  await saved(
+  await expectOk(owner.post('/payments', { party_id: dealer.id, direction: 'out', amount: 12_345 }))
+  await expectOk(
     owner.post('/purchases/cost', { device_id: bought.id, cost: 37_779, mode: 'khata', reason: 'Typo' }),
   )
   await sell(owner, { devices: [unitAt(bought, 50_000)] })
   const apart = await enterPhone(owner, { cost_price: 37_771, condition: 'used', lock_type: 'google' })
-  await saved(owner.post(`/devices/${apart.id}/use-for-parts`, { parts: [] }))
+  await expectOk(owner.post(`/devices/${apart.id}/use-for-parts`, { parts: [] }))
 
   // The two prices, what was paid at once and later, what was left after each, and the margin.
   const telling = /\b(37,?77[19]|11,?113|12,?345|26,?666|14,?321|12,?221)\b(?!-)/
@@ -112,12 +113,12 @@ test('no road shows a salesman what a unit cost', async () => {
       ...roads,
       ...['csv', 'pdf'].map((format) => `/exports/devices/${id}/history?format=${format}`),
     ]) {
-      expect(JSON.stringify(await saved(owner.get(road))), road).toMatch(telling)
-      expect(JSON.stringify(await saved(salesman.get(road))), road).not.toMatch(telling)
+      expect(JSON.stringify(await expectOk(owner.get(road))), road).toMatch(telling)
+      expect(JSON.stringify(await expectOk(salesman.get(road))), road).not.toMatch(telling)
     }
-    expect(JSON.stringify(await saved(salesman.patch(`/devices/${id}`, { location: 'Rack' })))).not.toMatch(
-      telling,
-    )
+    expect(
+      JSON.stringify(await expectOk(salesman.patch(`/devices/${id}`, { location: 'Rack' }))),
+    ).not.toMatch(telling)
   }
   expect((await moneyOf(salesman, bought)).sale).toMatchObject({ line_total: 50_000, paid: 50_000 })
   expect((await salesman.get(`/devices/${bought.id}/sheet?fields=seller`)).body).not.toContain('Hamza')
@@ -128,7 +129,7 @@ test('a sheet holds the chosen lines and no others, and what was typed as text',
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { notes: '<img src=x>', faults: ['water'] })
   const sheet = async (query: string) =>
-    (await saved<string>(owner.get(`/devices/${phone.id}/sheet?${query}`))).split('<body')[1]
+    (await expectOk<string>(owner.get(`/devices/${phone.id}/sheet?${query}`))).split('<body')[1]
 
   const usual = await sheet('format=a4&lang=ur')
   for (const line of ['Bilal Mobiles', phone.imei1, '45,000', 'پانی لگا', 'class="bars"'])

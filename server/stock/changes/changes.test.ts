@@ -4,11 +4,11 @@ import { checkBooks } from '../../testing/books.ts'
 import {
   buy,
   enterPhone,
+  expectOk,
   findModel,
   newImei,
   phoneLine,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from '../../testing/goods.ts'
@@ -32,7 +32,7 @@ test('an edit changes only what it names, cleans as the intake does, and leaves 
     specs: { os: 'Android' },
   })
 
-  await saved(
+  await expectOk(
     salesman.patch(at(phone), { location: 'Rack 2', cost_price: 1, imei1: newImei(), status: 'sold' }),
   )
   expect((await owner.get(at(phone))).body).toEqual({
@@ -40,7 +40,7 @@ test('an edit changes only what it names, cleans as the intake does, and leaves 
     words: expect.any(String),
     location: 'Rack 2',
   })
-  expect(await saved(salesman.patch(at(phone), { condition: 'box_pack', location: null }))).toMatchObject({
+  expect(await expectOk(salesman.patch(at(phone), { condition: 'box_pack', location: null }))).toMatchObject({
     battery_health: null,
     grade: null,
     location: null,
@@ -53,14 +53,14 @@ test('another model stays in the history and the log by both names, and old stoc
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
-  await saved(salesman.patch(at(phone), await findModel('Galaxy A05')))
+  await expectOk(salesman.patch(at(phone), await findModel('Galaxy A05')))
   expect((await historyOf(owner, phone)).at(-1)).toMatchObject({
     type: 'corrected',
     data: { field: 'model', from: 'Samsung Galaxy A15', to: 'Samsung Galaxy A05' },
   })
   const [logged] = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
   expect(logged.ref).toBe(`Samsung Galaxy A15 → Samsung Galaxy A05 (${phone.imei1})`)
-  await saved(owner.post(at(phone, 'cancel-opening'), { reason: 'Never was here' }))
+  await expectOk(owner.post(at(phone, 'cancel-opening'), { reason: 'Never was here' }))
 })
 
 test('units without IMEI can be edited, and keep the number they go by', async () => {
@@ -71,7 +71,7 @@ test('units without IMEI can be edited, and keep the number they go by', async (
     { ...laptop, category: 'tablet', cellular: false, serial: 'DMPX1234' },
   ] as const) {
     const unit = await enterPhone(owner, kind)
-    expect(await saved(owner.patch(at(unit), { location: 'Drawer', imei2: null, serial: null }))).toEqual({
+    expect(await expectOk(owner.patch(at(unit), { location: 'Drawer', imei2: null, serial: null }))).toEqual({
       ...unit,
       words: expect.any(String),
       location: 'Drawer',
@@ -133,7 +133,7 @@ test('the asking price follows the shop’s rule, and the history names who allo
   const phone = await enterPhone(owner)
   await givePin(owner, '4821')
   const rule = (asking_change: string) =>
-    saved(owner.patch('/shops/current', { sale_rules: { asking_change, below_asking: 'manager' } }))
+    expectOk(owner.patch('/shops/current', { sale_rules: { asking_change, below_asking: 'manager' } }))
   const ask = (asking_price: number, more = {}) =>
     codeOf(salesman.patch(at(phone), { asking_price, ...more }))
 
@@ -158,7 +158,8 @@ test('two IMEIs may change places, and the history keeps each old number', async
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { imei2: newImei() })
   const { imei1, imei2, barcode } = phone
-  const correct = (body: object) => saved(owner.post(at(phone, 'correct-imei'), { reason: 'Typo', ...body }))
+  const correct = (body: object) =>
+    expectOk(owner.post(at(phone, 'correct-imei'), { reason: 'Typo', ...body }))
   expect(await correct({ imei1: imei2, imei2: imei1 })).toMatchObject({ imei1: imei2, imei2: imei1, barcode })
   expect(await correct({ clear_imei2: true })).toMatchObject({ imei1: imei2, imei2: null })
   expect((await historyOf(owner, phone)).slice(2)).toMatchObject([
@@ -171,7 +172,7 @@ test('two IMEIs may change places, and the history keeps each old number', async
 test('faults move a unit on the shelf, and the shop’s own word is offered again', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner)
-  const post = (body: object) => saved(owner.post(at(phone, 'events'), body))
+  const post = (body: object) => expectOk(owner.post(at(phone, 'events'), body))
   expect(
     await post({ type: 'marked_faulty', data: { faults: ['lcd', 'hinge loose', 'lcd'] } }),
   ).toMatchObject({ status: 'faulty', faults: ['lcd', 'hinge loose'] })
@@ -199,10 +200,10 @@ test('old stock entered by mistake leaves stock and books, also the second time;
   }
   const sold = await enterPhone(owner)
   const bill = await sell(owner, { devices: [{ device_id: sold.id, price: 60_000 }] })
-  await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'Not sold' }))
+  await expectOk(owner.post(`/sales/${bill.id}/void`, { reason: 'Not sold' }))
   expect(await remove(sold)).toBeUndefined()
   const noted = await enterPhone(owner)
-  await saved(owner.post(at(noted, 'events'), { type: 'note', note: 'Scratch' }))
+  await expectOk(owner.post(at(noted, 'events'), { type: 'note', note: 'Scratch' }))
   await buy(owner, { devices: [await phoneLine()] })
   for (const unit of (await owner.get('/devices')).body)
     expect(await remove(unit)).toBe('not_untouched_opening')
@@ -218,7 +219,7 @@ test('a locked phone is taken apart once, at a loss of its cost; a freed one can
   expect(await readLedger(id)).toEqual({ 'expense:stock_loss': 9_000, equity: -9_000 })
 
   const freed = await enterPhone(owner, { ...lockedPhone, lock_checks: { activation: 'not_cleared' } })
-  expect(await saved(owner.patch(at(freed), { lock_type: null }))).toMatchObject({ lock_type: null })
+  expect(await expectOk(owner.patch(at(freed), { lock_type: null }))).toMatchObject({ lock_type: null })
   await sell(owner, { devices: [unitAt(freed, 45_000)] })
   await checkBooks(id)
 })

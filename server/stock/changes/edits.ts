@@ -1,20 +1,20 @@
-import { rupeesOrNone, toPaisa } from '../../../contract/money.ts'
+import { toPaisa, toRupeesOrNull } from '../../../contract/money.ts'
 import { type EditableDetail, editableDetails } from '../../../contract/stock/changes.ts'
 import { isOnShelf, isSerial, serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { cleanDetails, learnWords, readLabels } from '../details.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { cleanDetails, readLabels, saveDeviceWords } from '../details.ts'
 import { readDevice } from '../devices.ts'
 import { askForCheck } from '../id-check/checks.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
-import { nameOf, readUnit, refuseTakenNumbers, type Unit, wordsFor } from '../units.ts'
+import { describeUnitState, nameOf, readUnit, refuseTakenNumbers, type Unit } from '../units.ts'
 import { changeImeis } from './imei.ts'
 
 /** What the shop says of a unit: its details, its asking price, that its lock is gone. */
-export const unitEdits = subject((on) => {
+export const unitEdits = defineRoutes((on) => {
   on.patch('/devices/:id', { who: shopStaff, before: checkOwnerPin }, changeUnit)
 })
 
@@ -65,9 +65,9 @@ async function editDetails(
     )
     where shop_id = ${shop} and id = ${unit.id}`)
   // A manager may have opened the box himself, to show the phone.
-  if (details.condition !== unit.condition && !mayManage(asker))
+  if (details.condition !== unit.condition && !canManage(asker))
     await askForCheck(tx, unit, details.condition)
-  await learnWords(tx, shop, [details])
+  await saveDeviceWords(tx, shop, [details])
   return label
 }
 
@@ -89,8 +89,8 @@ async function changeAsking(
     approver,
   )
   const data = {
-    from: rupeesOrNone(unit.asking_paisa),
-    to: rupeesOrNone(asking_paisa),
+    from: toRupeesOrNull(unit.asking_paisa),
+    to: toRupeesOrNull(asking_paisa),
     reason: asking_reason,
     approved_by: owner?.name ?? null,
   }
@@ -98,8 +98,8 @@ async function changeAsking(
 }
 
 async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
-  if (!mayManage(asker)) throw new Refusal('forbidden')
-  if (!isOnShelf(unit.status)) throw new Refusal('unit_not_free', wordsFor(unit))
+  if (!canManage(asker)) throw new Refusal('forbidden')
+  if (!isOnShelf(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
   if (!unit.lock_type) throw new Refusal('not_locked', { unit: nameOf(unit) })
   // A check that found the lock would keep the freed phone from being sold. The network's lock is another one.
   const lock_checks =

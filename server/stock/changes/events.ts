@@ -2,7 +2,7 @@ import { logActivity } from '../../core/activity.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { learnWords } from '../details.ts'
+import { saveDeviceWords } from '../details.ts'
 import { readDevice } from '../devices.ts'
 import { recordUnitEvents, type UnitEvent } from '../moves.ts'
 import { nameOf, readUnit, type Unit } from '../units.ts'
@@ -14,7 +14,7 @@ export async function addDeviceEvent(tx: Transaction, asker: Asker, request: Req
   const unit = await readUnit(tx, asker.shop, request.id)
   const event = checkEvent(unit, request)
   await recordUnitEvents(tx, asker, [{ unit, ...event, data: { ...event.changes, note: request.note } }])
-  await learnWords(tx, asker.shop, [event.changes ?? {}])
+  await saveDeviceWords(tx, asker.shop, [event.changes ?? {}])
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
   return readDevice(tx, asker.shop, unit.id)
 }

@@ -2,14 +2,14 @@ import { isImei, takesImei } from '../../../contract/stock/values.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { readDevice } from '../devices.ts'
-import { listFlaggedNumbers, recordUnitEvents, tellingNumbersOf } from '../moves.ts'
+import { identifyingNumbersOf, listFlaggedNumbers, recordUnitEvents } from '../moves.ts'
 import { isKnown } from '../unit-sql.ts'
-import { goesBy, listUnits, nameOf, readUnit, type Unit, wordsFor } from '../units.ts'
+import { describeUnitState, listUnits, matchesNumbers, nameOf, readUnit, type Unit } from '../units.ts'
 
 /** An IMEI that was typed wrong. Barcode and bills stay with the unit, and its history keeps the old number. */
-export const imeiCorrections = subject((on) => {
+export const imeiCorrections = defineRoutes((on) => {
   on.post('/devices/:id/correct-imei', { who: ownerOrManager, once: true }, correctImei)
 })
 
@@ -48,11 +48,11 @@ export async function changeImeis(
     const [other] = await listUnits(
       tx,
       asker.shop,
-      sql`${goesBy(asker.shop, [number])} and ${isKnown} and id <> ${unit.id}`,
+      sql`${matchesNumbers(asker.shop, [number])} and ${isKnown} and id <> ${unit.id}`,
     )
-    if (other) throw new Refusal('duplicate_imei', { number, ...wordsFor(other) })
+    if (other) throw new Refusal('duplicate_imei', { number, ...describeUnitState(other) })
   }
-  const flagged = await listFlaggedNumbers(tx, asker, tellingNumbersOf({ ...unit, ...numbers }))
+  const flagged = await listFlaggedNumbers(tx, asker, identifyingNumbersOf({ ...unit, ...numbers }))
   const changes = { ...numbers, ...(flagged.length && { verification_status: 'flagged' as const }) }
   for (const field of changed) {
     const data = { field, from: unit[field], to: numbers[field], reason }

@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { isOnShelf, isWrittenOff } from '../../../contract/stock/values.ts'
-import { credit, debit, post, reverse } from '../../books/ledger.ts'
+import { credit, debit, postEntry, reverseEntries } from '../../books/ledger.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { readDevice } from '../devices.ts'
 import { recordUnitEvents, undoUnitMoves } from '../moves.ts'
 import { nameOf, readUnit } from '../units.ts'
 
 /** Units that leave the stock without a buyer: entered by mistake, or taken apart. */
-export const writeOffs = subject((on) => {
+export const writeOffs = defineRoutes((on) => {
   on.post('/devices/:id/cancel-opening', { who: ownerOrManager, once: true }, cancelOpening)
   on.post('/devices/:id/use-for-parts', { who: ownerOrManager, once: true }, takeApart)
   on.post('/devices/:id/turned-up', { who: ownerOrManager, once: true }, takeBackLoss)
@@ -31,7 +31,7 @@ export async function cancelOpening(
 
   const why = { cause: 'void', reason } as const
   await undoUnitMoves(tx, asker, unit.source_id, why)
-  await reverse(tx, asker, unit.source_id, why)
+  await reverseEntries(tx, asker, unit.source_id, why)
   await logActivity(tx, asker, {
     action: 'delete',
     entity: 'device',
@@ -55,7 +55,7 @@ async function takeApart(
   const document = { type: 'other', id: randomUUID() } as const
   const how = missing ? { changes: { lock_type: null }, data: { note } } : { data: { parts, note } }
   await recordUnitEvents(tx, asker, [{ unit, type: 'used_for_parts', document, amount_paisa, ...how }])
-  await post(
+  await postEntry(
     tx,
     asker,
     { type: 'other', document, memo: `${missing ? 'Missing' : 'Taken apart for parts'}: ${ref}` },
@@ -76,7 +76,7 @@ async function takeBackLoss(tx: Transaction, asker: Asker, { id }: RequestTo<'PO
     order by seq desc limit 1`)
   const why = { cause: 'void', reason: 'Turned up' } as const
   await undoUnitMoves(tx, asker, document_id, why)
-  await reverse(tx, asker, document_id, why)
+  await reverseEntries(tx, asker, document_id, why)
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'device',

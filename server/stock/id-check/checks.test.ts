@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
-import { formWith, startShop, type TestUser } from '../../testing/shop.ts'
+import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { createUploadForm, startShop, type TestUser } from '../../testing/shop.ts'
 
 const complete = {
   cnic_no: '35202-1234567-1',
@@ -95,7 +95,7 @@ test('two who begin the same check leave each other’s photos alone, and the sa
   const nothingSeen = { check_token: null }
   const first = { cnic_no: complete.cnic_no, cnic_front_path: 'front.jpg', device_photos: ['a.jpg'] }
   for (const _ of ['saved', 'and sent again, as its answer was lost'])
-    await saved(salesman.put(check, { ...first, ...nothingSeen }, { 'idempotency-key': 'one' }))
+    await expectOk(salesman.put(check, { ...first, ...nothingSeen }, { 'idempotency-key': 'one' }))
   const { body: history } = await salesman.get(check.replace('verification', 'history'))
   expect(history.filter(({ type }: { type: string }) => type === 'verified')).toHaveLength(1)
 
@@ -103,7 +103,7 @@ test('two who begin the same check leave each other’s photos alone, and the sa
   expect((await salesman.put(check, { ...second, ...nothingSeen })).code).toBe('preview_stale')
   const { check_token, ...seen } = (await salesman.get(check)).body
   expect(seen).toMatchObject(first)
-  await saved(salesman.put(check, { ...first, ...second, check_token }))
+  await expectOk(salesman.put(check, { ...first, ...second, check_token }))
   expect((await salesman.get(check)).body).toMatchObject({ ...first, ...second })
 })
 
@@ -124,16 +124,16 @@ test.each([
     const id = (await buy(owner, { devices })).lines[0]!.device_id!
     const [unit, check] = [`/devices/${id}`, `/devices/${id}/verification`]
     for (const condition of later) {
-      await saved(salesman.patch(unit, { condition }))
-      await saved(salesman.put(check, { physical_notes: 'Fine' }))
+      await expectOk(salesman.patch(unit, { condition }))
+      await expectOk(salesman.put(check, { physical_notes: 'Fine' }))
     }
     const sale = aSale({ devices: [unitAt({ id }, 36_000)] })
     expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
 
     // Nor is it enough that its check was whole for a moment.
-    await saved(salesman.put(check, complete))
-    await saved(salesman.patch(unit, { condition: 'box_pack' }))
-    await saved(salesman.put(check, {}))
+    await expectOk(salesman.put(check, complete))
+    await expectOk(salesman.patch(unit, { condition: 'box_pack' }))
+    await expectOk(salesman.put(check, {}))
     expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
   },
 )
@@ -141,8 +141,8 @@ test.each([
 test('a sealed phone that the manager opens to show it needs no ID check', async () => {
   const { owner } = await startShop()
   const id = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id
-  await saved(owner.patch(`/devices/${id}`, { condition: 'open_box' }))
-  await saved(owner.put(`/devices/${id}/verification`, { physical_notes: 'Fine' }))
+  await expectOk(owner.patch(`/devices/${id}`, { condition: 'open_box' }))
+  await expectOk(owner.put(`/devices/${id}/verification`, { physical_notes: 'Fine' }))
   expect((await owner.get(`/devices/${id}`)).body.verification_status).toBe('not_required')
 })
 
@@ -153,8 +153,8 @@ test('nor does one that a customer has opened and brought back, when the salesma
   const sale = { devices: [unitAt({ id }, 45_000)] }
   const { id: invoice_id, lines } = await sell(salesman, sale)
   const line_ids = lines.map((line) => line.id)
-  await saved(salesman.post('/returns/sale', { invoice_id, line_ids, settlement: 'refund' }))
-  await saved(salesman.patch(`/devices/${id}`, { condition: 'open_box' }))
+  await expectOk(salesman.post('/returns/sale', { invoice_id, line_ids, settlement: 'refund' }))
+  await expectOk(salesman.patch(`/devices/${id}`, { condition: 'open_box' }))
   await sell(salesman, sale)
 })
 
@@ -168,7 +168,7 @@ test.each([
     const line = await phoneLine(30_000, { condition: boughtAs })
     const bill = await buy(owner, { devices: [line] })
     const phone = `/devices/${bill.lines[0]!.device_id}`
-    await saved((await hire(who)).patch(phone, { condition: now }))
+    await expectOk((await hire(who)).patch(phone, { condition: now }))
     const edit = async (id: string, condition: typeof now | typeof boughtAs) => {
       const devices = [{ ...line, cost: 29_000, device: { ...line.device, condition } }]
       const replacement = {
@@ -178,7 +178,7 @@ test.each([
         devices,
         reason: 'Wrong price',
       }
-      const { id: next } = await saved<Purchase>(owner.post(`/purchases/${id}/replace`, replacement))
+      const { id: next } = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, replacement))
       return [next, (await owner.get(phone)).body.verification_status] as const
     }
     const [edited, status] = await edit(bill.id, now)
@@ -194,7 +194,7 @@ test('what needs no ID check needs none again once its flag turns out to be a mi
   const statuses = []
   for (const id of [sealed, (await enterPhone(owner)).id])
     for (const egadget_result of ['flagged', 'not_checked']) {
-      await saved(owner.put(`/devices/${id}/verification`, { egadget_result }))
+      await expectOk(owner.put(`/devices/${id}/verification`, { egadget_result }))
       statuses.push((await owner.get(`/devices/${id}`)).body.verification_status)
     }
   expect(statuses).toEqual(['flagged', 'not_required', 'flagged', 'not_required'])
@@ -204,12 +204,12 @@ test('the papers of a phone that was sold are completed, but not taken away', as
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const { id, check } = await buyUsed(salesman)
-  await saved(salesman.put(check, { ...complete, thumb_path: 'wrong.jpg', declaration_signed: false }))
-  await saved(salesman.put(check, { ...complete, device_photos: ['a.jpg'] }))
+  await expectOk(salesman.put(check, { ...complete, thumb_path: 'wrong.jpg', declaration_signed: false }))
+  await expectOk(salesman.put(check, { ...complete, device_photos: ['a.jpg'] }))
   await sell(salesman, { devices: [unitAt({ id }, 36_000)] })
   for (const emptied of [{}, { ...complete, cnic_front_path: null }, complete])
     expect((await salesman.put(check, emptied)).code).toBe('papers_stay')
-  await saved(salesman.put(check, { ...complete, device_photos: ['a.jpg'], thumb_path: 'thumb.jpg' }))
+  await expectOk(salesman.put(check, { ...complete, device_photos: ['a.jpg'], thumb_path: 'thumb.jpg' }))
   expect((await owner.get(check)).body).toMatchObject({ ...complete, thumb_path: 'thumb.jpg' })
 })
 
@@ -234,7 +234,7 @@ test('the declaration names the seller of the bill until a check says more, and 
   expect(before).not.toContain('30,000')
 
   const signature = Buffer.from('\x89PNG\r\n\x1a\nsigned', 'latin1')
-  const { path } = (await owner.post('/files', ...(await formWith(signature, 'signature.png')))).body
+  const { path } = (await owner.post('/files', ...(await createUploadForm(signature, 'signature.png')))).body
   await owner.put(check, { ...complete, declaration_path: path })
   const after = (await owner.get(`${check}/declaration?lang=ur`)).body
   for (const fact of ['اقرار نامہ', complete.cnic_no, signature.toString('base64')])

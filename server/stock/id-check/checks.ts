@@ -10,16 +10,16 @@ import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { refuseUnseen, tokenOf } from '../../core/seen.ts'
-import { findHome, isRound, type Round, roundsOf } from '../branch-rounds.ts'
-import { recordUnitEvents, tellingNumbersOf } from '../moves.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { checkStateToken, createStateToken } from '../../core/state-tokens.ts'
+import { findHomeRound, isRound, type Round, roundsOf } from '../branch-rounds.ts'
+import { identifyingNumbersOf, recordUnitEvents } from '../moves.ts'
 import { recordSkippedChecks } from '../skipped-checks.ts'
 import { listRecords, listUnits, nameOf, readUnit, type Unit } from '../units.ts'
 import { needsCheck } from './seller.ts'
 
 /** A used phone may be stolen: before it is sold the shop writes down who brought it, and what it has checked. */
-export const idChecks = subject((on) => {
+export const idChecks = defineRoutes((on) => {
   on.get('/devices/:id/verification', { who: shopStaff }, async (tx, asker, { id, at }) => {
     const { shop } = asker
     const unit = await readUnit(tx, shop, id)
@@ -31,7 +31,7 @@ export const idChecks = subject((on) => {
     return {
       ...(check ?? { ...nothingChecked, ...weigh(nothingChecked), override_reason: null }),
       seller_party_id: isHere ? (seller?.id ?? null) : null,
-      check_token: tokenOf(check),
+      check_token: createStateToken(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
       bought_in: isHere ? null : await readShopName(tx, round.shop_id),
       is_past: await isPast(tx, asker, unit, round),
@@ -71,7 +71,11 @@ async function saveCheck(
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
   // Null: he has seen that there was none. Who sends what stands there, as after a lost answer, undoes nobody's work.
   const isSaved = before && fields.every((field) => isDeepStrictEqual(check[field], before[field]))
-  if (!isSaved) refuseUnseen(check_token === null ? tokenOf(undefined) : check_token, tokenOf(before))
+  if (!isSaved)
+    checkStateToken(
+      check_token === null ? createStateToken(undefined) : check_token,
+      createStateToken(before),
+    )
   const { result, missing } = weigh(check)
   // Else anybody could pass a flagged phone by saving its check anew.
   if (result !== 'flagged') refuseFlagged(asker, unit)
@@ -190,11 +194,11 @@ async function tellAllBranches(
   for (const { shop_id: shop, id, round, ...record } of await listRecords(
     tx,
     asker.business,
-    tellingNumbersOf(of),
+    identifyingNumbersOf(of),
   )) {
     const isOther = !checked.some((told) => told.shop === shop && told.id === id)
     if (isOther && isFlagged !== (record.verification_status === 'flagged')) {
-      const its = await findHome(tx, { shop_id: shop, device_id: id, round })
+      const its = await findHomeRound(tx, { shop_id: shop, device_id: id, round })
       others.push({ shop, id, status: isFlagged ? verification_status : await weighRound(tx, its) })
     }
   }
@@ -239,13 +243,13 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
  * named by mistake stands under the entry that put his name right.
  */
 export async function readRound(tx: Transaction, { shop_id, id, round }: Unit, at?: number): Promise<Round> {
-  if (!at) return findHome(tx, { shop_id, device_id: id, round })
+  if (!at) return findHomeRound(tx, { shop_id, device_id: id, round })
   const entry = await tx.read<{ round: number }>(sql`
     select case when exists (
       select from id_check where (id_check.shop_id, id_check.device_id, id_check.round) = (event.shop_id, event.device_id, seq)
     ) then seq else round end as round
     from device_event event where shop_id = ${shop_id} and device_id = ${id} and seq = ${at}`)
-  return findHome(tx, { shop_id, device_id: id, round: entry.round })
+  return findHomeRound(tx, { shop_id, device_id: id, round: entry.round })
 }
 
 /** A shop of the business has bought the unit from somebody else since: unless the asker's has it on hand, this is no longer its check. */
@@ -257,9 +261,9 @@ async function isPast(tx: Transaction, { business }: Asker, unit: Unit, round: R
   // Its number may have been put right in one shop alone.
   const known = await tx.list<Pick<Unit, 'imei1' | 'imei2' | 'serial'>>(sql`
     select imei1, imei2, serial from ${roundsOf(round)} its join device using (shop_id) where id = device_id`)
-  const records = await listRecords(tx, business, known.flatMap(tellingNumbersOf))
+  const records = await listRecords(tx, business, known.flatMap(identifyingNumbersOf))
   for (const { shop_id, id: device_id, ...record } of records) {
-    const latest = await findHome(tx, { shop_id, device_id, round: record.round })
+    const latest = await findHomeRound(tx, { shop_id, device_id, round: record.round })
     if (record.status !== 'removed' && (await boughtAt(latest)) > at) return true
   }
   return false

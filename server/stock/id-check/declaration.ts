@@ -4,15 +4,15 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { figure } from '../../core/documents/content.ts'
 import { html } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
-import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
-import { facts, heading, paragraph, signatures, stamp } from '../../core/documents/pieces.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { facts, heading, paragraph, signatures, stamp } from '../../core/documents/page-elements.ts'
+import { bothNames, createPaper, type Words } from '../../core/documents/paper.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listShopIds } from '../../users/businesses.ts'
 import { readUnit } from '../units.ts'
 import { readPapers, readRound } from './checks.ts'
 
 /** The paper on which a seller says that the phone is his own. It is what the shop shows to the police. */
-export const declarations = subject((on) => {
+export const declarations = defineRoutes((on) => {
   on.get('/devices/:id/verification/declaration', { who: shopStaff }, printDeclaration)
 })
 
@@ -24,7 +24,7 @@ async function printDeclaration(
   const unit = await readUnit(tx, asker.shop, id)
   const round = await readRound(tx, unit, at)
   // He sold it to that shop, wherever the paper is asked for. It is often printed before the check is saved, to be signed by hand.
-  const paper = await takePaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
+  const paper = await createPaper(tx, { ...asker, shop: round.shop_id }, { lang, format: 'a4' })
   const { check, bought, seller } = await readPapers(tx, round)
   const colour = await tx.find<{ name: string }>(sql`select name from colour where id = ${unit.colour_id}`)
   const hasImei = isImei(unit.imei1)

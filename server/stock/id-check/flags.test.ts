@@ -1,14 +1,14 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { sql } from '../../core/database/database.ts'
-import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 const reason = 'A mistake'
 const statusOf = async (user: TestUser, id: string) =>
   (await user.get(`/devices/${id}`)).body.verification_status
 const say = (user: TestUser, id: string, egadget_result: string) =>
-  saved(user.put(`/devices/${id}/verification`, { egadget_result }))
+  expectOk(user.put(`/devices/${id}/verification`, { egadget_result }))
 
 async function usedPhone() {
   const shop = await startShop()
@@ -24,9 +24,9 @@ async function usedPhone() {
     return { id: bill.id, line: bill.lines[0]!.id, phone: bill.lines[0]!.device_id! }
   }
   const giveBack = ({ id, line }: { id: string; line: string }) =>
-    saved(owner.post('/returns/purchase', { purchase_id: id, line_ids: [line] }))
+    expectOk(owner.post('/returns/purchase', { purchase_id: id, line_ids: [line] }))
   const remove = ({ id }: { id: string }, user = owner) =>
-    saved(user.post(`/purchases/${id}/void`, { reason }))
+    expectOk(user.post(`/purchases/${id}/void`, { reason }))
   const sellIt = (phone: string) =>
     sell(owner, { devices: [unitAt({ id: phone }, 36_000)], override_reason: 'I know him' })
   return { shop, owner, branch, imei1: line.device.imei1!, take, giveBack, remove, sellIt }
@@ -61,7 +61,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
       await say(owner, phone, 'flagged')
       await remove(again)
       const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
-      await saved(owner.post('/returns/sale', back))
+      await expectOk(owner.post('/returns/sale', back))
       return phone
     },
   },
@@ -81,7 +81,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
       await say(owner, bought.phone, 'flagged')
       await remove(bought)
       const { id } = await enterPhone(owner, { cost_price: 30_000, asking_price: 36_000 })
-      await saved(owner.post(`/devices/${id}/correct-imei`, { imei1, reason }))
+      await expectOk(owner.post(`/devices/${id}/correct-imei`, { imei1, reason }))
       return id
     },
   },
@@ -97,7 +97,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
 
   await say(owner, phone, 'not_checked')
   expect(await statusOf(owner, phone)).not.toBe('flagged')
-  await saved(salesman.post('/sales', sale))
+  await expectOk(salesman.post('/sales', sale))
   const there = await setup.take(branch.owner)
   expect(await statusOf(branch.owner, there.phone), 'cleared in all branches').toBe('pending')
   await remove(there, branch.owner)
@@ -164,6 +164,6 @@ test('opening stock that is entered anew keeps its flag', async () => {
   const { owner } = await startShop()
   const { id, imei1 } = await enterPhone(owner)
   await say(owner, id, 'flagged')
-  await saved(owner.post(`/devices/${id}/cancel-opening`, { reason }))
+  await expectOk(owner.post(`/devices/${id}/cancel-opening`, { reason }))
   expect((await enterPhone(owner, { imei1 })).verification_status).toBe('flagged')
 })

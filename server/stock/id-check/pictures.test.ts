@@ -3,14 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { sql } from '../../core/database/database.ts'
-import { openFileStore } from '../../core/files.ts'
-import { addParty, buy, newImei, phoneLine, saved } from '../../testing/goods.ts'
+import { createFileStore } from '../../core/files.ts'
+import { addParty, buy, expectOk, newImei, phoneLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { clearPictures, picturesIn } from './pictures.ts'
 
 test('the photos of an identity card go when no record names them any more, or its purchase was cancelled', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
-  const files = openFileStore(folder)
+  const files = createFileStore(folder)
   const { id, owner } = await startShop()
   const { database } = await testApp()
   const keep = async (daysAgo: number) => {
@@ -37,14 +37,14 @@ test('the photos of an identity card go when no record names them any more, or i
   )
   const check = `/devices/${bill.lines[0]!.device_id}/verification`
   const papers = { cnic_front_path: front, declaration_path: signature, device_photos: [phone] }
-  await saved(owner.put(check, { ...papers, cnic_back_path: back }))
+  await expectOk(owner.put(check, { ...papers, cnic_back_path: back }))
   const unsaved = await keep(1)
   await keep(9)
   expect(await left()).toEqual(new Set([logo, front, back, signature, phone, unsaved]))
 
-  await saved(owner.put(check, papers))
+  await expectOk(owner.put(check, papers))
   expect(await left()).toEqual(new Set([logo, front, signature, phone, unsaved]))
-  await saved(owner.post(`/purchases/${bill.id}/void`, { reason: 'He wants it back' }))
+  await expectOk(owner.post(`/purchases/${bill.id}/void`, { reason: 'He wants it back' }))
   const aWeekLater = () =>
     database.transaction((tx) =>
       tx.run(sql`update purchase set voided_at = voided_at - interval '8 days' where shop_id = ${id}`),
@@ -78,15 +78,15 @@ test('a purchase that was deleted by mistake and is entered again has its ID che
     return { id, unit, status: (await owner.get(unit)).body.verification_status }
   }
   const remove = ({ id }: { id: string }) =>
-    saved(owner.post(`/purchases/${id}/void`, { reason: 'A mistake' }))
+    expectOk(owner.post(`/purchases/${id}/void`, { reason: 'A mistake' }))
 
   const first = await enter(seller)
-  await saved(
+  await expectOk(
     owner.put(`${first.unit}/verification`, { cnic_front_path: 'front.jpg', egadget_result: 'flagged' }),
   )
   // A digit was wrong, too.
   const imei1 = newImei()
-  await saved(owner.post(`${first.unit}/correct-imei`, { imei1, reason: 'A mistake' }))
+  await expectOk(owner.post(`${first.unit}/correct-imei`, { imei1, reason: 'A mistake' }))
   const wrong = line.device
   line.device = { ...wrong, imei1 }
   await remove(first)
@@ -106,7 +106,7 @@ test('a purchase that was deleted by mistake and is entered again has its ID che
 
 test('a picture that a branch took for a phone from home is kept', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
-  const files = openFileStore(folder)
+  const files = createFileStore(folder)
   const { owner, openBranch } = await startShop()
   const branch = await openBranch()
   const { database } = await testApp()
@@ -114,12 +114,12 @@ test('a picture that a branch took for a phone from home is kept', async () => {
   const devices = [await phoneLine(30_000, { condition: 'used' })]
   const bill = await buy(owner, { kind: 'walk_in', party_id: kashif.id, devices })
   const transfer = { to_shop_id: branch.id, devices: [bill.lines[0]!.device_id] }
-  const { id } = await saved<{ id: string }>(owner.post('/transfers', transfer))
+  const { id } = await expectOk<{ id: string }>(owner.post('/transfers', transfer))
   const there = (await branch.owner.get(`/transfers/${id}`)).body.lines[0].device_id
   const path = await files.keepPicture(branch.id, Buffer.from('\xff\xd8\xff picture', 'latin1'))
   const at = Date.now() / 1000 - 9 * 86_400
   await utimes(join(folder, branch.id, path), at, at)
-  await saved(branch.owner.put(`/devices/${there}/verification`, { cnic_front_path: path }))
+  await expectOk(branch.owner.put(`/devices/${there}/verification`, { cnic_front_path: path }))
   await clearPictures(database, files)
   expect(await files.list(branch.id)).toEqual([path])
   await rm(folder, { recursive: true })

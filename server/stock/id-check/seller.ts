@@ -67,7 +67,7 @@ export async function correctSellerOfChecks(
         sql`update id_check set seller_party_id = ${wrong} where ${isHome} and seller_party_id is null`,
       )
       await moveChecks(tx, [{ ...home, to_round: corrected, was: wrong, is: wrong }])
-      await leaveChecks(tx, home)
+      await resetBranchChecks(tx, home)
     } else
       await tx.run(
         sql`update id_check set seller_party_id = ${right} where ${isHome} and seller_party_id = ${wrong}`,
@@ -94,7 +94,7 @@ const isOneOf = (home: Round, device: 'id' | 'device_id') =>
   sql`(shop_id, ${rawSql(device)}, round) in (select * from ${roundsOf(home)} its)`
 
 /** What a branch has said of the man who was named by mistake counts for nobody else. */
-export async function leaveChecks(tx: Transaction, home: Round) {
+export async function resetBranchChecks(tx: Transaction, home: Round) {
   await tx.run(sql`
     update id_check_skip set round = null where ${isOneOf(home, 'device_id')} and not ${isRound(home)}`)
   await tx.run(sql`

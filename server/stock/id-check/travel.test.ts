@@ -4,8 +4,8 @@ import type { Verification } from '../../../contract/stock/id-check.ts'
 import type { UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { sql } from '../../core/database/database.ts'
-import { addParty, aSale, buy, newImei, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
-import { formWith, startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { addParty, aSale, buy, expectOk, newImei, phoneLine, sell, unitAt } from '../../testing/goods.ts'
+import { createUploadForm, startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 const kashifsCard = '35202-7654321-3'
 const flagged = { egadget_result: 'flagged' }
@@ -20,7 +20,9 @@ async function boughtFromKashif(more: Partial<Verification> = {}) {
   const bill = await buy(owner, { kind: 'walk_in', party_id: kashif.id, devices: [line] })
   const { device_id, imei1 } = bill.lines[0]!
   const take = async (name: string) =>
-    saved<{ path: string }>(owner.post('/files', ...(await formWith(pictureOf(name), `${name}.png`))))
+    expectOk<{ path: string }>(
+      owner.post('/files', ...(await createUploadForm(pictureOf(name), `${name}.png`))),
+    )
   const papers = {
     seller_party_id: kashif.id,
     cnic_no: kashifsCard,
@@ -33,9 +35,9 @@ async function boughtFromKashif(more: Partial<Verification> = {}) {
     ...more,
   }
   const phone = `/devices/${device_id}`
-  await saved(owner.put(`${phone}/verification`, papers))
+  await expectOk(owner.put(`${phone}/verification`, papers))
   const send = async () => {
-    const { id } = await saved<{ id: string }>(
+    const { id } = await expectOk<{ id: string }>(
       owner.post('/transfers', { to_shop_id: branch.id, devices: [device_id] }),
     )
     const there: string = (await branch.owner.get(`/transfers/${id}`)).body.lines[0].device_id
@@ -64,9 +66,9 @@ test('a branch opens the card, the face and the declaration of whom the phone wa
     expect(declaration).toContain(fact)
 
   // Its owner completes it there, with a picture of his own. Both shops have the whole.
-  const picture = await formWith(pictureOf('thumb'), 'thumb.png')
-  const { path: thumb_path } = await saved<{ path: string }>(branch.owner.post('/files', ...picture))
-  await saved(
+  const picture = await createUploadForm(pictureOf('thumb'), 'thumb.png')
+  const { path: thumb_path } = await expectOk<{ path: string }>(branch.owner.post('/files', ...picture))
+  await expectOk(
     branch.owner.put(`${there.phone}/verification`, { ...papers, egadget_result: 'clear', thumb_path }),
   )
   for (const [user, at] of [
@@ -87,7 +89,7 @@ test('a phone that one shop flags is suspect in both at once, and stays so whate
   const there = await send()
   const salesman = await shop.hire('salesman')
   const { check_token } = (await branch.owner.get(`${there.phone}/verification`)).body
-  await saved(salesman.put(`${phone}/verification`, { ...papers, ...flagged }))
+  await expectOk(salesman.put(`${phone}/verification`, { ...papers, ...flagged }))
   expect(await statusOf(branch.owner, there.phone)).toBe('flagged')
   const sale = aSale({ devices: [unitAt({ id: there.there }, 36_000)], override_reason: 'I know him' })
   const { database } = await testApp()
@@ -102,20 +104,20 @@ test('a phone that one shop flags is suspect in both at once, and stays so whate
   expect((await branch.owner.put(`${there.phone}/verification`, { ...note, check_token })).code).toBe(
     'preview_stale',
   )
-  await saved(owner.post(`/transfers/${there.id}/undo`, { reason: 'Stolen' }))
+  await expectOk(owner.post(`/transfers/${there.id}/undo`, { reason: 'Stolen' }))
   expect(await statusOf(owner, phone)).toBe('flagged')
 
-  await saved(owner.put(`${phone}/verification`, papers))
+  await expectOk(owner.put(`${phone}/verification`, papers))
   const again = await send()
-  await saved(branch.owner.put(`${again.phone}/verification`, { ...papers, ...flagged }))
-  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [again.there] }))
+  await expectOk(branch.owner.put(`${again.phone}/verification`, { ...papers, ...flagged }))
+  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [again.there] }))
   const corrected = {
     kind: 'walk_in',
     party_id: bill.party_id,
     devices: [{ ...line, cost: 29_000 }],
     paid: 0,
   }
-  await saved(owner.post(`/purchases/${bill.id}/replace`, { ...corrected, reason: 'Wrong price' }))
+  await expectOk(owner.post(`/purchases/${bill.id}/replace`, { ...corrected, reason: 'Wrong price' }))
   expect(await statusOf(owner, phone)).toBe('flagged')
   expect((await owner.get(`${phone}/verification`)).body).toMatchObject({ ...papers, ...flagged })
 })
@@ -124,10 +126,10 @@ test('a branch brings back only what it has changed', async () => {
   const { shop, branch, owner, phone, send } = await boughtFromKashif()
   const there = await send()
   const imei1 = newImei()
-  await saved(owner.post(`${phone}/correct-imei`, { imei1, reason: 'One digit' }))
-  await saved(owner.patch(phone, { asking_price: 39_000, battery_health: 81 }))
-  await saved(branch.owner.patch(there.phone, { grade: 'b' }))
-  const back = await saved<{ id: string }>(
+  await expectOk(owner.post(`${phone}/correct-imei`, { imei1, reason: 'One digit' }))
+  await expectOk(owner.patch(phone, { asking_price: 39_000, battery_health: 81 }))
+  await expectOk(branch.owner.patch(there.phone, { grade: 'b' }))
+  const back = await expectOk<{ id: string }>(
     branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }),
   )
   const isPutRight = {
@@ -139,7 +141,7 @@ test('a branch brings back only what it has changed', async () => {
   }
   expect((await owner.get(phone)).body).toMatchObject(isPutRight)
   // Nor does the branch keep the wrong number when it has the phone again.
-  await saved(branch.owner.post(`/transfers/${back.id}/undo`, { reason: 'Ours' }))
+  await expectOk(branch.owner.post(`/transfers/${back.id}/undo`, { reason: 'Ours' }))
   expect((await branch.owner.get(there.phone)).body).toMatchObject(isPutRight)
 })
 
@@ -148,16 +150,16 @@ test('a branch completes the papers of the man on the card, and leaves them alon
   // His brother came with the phone, and the bill is on Kashif.
   const brother = await addParty(owner, 'Asif', { cnic: '35202-3333333-3' })
   const his = { ...papers, seller_party_id: brother.id, cnic_no: brother.cnic }
-  await saved(owner.put(`${phone}/verification`, his))
+  await expectOk(owner.put(`${phone}/verification`, his))
   const there = await send()
   const { check_token, seller } = (await branch.owner.get(`${there.phone}/verification`)).body
   expect(seller.name).toBe('Asif')
   const completed = { ...his, seller_party_id: null, physical_notes: 'Scratched' }
-  await saved(branch.owner.put(`${there.phone}/verification`, { ...completed, check_token }))
+  await expectOk(branch.owner.put(`${there.phone}/verification`, { ...completed, check_token }))
   const whole = { ...his, physical_notes: 'Scratched', seller: { name: 'Asif' } }
   expect((await owner.get(`${phone}/verification`)).body).toMatchObject(whole)
 
-  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
+  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
   expect((await branch.owner.get(`${there.phone}/verification`)).body.is_past).toBe(false)
   await sell(owner, { devices: [unitAt({ id: bill.lines[0]!.device_id! }, 36_000)] })
   const nasir = await addParty(owner, 'Nasir')
@@ -178,7 +180,7 @@ test('a branch completes the papers of the man on the card, and leaves them alon
     is_past: false,
     seller: { name: 'Nasir' },
   })
-  await saved(branch.owner.put(`${again.phone}/verification`, { cnic_front_path: 'nasir.jpg' }))
+  await expectOk(branch.owner.put(`${again.phone}/verification`, { cnic_front_path: 'nasir.jpg' }))
   const firstPurchase = 2
   expect((await owner.get(`${phone}/verification?at=${firstPurchase}`)).body).toMatchObject(whole)
 })
@@ -188,10 +190,10 @@ test('the shop that has bought a phone first leaves his papers alone, too, while
   const there = await send()
   // The branch alone puts the number right.
   const imei1 = newImei()
-  await saved(branch.owner.post(`${there.phone}/correct-imei`, { imei1, reason: 'One digit' }))
+  await expectOk(branch.owner.post(`${there.phone}/correct-imei`, { imei1, reason: 'One digit' }))
   await sell(branch.owner, { devices: [unitAt({ id: there.there }, 36_000)] })
   const write = () => owner.put(`${phone}/verification`, { ...papers, cnic_front_path: 'nasir.jpg' })
-  await saved(owner.put(`${phone}/verification`, { ...papers, physical_notes: 'Scratched' }))
+  await expectOk(owner.put(`${phone}/verification`, { ...papers, physical_notes: 'Scratched' }))
 
   const nasir = await addParty(branch.owner, 'Nasir')
   const device = { ...line.device, imei1 }
@@ -207,7 +209,7 @@ test('the shop that has bought a phone first leaves his papers alone, too, while
     (await branch.owner.put(`${there.phone}/verification`, { cnic_front_path: 'nasir.jpg' })).status,
   ).toBe(200)
 
-  await saved(branch.owner.post(`/purchases/${bill.id}/void`, { reason: 'Another phone' }))
+  await expectOk(branch.owner.post(`/purchases/${bill.id}/void`, { reason: 'Another phone' }))
   expect((await owner.get(`${phone}/verification`)).body).toMatchObject({ ...first, is_past: false })
 })
 
@@ -232,7 +234,7 @@ test('everybody who ever sold a phone to the shop is found with his own papers',
   const line = await phoneLine(28_000, { condition: 'used', imei1 })
   const bill = await buy(branch.owner, { kind: 'walk_in', party_id: nasir.id, devices: [line] })
   expect(await statusOf(branch.owner, there.phone)).toBe('pending')
-  await saved(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1' }))
+  await expectOk(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1' }))
   const both = [
     `transferred_in: Kashif, ${kashifsCard}`,
     'purchase: Nasir, 35202-1111111-1',
@@ -243,8 +245,8 @@ test('everybody who ever sold a phone to the shop is found with his own papers',
   // He is written rightly, once by a correction and once by an edit: his papers follow.
   const right = await addParty(branch.owner, 'Nasir Khan', { cnic: '3520211111111' })
   const reason = 'His whole name'
-  await saved(branch.owner.post(`/purchases/${bill.id}/party`, { party_id: right.id, reason }))
-  const edited = await saved<Purchase>(
+  await expectOk(branch.owner.post(`/purchases/${bill.id}/party`, { party_id: right.id, reason }))
+  const edited = await expectOk<Purchase>(
     branch.owner.post(`/purchases/${bill.id}/replace`, {
       kind: 'walk_in',
       party_id: nasir.id,
@@ -257,8 +259,8 @@ test('everybody who ever sold a phone to the shop is found with his own papers',
 
   // It was another man: he is checked anew, and the first one's papers stay.
   const other = await addParty(branch.owner, 'Omar', { cnic: '3520222222222' })
-  await saved(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1', ...flagged }))
-  await saved(branch.owner.post(`/purchases/${edited.id}/party`, { party_id: other.id, reason }))
+  await expectOk(branch.owner.put(`${there.phone}/verification`, { cnic_no: '35202-1111111-1', ...flagged }))
+  await expectOk(branch.owner.post(`/purchases/${edited.id}/party`, { party_id: other.id, reason }))
   expect((await branch.owner.get(`${there.phone}/verification`)).body).toMatchObject({
     seller: { name: 'Omar' },
     cnic_no: null,
@@ -272,7 +274,7 @@ test('everybody who ever sold a phone to the shop is found with his own papers',
     `corrected: ${nasirs}`,
   ])
 
-  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
+  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
   expect(await papersInHistory(owner, phone)).toEqual([
     `purchase: Kashif, ${kashifsCard}`,
     `verified: Kashif, ${kashifsCard}`,
@@ -289,20 +291,20 @@ test.each(['corrected', 'edited'])(
     const { shop, branch, owner, kashif, bill, line, phone, papers, send } = await boughtFromKashif()
     const omar = await addParty(owner, 'Omar', { cnic: '3520222222222' })
     const there = await send()
-    await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
+    await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
     let { id } = bill
     const name = async (party_id: string) => {
       const reason = 'It was the other'
-      if (how === 'corrected') return saved(owner.post(`/purchases/${id}/party`, { party_id, reason }))
+      if (how === 'corrected') return expectOk(owner.post(`/purchases/${id}/party`, { party_id, reason }))
       const edited = { kind: 'walk_in', party_id, devices: [line], paid: 0, reason }
-      id = (await saved<Purchase>(owner.post(`/purchases/${id}/replace`, edited))).id
+      id = (await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edited))).id
     }
 
     await name(omar.id)
     expect(await statusOf(owner, phone)).toBe('pending')
     const inBranch = (await branch.owner.get(`${there.phone}/verification`)).body
     expect(inBranch).toMatchObject({ seller: { name: 'Omar' }, cnic_no: null })
-    await saved(owner.put(`${phone}/verification`, { cnic_no: omar.cnic }))
+    await expectOk(owner.put(`${phone}/verification`, { cnic_no: omar.cnic }))
 
     await name(kashif.id)
     expect(await statusOf(owner, phone)).toBe('clear')

@@ -2,11 +2,11 @@ import { toPaisa } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { daysInStock, type StockColumnKey } from '../../../contract/stock/lists.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column } from '../../core/documents/content.ts'
 import type { Paper } from '../../core/documents/paper.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { listInParts } from '../../core/long-lists.ts'
+import { listInChunks } from '../../core/pagination.ts'
 import { selectDevices } from '../devices.ts'
 import { latestFirst } from '../unit-sql.ts'
 import {
@@ -24,8 +24,8 @@ import {
 
 /** The newest first. They come with their cost: paper decides who sees it. */
 export const listForPaper = (tx: Transaction, { shop }: Asker, which: Sql) =>
-  listInParts(tx, sql`select id from device where shop_id = ${shop} and ${which} ${latestFirst}`, (ids) =>
-    listLong<Device>(
+  listInChunks(tx, sql`select id from device where shop_id = ${shop} and ${which} ${latestFirst}`, (ids) =>
+    listAsJson<Device>(
       tx,
       selectDevices(sql`select * from device where shop_id = ${shop} and id = any(${ids}::uuid[])`),
     ),

@@ -1,25 +1,25 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   defaultStockFields,
-  priceInOrder,
+  priceSortKey,
   sortRowsBy,
   stockColumnKeys,
 } from '../../../contract/stock/lists.ts'
-import { inLots } from '../../../contract/trade/lots.ts'
-import { nameGoods } from '../../../contract/words/other-goods.ts'
+import { groupIntoLots } from '../../../contract/trade/lots.ts'
+import { adaptToGoods } from '../../../contract/words/other-goods.ts'
 import { findGoods } from '../../catalogue/goods-search.ts'
-import { noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { emptySql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'
-import { numberText } from '../../core/documents/format.ts'
-import { type Paper, takePaper } from '../../core/documents/paper.ts'
+import { formatNumber } from '../../core/documents/format.ts'
+import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { lockOn, unitsWhere } from '../unit-sql.ts'
 import { modelText } from '../unit-words.ts'
 import { askingOf, type ColumnKey, listForPaper, unitColumnsOn } from './columns.ts'
 
 /** The stock page's list on paper, and the two price lists that are made from it. */
-export const stockExports = subject((on) => {
+export const stockExports = defineRoutes((on) => {
   on.get('/exports/stock', { who: shopStaff, ofYears: true }, exportStock)
 })
 
@@ -31,11 +31,11 @@ const forSale = sql`and device.status = 'in_stock' and device.reserved_party_id 
 
 async function exportStock(tx: Transaction, asker: Asker, request: Request) {
   const { copy, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
-  const own = await takePaper(tx, asker, request)
+  const own = await createPaper(tx, asker, request)
   // A price list is handed on, whoever prints it.
   const paper = copy ? { ...own, showsSecrets: false } : own
   const whichOf = (q = request.q) =>
-    sql`${unitsWhere(asker, { ...request, status, q })} ${copy === 'customer' ? forSale : noSql}`
+    sql`${unitsWhere(asker, { ...request, status, q })} ${copy === 'customer' ? forSale : emptySql}`
   // As on the screen, which lists "samsng" as Samsung.
   const [which = whichOf()] = await findGoods(tx, asker.shop, request.q, async (q) => {
     const found = whichOf(q)
@@ -43,7 +43,7 @@ async function exportStock(tx: Transaction, asker: Asker, request: Request) {
   })
   const units = inOrder(paper, await listForPaper(tx, asker, which), request)
   const report = { list: wholeList, staff: staffCopy, customer: customerCopy }[copy ?? 'list']
-  const count = numberText(units.length)
+  const count = formatNumber(units.length)
   return exportReport(paper, {
     period: { as_of: asker.day },
     about: [request.q && { en: `Search: ${request.q}`, ur: `تلاش: ${request.q}` }],
@@ -54,7 +54,7 @@ async function exportStock(tx: Transaction, asker: Asker, request: Request) {
 
 function inOrder(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 'sort' | 'desc'>): Device[] {
   if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.first_seen_at), true)
-  if (sort === 'asking') return sortRowsBy(units, priceInOrder, !desc)
+  if (sort === 'asking') return sortRowsBy(units, priceSortKey, !desc)
   const by = sort && unitColumnsOn(paper)[sort]
   // The order alone would tell which of two phones cost more.
   if (!by || (by.secret && !paper.showsSecrets)) return units
@@ -124,14 +124,14 @@ function customerCopy(paper: Paper, units: Device[], { sort }: Request) {
     ...columnsOf(paper, units, ['name', 'storage', 'ram', 'colour', 'condition', 'pta', 'battery']),
     column('money', 'Price', 'قیمت', askingOf),
   ]
-  const lots = inLots(sort ? units : sortRowsBy(units, modelText, true), (unit) =>
+  const lots = groupIntoLots(sort ? units : sortRowsBy(units, modelText, true), (unit) =>
     columns.map(({ cell }) => cell(unit)),
   )
   const pieces = new Map(lots.map((lot) => [lot[0]!, lot.length]))
   const qty = column('count', 'Qty', 'تعداد', (unit: Device) => pieces.get(unit)!)
   return {
     file: 'phones-for-sale',
-    title: nameGoods({ en: 'Phones for sale', ur: 'موبائل برائے فروخت' }, paper.goods),
+    title: adaptToGoods({ en: 'Phones for sale', ur: 'موبائل برائے فروخت' }, paper.goods),
     about: [],
     content: [
       table([...pieces.keys()], [...columns.slice(0, -1), qty, ...columns.slice(-1)], { totals: [] }),

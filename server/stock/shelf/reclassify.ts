@@ -5,13 +5,13 @@ import { refileModels } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { recordUnitEvents } from '../moves.ts'
 import { isKnown } from '../unit-sql.ts'
 import { nameOf, readUnits, type Unit } from '../units.ts'
 
 /** Units that were entered as the wrong kind: a tablet as a phone. Their numbers, history and money stay. */
-export const reclassifying = subject((on) => {
+export const reclassifying = defineRoutes((on) => {
   on.post('/devices/reclassify/preview', { who: ownerOrManager, quiet: true }, async (tx, asker, request) =>
     (await checkUnits(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
       id,

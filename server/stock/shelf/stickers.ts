@@ -1,26 +1,26 @@
 import { shopDay } from '../../../contract/days.ts'
 import { type Paisa, toRupees } from '../../../contract/money.ts'
-import { codePrice } from '../../../contract/settings/price-code.ts'
+import { encodePrice } from '../../../contract/settings/price-code.ts'
 import { isImei, takesImei } from '../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { dayText } from '../../core/documents/format.ts'
-import { bothNames, type Paper, takePaper } from '../../core/documents/paper.ts'
+import { formatDay } from '../../core/documents/format.ts'
+import { bothNames, createPaper, type Paper } from '../../core/documents/paper.ts'
 import { printStickers, type StickerField } from '../../core/documents/stickers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { readBarcodeSettings } from '../../settings/own-barcodes.ts'
 import { isKnown } from '../unit-sql.ts'
 import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../unit-words.ts'
 import { askingOf, costOf, listForPaper } from './columns.ts'
 
 /** Printing leaves nothing in a unit's history: opening stock could no longer be removed after it. */
-export const stickers = subject((on) => {
+export const stickers = defineRoutes((on) => {
   on.get('/labels/devices', { who: shopStaff }, printUnitStickers)
   on.get('/labels/items', { who: shopStaff }, printItemStickers)
 })
 
 async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/devices'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const units = await listForPaper(tx, asker, sql`id = any(${query.ids}::uuid[]) and ${isKnown}`)
   refuseMissing(query.ids, units)
   const showsImei = query.fields?.includes('imei') ?? true
@@ -64,7 +64,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
         text: ({ serial, imei1 }) => serial && !(showsImei && serial === imei1) && `S/N ${serial}`,
       },
       last4: { look: 'small', text: (unit) => `#${unit.imei1.slice(-4)}` },
-      date: { look: 'small', text: (unit) => dayText(shopDay(new Date(unit.first_seen_at))) },
+      date: { look: 'small', text: (unit) => formatDay(shopDay(new Date(unit.first_seen_at))) },
       code: inCode(paper, costOf),
       pcode: inCode(paper, askingOf),
     },
@@ -83,7 +83,7 @@ interface Item {
 }
 
 async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/items'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const items = await tx.list<Item>(sql`
     select id, name, name_ur, variant, barcode, price_paisa, avg_cost_paisa
     from item where shop_id = ${asker.shop} and id = any(${query.ids}::uuid[])`)
@@ -102,7 +102,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
       barcode: { look: 'barcode', text: (item) => item.barcode, essential: true },
       // The number under its bars.
       imei: { look: 'line', text: (item) => item.barcode, essential: true },
-      date: { look: 'small', text: () => dayText(asker.day) },
+      date: { look: 'small', text: () => formatDay(asker.day) },
       code: inCode(paper, (item: Item) => item.avg_cost_paisa),
       pcode: inCode(paper, (item: Item) => item.price_paisa),
     },
@@ -130,5 +130,5 @@ const priceLine = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): Stic
 const inCode = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
   look: 'small',
   secret: true,
-  text: (row) => Boolean(priceOf(row)) && codePrice(toRupees(priceOf(row)!), paper.settings),
+  text: (row) => Boolean(priceOf(row)) && encodePrice(toRupees(priceOf(row)!), paper.settings),
 })

@@ -3,10 +3,10 @@ import type { TallyAccess } from '../../../contract/stock/shelf.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, mayManage, owner, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, owner, shopStaff } from '../../core/http/requests.ts'
 
 /** Salesmen and technicians ask the owner for the counting sheet. Each has one request, which he can make anew. */
-export const tallyAccess = subject((on) => {
+export const tallyAccess = defineRoutes((on) => {
   on.get('/staff-access/stock_tally', { who: shopStaff }, readTallyAccess)
   on.post('/staff-access/stock_tally/request', { who: shopStaff, once: true }, askForSheet)
   on.post(
@@ -29,7 +29,7 @@ export const tallyAccess = subject((on) => {
 type Status = NonNullable<TallyAccess['status']>
 
 export async function readTallyAccess(tx: Transaction, asker: Asker): Promise<TallyAccess> {
-  if (mayManage(asker))
+  if (canManage(asker))
     return {
       allowed: true,
       status: null,
@@ -53,7 +53,7 @@ const listRequests = (tx: Transaction, shop: string) =>
 
 /** Asking twice changes nothing, and takes away nothing that was allowed meanwhile. */
 async function askForSheet(tx: Transaction, asker: Asker) {
-  if (!mayManage(asker))
+  if (!canManage(asker))
     await tx.run(sql`
       insert into staff_access (shop_id, user_id, feature, status) values (${asker.shop}, ${asker.user.id}, 'stock_tally', 'pending')
       on conflict (shop_id, user_id, feature) do update set status = 'pending', requested_at = now(), decided_at = null

@@ -3,7 +3,7 @@ import type { ItemTimelineEntry } from '../../../contract/accessories/changes.ts
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { buy, enterItem, piecesOf, readLedger, saved, sell } from '../../testing/goods.ts'
+import { buy, enterItem, expectOk, piecesOf, readLedger, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 /*
@@ -31,32 +31,34 @@ async function startWithWrongPrice(valuation: string) {
       const { party_id } = bill
       const misc = [piecesOf(cable, 10, price)]
       const corrected = { kind: 'supplier', party_id, misc, paid: 0, reason, total: 10 * price }
-      bill = await saved(home.owner.post(`/purchases/${bill.id}/replace`, corrected))
+      bill = await expectOk(home.owner.post(`/purchases/${bill.id}/replace`, corrected))
     },
     /** The same bill of something that is not counted. */
     async leaveOut() {
       const { party_id } = bill
       const misc = [{ description: 'Bags', qty: 1, unit_cost: 160 }]
       const corrected = { kind: 'supplier', party_id, misc, paid: 0, reason, total: 160 }
-      bill = await saved(home.owner.post(`/purchases/${bill.id}/replace`, corrected))
+      bill = await expectOk(home.owner.post(`/purchases/${bill.id}/replace`, corrected))
     },
-    remove: () => saved(home.owner.post(`/purchases/${bill.id}/void`, { reason })),
+    remove: () => expectOk(home.owner.post(`/purchases/${bill.id}/void`, { reason })),
     /** Several numbers stand on lines of their own. */
     async send(qty: number | number[], from: keyof typeof shops = 'home', to: keyof typeof shops = 'branch') {
       const by = shops[from].owner
       const { id: cable } = await cableOf(by)
       const items = [qty].flat().map((pieces) => ({ id: cable, qty: pieces }))
-      const { id } = await saved<{ id: string }>(by.post('/transfers', { to_shop_id: shops[to].id, items }))
+      const { id } = await expectOk<{ id: string }>(
+        by.post('/transfers', { to_shop_id: shops[to].id, items }),
+      )
       sent.push({ id, by })
     },
     async undo() {
       const { id, by } = sent.pop()!
-      await saved(by.post(`/transfers/${id}/undo`, { reason }))
+      await expectOk(by.post(`/transfers/${id}/undo`, { reason }))
     },
     /** The newest transfer brought back what another had sent, or sent it again. */
     async undoUndoing() {
       const [{ id, direction }] = (await home.owner.get('/transfers')).body
-      await saved(
+      await expectOk(
         shops[direction === 'out' ? 'home' : 'branch'].owner.post(`/transfers/${id}/undo`, { reason }),
       )
     },
@@ -239,7 +241,7 @@ const stories: Record<
       await price(160)
       await send(5)
       await sell(2)
-      await saved(shops.home.owner.post(`/sales/${id}/void`, { reason: 'Typed twice' }))
+      await expectOk(shops.home.owner.post(`/sales/${id}/void`, { reason: 'Typed twice' }))
     },
     stock: [2100, 300],
     cost: [0, 200],
@@ -266,7 +268,7 @@ test('the branch reads one change of the cost, its price follows, and an edit of
   const { owner } = shops.branch
   await send(5)
   const cable = await cableOf(owner)
-  await saved(
+  await expectOk(
     owner.patch(`/accessories/${cable.id}`, { pricing_mode: 'markup', markup_pct: 100, price: 1700 }),
   )
   const read = async () =>

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { sumOf, toPaisa } from '../../../contract/money.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, enterItem, piecesOf, readLedger, saved } from '../../testing/goods.ts'
-import { startChance } from '../../testing/random.ts'
+import { addParty, enterItem, expectOk, piecesOf, readLedger } from '../../testing/goods.ts'
+import { createSeededRandom } from '../../testing/random.ts'
 import { startShop } from '../../testing/shop.ts'
 
 interface Step {
@@ -69,7 +69,7 @@ test.each([8, 11, 12])(
     timeout: 120_000,
   },
   async (seed) => {
-    const { pick } = startChance(seed)
+    const { pick } = createSeededRandom(seed)
     const valuations = ['avg', pick(['avg', 'fifo']), 'fifo']
     const home = await startShop()
     const users = [home, await home.openBranch(), await home.openBranch('Third')]
@@ -78,7 +78,7 @@ test.each([8, 11, 12])(
     for (const [at, { id, owner }] of users.entries()) {
       await owner.patch('/shops/current', { item_prefs: { valuation: valuations[at] } })
       if (at)
-        await saved(home.owner.post('/transfers', { to_shop_id: id, items: [{ id: first.id, qty: 5 }] }))
+        await expectOk(home.owner.post('/transfers', { to_shop_id: id, items: [{ id: first.id, qty: 5 }] }))
       const [item] = (await owner.get('/accessories')).body
       shops.push({ id, owner, item, party_id: (await addParty(owner)).id })
     }

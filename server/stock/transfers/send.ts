@@ -5,27 +5,27 @@ import { isOnShelf } from '../../../contract/stock/values.ts'
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
 import { addMissingItems, hideUnused } from '../../accessories/same-in-branch.ts'
-import { credit, debit, post } from '../../books/ledger.ts'
+import { credit, debit, postEntry } from '../../books/ledger.ts'
 import { addMissingNames } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
+import { nextNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { nextNumber } from '../../core/numbers.ts'
 import { learnDeliveries, listOwedBySellers, listThingsInBox } from '../box-items.ts'
-import { shareRounds } from '../branch-rounds.ts'
-import { type NewUnit, takeIn } from '../intake.ts'
+import { linkBranchRounds } from '../branch-rounds.ts'
+import { type NewUnit, receiveUnits } from '../intake.ts'
 import { listMovedUnits, numbersOf, recordUnitEvents, undoUnitMoves } from '../moves.ts'
 import { holdsNumber } from '../unit-sql.ts'
 import {
+  describeUnitState,
   detailColumns,
-  goesBy,
   listUnits,
+  matchesNumbers,
   nameOf,
   readUnits,
   type Unit,
   type UnitDetails,
-  wordsFor,
 } from '../units.ts'
 
 /** What moves. Each shop has a record of its own for it: `to_…` are the receiver's. */
@@ -64,8 +64,12 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
     const back = returning.get(unit)
     return numbersOf(back ? { ...back.record, ...back.changes } : unit)
   })
-  const [holder] = await listUnits(tx, to.shop, sql`${goesBy(to.shop, numbers)} and ${holdsNumber} limit 1`)
-  if (holder) throw new Refusal('already_in_branch', { branch: toShop.to_shop, ...wordsFor(holder) })
+  const [holder] = await listUnits(
+    tx,
+    to.shop,
+    sql`${matchesNumbers(to.shop, numbers)} and ${holdsNumber} limit 1`,
+  )
+  if (holder) throw new Refusal('already_in_branch', { branch: toShop.to_shop, ...describeUnitState(holder) })
   await recordUnitEvents(
     tx,
     from,
@@ -170,8 +174,8 @@ async function bringIn(tx: Transaction, { from, to, document, fromShop }: Transf
       ].filter(({ device_id }) => device_id === unit.id),
     })
   }
-  const arrived = await takeIn(tx, to, { document, data: fromShop }, arriving)
-  await shareRounds(
+  const arrived = await receiveUnits(tx, to, { document, data: fromShop }, arriving)
+  await linkBranchRounds(
     tx,
     from,
     to,
@@ -316,11 +320,11 @@ async function endTransfer(
     insert into branch_transfer_line select * from jsonb_populate_recordset(null::branch_transfer_line, ${JSON.stringify(rows)}::jsonb)`)
   const total = sumOf(lines, (line) => line.cost_paisa)
   const goods = (unit: string | null, item: string | null) => (unit ? { unit } : { item: item! })
-  await post(tx, from, { type: 'branch_transfer', document, memo: toShop.to_shop }, [
+  await postEntry(tx, from, { type: 'branch_transfer', document, memo: toShop.to_shop }, [
     debit('branch_transfer', total),
     ...lines.map((line) => credit(goods(line.device_id, line.item_id), line.cost_paisa)),
   ])
-  await post(tx, to, { type: 'branch_transfer', document, memo: fromShop.from_shop }, [
+  await postEntry(tx, to, { type: 'branch_transfer', document, memo: fromShop.from_shop }, [
     ...lines.map((line) => debit(goods(line.to_device_id, line.to_item_id), line.cost_paisa)),
     credit('branch_transfer', total),
   ])

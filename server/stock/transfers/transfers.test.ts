@@ -10,11 +10,11 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   newImei,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from '../../testing/goods.ts'
@@ -26,8 +26,10 @@ async function stockedShops(valuation = 'avg') {
   const branch = await shop.openBranch()
   const { owner } = shop
   await owner.patch('/shops/current', { item_prefs: { valuation } })
-  const brand = await saved<CatalogueRow>(owner.post('/catalogue/brands', { name: 'Chenab' }))
-  const model = await saved<CatalogueRow>(owner.post('/catalogue/models', { name: 'C1', brand_id: brand.id }))
+  const brand = await expectOk<CatalogueRow>(owner.post('/catalogue/brands', { name: 'Chenab' }))
+  const model = await expectOk<CatalogueRow>(
+    owner.post('/catalogue/models', { name: 'C1', brand_id: brand.id }),
+  )
   const cable = await enterItem(owner)
   const line = await phoneLine(
     41_237,
@@ -57,7 +59,7 @@ test.each([
       ledger: await readLedger(shop.id),
       batches: (await owner.get(`/accessories/${cable.id}`)).body,
     }
-    const { id } = await saved<{ id: string }>(send())
+    const { id } = await expectOk<{ id: string }>(send())
 
     const { body: received } = await branch.owner.get(`/transfers/${id}`)
     expect(received).toMatchObject({
@@ -88,7 +90,7 @@ test.each([
     expect(JSON.stringify((await salesman.get('/transfers')).body)).not.toMatch(/41237|cost/)
 
     expect((await branch.owner.post(`/transfers/${id}/undo`, { reason: 'Not ours' })).status).toBe(404)
-    await saved(owner.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' }))
+    await expectOk(owner.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' }))
     expect((await owner.post(`/transfers/${id}/undo`, { reason: 'Once more' })).code).toBe('transfer_undone')
     expect({
       ledger: await readLedger(shop.id),
@@ -104,14 +106,14 @@ test.each([
       { no: 'BT-000001', direction: 'out', undone_by: expect.any(String) },
     ])
 
-    await saved(send())
+    await expectOk(send())
     expect((await branch.owner.get('/devices')).body).toHaveLength(1)
     for (const { id } of [shop, branch]) await checkBooks(id)
   },
 )
 
 const sendTo = (user: TestUser, to_shop_id: string, id: string) =>
-  saved<{ id: string }>(user.post('/transfers', { to_shop_id, devices: [id] }))
+  expectOk<{ id: string }>(user.post('/transfers', { to_shop_id, devices: [id] }))
 const unitThere = async (user: TestUser, transfer: { id: string }): Promise<string> =>
   (await user.get(`/transfers/${transfer.id}`)).body.lines[0].device_id
 
@@ -151,19 +153,21 @@ test('a phone that comes back from a branch is in the round that it left, and go
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   // What happens to it in the branch keeps it the same phone of the same seller.
   const sale = await sell(branch.owner, { devices: [unitAt({ id: there }, 45_000)] })
-  await saved(
+  await expectOk(
     branch.owner.post('/returns/sale', {
       invoice_id: sale.id,
       line_ids: [sale.lines[0]!.id],
       settlement: 'refund',
     }),
   )
-  await saved(branch.owner.post(`/devices/${there}/correct-imei`, { imei1: newImei(), reason: 'One digit' }))
-  await saved(branch.owner.put(`/devices/${there}/verification`, { egadget_result: 'flagged' }))
+  await expectOk(
+    branch.owner.post(`/devices/${there}/correct-imei`, { imei1: newImei(), reason: 'One digit' }),
+  )
+  await expectOk(branch.owner.put(`/devices/${there}/verification`, { egadget_result: 'flagged' }))
   const [storage] = (await branch.owner.get('/catalogue/storages')).body
   const [colour] = (await branch.owner.get('/catalogue/colours')).body
   const changes = { ...putRight, storage_id: storage.id, colour_id: colour.id }
-  await saved(branch.owner.patch(`/devices/${there}`, changes))
+  await expectOk(branch.owner.patch(`/devices/${there}`, changes))
   const { body: left } = await branch.owner.get(`/devices/${there}`)
   expect(left).toMatchObject({ ...changes, verification_status: 'flagged' })
 
@@ -178,8 +182,8 @@ test('a phone that comes back from a branch is in the round that it left, and go
   // The branch, too, has its old record of it; and undoing brings it home once more.
   const again = await sendTo(owner, branch.id, phone.id)
   expect(await unitThere(branch.owner, again)).toBe(there)
-  await saved(owner.post(`/transfers/${again.id}/undo`, { reason: 'Not needed' }))
-  await saved(
+  await expectOk(owner.post(`/transfers/${again.id}/undo`, { reason: 'Not needed' }))
+  await expectOk(
     owner.post('/returns/purchase', {
       purchase_id: bought.id,
       line_ids: [bought.lines[0]!.id],
@@ -195,7 +199,7 @@ test('a phone whose fault shows in the branch goes home with it, and back to its
     const sent = await sendTo(owner, branch.id, phone.id)
     const there = await unitThere(branch.owner, sent)
     const fault = { type: 'marked_faulty', data: { faults: ['speaker'] } }
-    await saved(branch.owner.post(`/devices/${there}/events`, fault))
+    await expectOk(branch.owner.post(`/devices/${there}/events`, fault))
     return { sent, there }
   }
   const isHome = async () =>
@@ -204,12 +208,12 @@ test('a phone whose fault shows in the branch goes home with it, and back to its
       faults: ['speaker'],
     })
   const { sent } = await breakThere()
-  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Faulty' }))
+  await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Faulty' }))
   await isHome()
   await sendTo(branch.owner, shop.id, (await breakThere()).there)
   await isHome()
   const back = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id], reason_code: 'fault' }
-  await saved(owner.post('/returns/purchase', back))
+  await expectOk(owner.post('/returns/purchase', back))
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
@@ -217,10 +221,10 @@ test('a phone that a customer brought back damaged is faulty in the branch too, 
   const { branch, owner, phone } = await stockedShops()
   const { id, lines } = await sell(owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })
   const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
-  await saved(owner.post('/returns/sale', back))
+  await expectOk(owner.post('/returns/sale', back))
   const sent = await sendTo(owner, branch.id, phone.id)
   const there = await branch.owner.get(`/devices/${await unitThere(branch.owner, sent)}`)
-  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
+  await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
   const here = await owner.get(`/devices/${phone.id}`)
   for (const { body } of [there, here]) expect(body).toMatchObject({ status: 'faulty', faults: [] })
 })
@@ -229,25 +233,25 @@ test('what was done before a phone went to a branch and back can be undone in tu
   const { shop, branch, owner, phone } = await stockedShops()
   const reason = 'A mistake'
   const undo = ({ id }: { id: string }, user = owner) =>
-    saved<{ id: string }>(user.post(`/transfers/${id}/undo`, { reason }))
-  const repair = await saved<{ id: string }>(
+    expectOk<{ id: string }>(user.post(`/transfers/${id}/undo`, { reason }))
+  const repair = await expectOk<{ id: string }>(
     owner.post('/repairs', { device_id: phone.id, fault_text: 'Glass' }),
   )
-  await saved(owner.post(`/repairs/${repair.id}/status`, { status: 'repaired' }))
-  await saved(owner.post(`/repairs/${repair.id}/deliver`, {}))
+  await expectOk(owner.post(`/repairs/${repair.id}/status`, { status: 'repaired' }))
+  await expectOk(owner.post(`/repairs/${repair.id}/deliver`, {}))
 
   const sent = await sendTo(owner, branch.id, phone.id)
   const there = await unitThere(branch.owner, sent)
   await undo(await sendTo(branch.owner, shop.id, there), branch.owner)
   await undo(sent)
-  await saved(owner.post(`/repairs/${repair.id}/reopen`, { reason }))
-  await saved(owner.post(`/repairs/${repair.id}/cancel`, { reason }))
+  await expectOk(owner.post(`/repairs/${repair.id}/reopen`, { reason }))
+  await expectOk(owner.post(`/repairs/${repair.id}/cancel`, { reason }))
 
   const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
   const again = await buy(owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   await undo(await sendTo(owner, branch.id, phone.id))
-  await saved(owner.post(`/purchases/${again.id}/void`, { reason }))
-  await saved(owner.post(`/sales/${sale.id}/void`, { reason }))
+  await expectOk(owner.post(`/purchases/${again.id}/void`, { reason }))
+  await expectOk(owner.post(`/sales/${sale.id}/void`, { reason }))
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
   await checkBooks(shop.id)
 })
@@ -258,12 +262,12 @@ test('a phone that the branch has sold can be returned there after it was bought
   const sale = await sell(branch.owner, { devices: [unitAt({ id: there }, 45_000)] })
   const bought = await buy(owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   const sent = await sendTo(owner, branch.id, phone.id)
-  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong phone' }))
+  await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong phone' }))
   const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
   expect((await branch.owner.post('/returns/sale', back)).code).toBe('stands_in_branch')
 
-  await saved(owner.post(`/purchases/${bought.id}/void`, { reason: 'Wrong phone' }))
-  await saved(branch.owner.post('/returns/sale', back))
+  await expectOk(owner.post(`/purchases/${bought.id}/void`, { reason: 'Wrong phone' }))
+  await expectOk(branch.owner.post('/returns/sale', back))
   expect((await branch.owner.get(`/devices/${there}`)).body.status).toBe('in_stock')
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
@@ -271,14 +275,14 @@ test('a phone that the branch has sold can be returned there after it was bought
 test('a phone that the branch gave back to its dealer is his again after it was bought and sent by mistake', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const back = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }
-  const { id: givenBack } = await saved<{ id: string }>(owner.post('/returns/purchase', back))
+  const { id: givenBack } = await expectOk<{ id: string }>(owner.post('/returns/purchase', back))
   const wrong = await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   const sent = await sendTo(branch.owner, shop.id, wrong.lines[0]!.device_id!)
-  await saved(branch.owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong phone' }))
+  await expectOk(branch.owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong phone' }))
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('returned_to_supplier')
 
-  await saved(branch.owner.post(`/purchases/${wrong.id}/void`, { reason: 'Wrong phone' }))
-  await saved(owner.post(`/returns/${givenBack}/void`, { reason: 'It stays' }))
+  await expectOk(branch.owner.post(`/purchases/${wrong.id}/void`, { reason: 'Wrong phone' }))
+  await expectOk(owner.post(`/returns/${givenBack}/void`, { reason: 'It stays' }))
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
@@ -292,16 +296,16 @@ test('a purchase is held by a phone that is in a branch, and free again when tha
   expect(await blockers()).toMatchObject([
     { code: 'in_branch', who: 'Bilal Mobiles Township', ref: 'BT-000001', to: `/transfers/${sent.id}` },
   ])
-  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
+  await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   const mistake = await sendTo(branch.owner, shop.id, there)
-  await saved(branch.owner.post(`/transfers/${mistake.id}/undo`, { reason: 'Stays here' }))
+  await expectOk(branch.owner.post(`/transfers/${mistake.id}/undo`, { reason: 'Stays here' }))
   expect(await blockers()).toMatchObject([{ code: 'in_branch' }])
   const back = await sendTo(branch.owner, shop.id, there)
   expect(await blockers()).toEqual([])
 
   // Corrected, and deleted for good.
-  const corrected = await saved<Purchase>(
+  const corrected = await expectOk<Purchase>(
     owner.post(`/purchases/${bought.id}/replace`, {
       kind: 'supplier',
       party_id: bought.party_id,
@@ -314,7 +318,7 @@ test('a purchase is held by a phone that is in a branch, and free again when tha
     status: 'in_stock',
     cost_price: 40_000,
   })
-  await saved(owner.post(`/purchases/${corrected.id}/void`, { reason: 'Never came' }))
+  await expectOk(owner.post(`/purchases/${corrected.id}/void`, { reason: 'Never came' }))
   expect((await branch.owner.post(`/transfers/${back.id}/undo`, { reason: 'Ours' })).code).toBe(
     'moved_on_in_branch',
   )
@@ -323,11 +327,11 @@ test('a purchase is held by a phone that is in a branch, and free again when tha
   // A repair in the branch made it dearer: that cost would stay behind.
   const again = await buy(owner, { devices: [await line(39_000)] })
   const repaired = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
-  const job = await saved<{ id: string }>(
+  const job = await expectOk<{ id: string }>(
     branch.owner.post('/repairs', { device_id: repaired, fault_text: 'Speaker' }),
   )
-  await saved(branch.owner.post(`/repairs/${job.id}/status`, { status: 'repaired' }))
-  await saved(branch.owner.post(`/repairs/${job.id}/deliver`, { outside_cost: 500 }))
+  await expectOk(branch.owner.post(`/repairs/${job.id}/status`, { status: 'repaired' }))
+  await expectOk(branch.owner.post(`/repairs/${job.id}/deliver`, { outside_cost: 500 }))
   await sendTo(branch.owner, shop.id, repaired)
   expect(await blockers(again.id)).toMatchObject([{ code: 'went_out_and_back' }])
   await checkBooks(shop.id)
@@ -358,7 +362,7 @@ test('one that came back before this release is in its old round after the updat
   const { body } = await owner.get(`/devices/${phone.id}`)
   expect(body).toMatchObject({ source_party_name: 'Hamza', accessories: [{ kind: 'charger' }] })
   expect(body.accessories).toHaveLength(1)
-  await saved(
+  await expectOk(
     owner.post('/returns/purchase', {
       purchase_id: bought.id,
       line_ids: [bought.lines[0]!.id],
@@ -380,7 +384,7 @@ test('a missing or sold phone that another branch has bought since does not come
   const { shop, branch, owner, phone } = await stockedShops()
   const sold = await enterPhone(owner)
   let sale = await sell(owner, { devices: [unitAt(sold, 45_000)] })
-  await saved(
+  await expectOk(
     owner.post(`/devices/${phone.id}/use-for-parts`, { parts: [], note: 'Not on the shelf', missing: true }),
   )
   const lines = [
@@ -397,9 +401,9 @@ test('a missing or sold phone that another branch has bought since does not come
   expect(refused.map(({ code }) => code)).toEqual(['stands_in_branch', 'stands_in_branch'])
   expect(refused[0]!.body.error.message_en).toContain('in the stock of Bilal Mobiles Township')
   const corrected = { devices: [unitAt(sold, 44_000)], paid: 44_000, reason: 'Wrong price' }
-  sale = await saved(owner.post(`/sales/${sale.id}/replace`, corrected))
+  sale = await expectOk(owner.post(`/sales/${sale.id}/replace`, corrected))
 
-  await saved(branch.owner.post(`/purchases/${bought.id}/void`, { reason: 'Not ours' }))
+  await expectOk(branch.owner.post(`/purchases/${bought.id}/void`, { reason: 'Not ours' }))
   expect((await comeBack()).map(({ status }) => status)).toEqual([200, 204])
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
@@ -410,7 +414,7 @@ test('a sale of a phone that both branches have on their lists can be deleted', 
   // It is here after all.
   await buy(owner, { devices: [await phoneLine(39_000, { imei1: phone.imei1 })] })
   const sale = await sell(owner, { devices: [unitAt(phone, 45_000)] })
-  await saved(owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
+  await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
 })
 
@@ -439,9 +443,11 @@ test('what the dealer still owes of a box is asked of him where the phone is, an
   const { lines } = await buy(owner, { devices: [line] })
   const pending = async (user: typeof owner) => (await user.get('/accessories/pending')).body
   const send = () =>
-    saved<{ id: string }>(owner.post('/transfers', { to_shop_id: branch.id, devices: [lines[0]!.device_id] }))
+    expectOk<{ id: string }>(
+      owner.post('/transfers', { to_shop_id: branch.id, devices: [lines[0]!.device_id] }),
+    )
   const undo = ({ id }: { id: string }) =>
-    saved(owner.post(`/transfers/${id}/undo`, { reason: 'Not needed' }))
+    expectOk(owner.post(`/transfers/${id}/undo`, { reason: 'Not needed' }))
   const owed = [{ kind: 'charger', pending_from: 'vendor', party_name: 'Hamza' }]
 
   const first = await send()
@@ -450,7 +456,7 @@ test('what the dealer still owes of a box is asked of him where the phone is, an
   expect([await pending(owner), await pending(branch.owner)]).toMatchObject([owed, []])
   const second = await send()
   const [charger] = await pending(branch.owner)
-  await saved(branch.owner.post(`/accessories/pending/${charger.item_id}/deliver`))
+  await expectOk(branch.owner.post(`/accessories/pending/${charger.item_id}/deliver`))
   await undo(second)
   expect(await pending(owner)).toEqual([])
   expect((await owner.get(`/devices/${lines[0]!.device_id}`)).body.accessories).toMatchObject([
@@ -471,7 +477,7 @@ test('an item that both branches have made is one item there, and its pieces are
   })
   await enterItem(branch.owner, { color: 'Black', name: 'Cover' })
   const cover = await enterItem(owner, { color: 'White', name: 'Cover' })
-  await saved(
+  await expectOk(
     send({
       items: [
         { id: cable.id, qty: 4 },
@@ -499,8 +505,10 @@ test('an item that both branches have made is one item there, and its pieces are
 
   // By that code they stay one item, whatever it is called by now.
   const { supplier_skus } = (await branch.owner.get(`/accessories/${theirs.id}`)).body
-  await saved(branch.owner.patch(`/accessories/${theirs.id}`, { ...theirs, name: 'Type C', supplier_skus }))
-  await saved(branch.owner.post('/transfers', { to_shop_id: shop.id, items: [{ id: theirs.id, qty: 6 }] }))
+  await expectOk(
+    branch.owner.patch(`/accessories/${theirs.id}`, { ...theirs, name: 'Type C', supplier_skus }),
+  )
+  await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, items: [{ id: theirs.id, qty: 6 }] }))
   expect(await stock(owner)).toEqual([
     ['Cable', null, 22, 300],
     ['Cover', 'White', 9, 300],
@@ -508,8 +516,8 @@ test('an item that both branches have made is one item there, and its pieces are
   // So does a third one, whoever sends first.
   const third = await shop.openBranch('Bilal Mobiles Johar Town')
   const sendThere = (user: TestUser, id: string) =>
-    saved(user.post('/transfers', { to_shop_id: third.id, items: [{ id, qty: 1 }] }))
-  await saved(send({ devices: [], items: [{ id: cable.id, qty: 2 }] }))
+    expectOk(user.post('/transfers', { to_shop_id: third.id, items: [{ id, qty: 1 }] }))
+  await expectOk(send({ devices: [], items: [{ id: cable.id, qty: 2 }] }))
   await sendThere(branch.owner, theirs.id)
   await sendThere(owner, cable.id)
   expect(await stock(third.owner)).toEqual([['Type C', null, 2, 350]])
@@ -521,7 +529,7 @@ test('an item is the same in both branches however its name is typed, and pieces
   const branch = await shop.openBranch()
   const { owner } = shop
   const send = (id: string, qty: number) =>
-    saved<{ id: string }>(owner.post('/transfers', { to_shop_id: branch.id, items: [{ id, qty }] }))
+    expectOk<{ id: string }>(owner.post('/transfers', { to_shop_id: branch.id, items: [{ id, qty }] }))
   const names = async () =>
     (await branch.owner.get('/accessories')).body.map((item: AccessoryItem) => item.name)
   const sendOne = async (more: Parameters<typeof enterItem>[1]) => {
@@ -540,7 +548,7 @@ test('an item is the same in both branches however its name is typed, and pieces
   const { id, sent, line } = await sendOne({ name: 'Cable 15m' })
   expect(await names()).toHaveLength(7)
 
-  await saved(owner.post(`/transfers/${sent}/undo`, { reason: 'Wrong branch' }))
+  await expectOk(owner.post(`/transfers/${sent}/undo`, { reason: 'Wrong branch' }))
   expect(await names()).not.toContain('Cable 15m')
   // Their own one learns its code, and takes the pieces from then on.
   const own = await enterItem(branch.owner, {
@@ -560,7 +568,7 @@ test('two colours do not become one item in a branch that names none', async () 
   const covers = []
   for (const color of ['Red', 'Blue']) covers.push(await enterItem(shop.owner, { name: 'Cover', color }))
   const items = covers.map(({ id }) => ({ id, qty: 2 }))
-  await saved(shop.owner.post('/transfers', { to_shop_id: branch.id, items }))
+  await expectOk(shop.owner.post('/transfers', { to_shop_id: branch.id, items }))
   const { body: there } = await branch.owner.get('/accessories')
   expect(there.map(({ color, qty }: AccessoryItem) => `${color} ${qty}`).sort()).toEqual([
     'Blue 2',
@@ -571,14 +579,14 @@ test('two colours do not become one item in a branch that names none', async () 
 
 test('an item on the bill of an open repair stays in the branch when its pieces are taken back', async () => {
   const { shop, branch, owner, cable, send } = await stockedShops()
-  const sent = await saved<{ id: string }>(send({ devices: [] }))
+  const sent = await expectOk<{ id: string }>(send({ devices: [] }))
   const [there] = (await branch.owner.get('/accessories')).body
   const whose = { party_id: (await addParty(branch.owner)).id, device_desc: 'A15', fault_text: 'Charging' }
-  const job = await saved<{ id: string }>(branch.owner.post('/repairs', whose))
+  const job = await expectOk<{ id: string }>(branch.owner.post('/repairs', whose))
   const part = { description: cable.name, accessory_id: there.id, qty: 1, unit_price: 300 }
-  const saveBill = () => saved(branch.owner.put(`/repairs/${job.id}/parts`, [part]))
+  const saveBill = () => expectOk(branch.owner.put(`/repairs/${job.id}/parts`, [part]))
   await saveBill()
-  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
+  await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
   await saveBill()
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
@@ -586,7 +594,7 @@ test('an item on the bill of an open repair stays in the branch when its pieces 
 test('what cannot go is refused with a sentence, and nothing moves', async () => {
   const { shop, branch, owner, phone, cable, send } = await stockedShops()
   const lent = await enterPhone(owner)
-  await saved(owner.post('/loans', { device_id: lent.id, party_id: (await addParty(owner)).id }))
+  await expectOk(owner.post('/loans', { device_id: lent.id, party_id: (await addParty(owner)).id }))
   const manager = await shop.hire('manager')
   const refused = [
     [await send({ devices: [], items: [] }), 'nothing_to_send'],
@@ -610,7 +618,7 @@ test('both shops read their transfers newest first, and go on after the last one
     sent.unshift(await sendTo(owner, branch.id, phone.id))
     if (times)
       sent.unshift(
-        await saved<{ id: string }>(owner.post(`/transfers/${sent[0]!.id}/undo`, { reason: 'Later' })),
+        await expectOk<{ id: string }>(owner.post(`/transfers/${sent[0]!.id}/undo`, { reason: 'Later' })),
       )
   }
   for (const user of [owner, branch.owner]) {
@@ -625,7 +633,7 @@ test('both shops read their transfers newest first, and go on after the last one
 
 test('a manager who does not work in the branch is told who can send a transfer back', async () => {
   const { shop, owner, send } = await stockedShops()
-  await saved(send())
+  await expectOk(send())
   const [{ id, other_shop }] = (await owner.get('/transfers')).body
   const manager = await shop.hire('manager')
   const { code, body } = await manager.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' })

@@ -1,12 +1,25 @@
-import { rowsAtOnce } from '../../../contract/long-lists.ts'
+import { pageSize } from '../../../contract/pagination.ts'
 import type { Branch, BranchTransfer } from '../../../contract/stock/transfers.ts'
-import { listLong, rawSql, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import {
+  firstOrNotFound,
+  listAsJson,
+  rawSql,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import {
+  type Asker,
+  defineRoutes,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+} from '../../core/http/requests.ts'
 import { sendBack, sendGoods } from './send.ts'
 
 /** Goods between the shops of one business. Both shops see the same transfer, one as sent and one as received. */
-export const transfers = subject((on) => {
+export const transfers = defineRoutes((on) => {
   on.get('/transfers', { who: shopStaff }, listNewest)
   on.get('/transfers/branches', { who: shopStaff }, listBranches)
   on.get('/transfers/:id', { who: shopStaff }, (tx, asker, { id }) => readTransfer(tx, asker.shop, id))
@@ -48,7 +61,7 @@ async function enterBranch(
 }
 
 async function readTransfer(tx: Transaction, shop: string, id: string): Promise<BranchTransfer> {
-  return readFirst(await listTransfers(tx, shop, sql`id = ${id}`))
+  return firstOrNotFound(await listTransfers(tx, shop, sql`id = ${id}`))
 }
 
 /** Those sent and those received are one list of years: `before` is the last one that was read. */
@@ -59,14 +72,14 @@ async function listNewest(tx: Transaction, { shop }: Asker, { before }: RequestT
 }
 
 const listTransfers = (tx: Transaction, shop: string, which: Sql) =>
-  listLong<BranchTransfer>(
+  listAsJson<BranchTransfer>(
     tx,
     sql`
     select transfer.id, no, case when is_sent then 'out' else 'in' end as direction, other.name as other_shop, moment(at) as at,
       note, lines, total_cost, undone_by_id as undone_by
     from (
       select * from branch_transfer where (shop_id = ${shop} or to_shop_id = ${shop}) and ${which}
-      order by at desc, id desc limit ${rawSql(String(rowsAtOnce))}
+      order by at desc, id desc limit ${rawSql(String(pageSize))}
     ) transfer
     cross join lateral (select transfer.shop_id = ${shop} as is_sent) side
     join shop other on other.id = case when is_sent then to_shop_id else shop_id end

@@ -2,11 +2,11 @@ import { expect, vi } from 'vitest'
 import { addDays, type Day, shopDay } from '../../../contract/days.ts'
 import { heldPieces } from '../../accessories/item-sql.ts'
 import { sql } from '../../core/database/database.ts'
-import { addParty, enterItem, piecesOf, saved } from '../goods.ts'
-import { startChance } from '../random.ts'
+import { addParty, enterItem, expectOk, piecesOf } from '../goods.ts'
+import { createSeededRandom } from '../random.ts'
 import { expectSame, readReports } from '../reports.ts'
 import { startShop, type TestUser, testApp } from '../shop.ts'
-import { goTo } from '../worked-example.ts'
+import { travelTo } from '../worked-example.ts'
 import { itemDeeds } from './items.ts'
 import { moneyDeeds } from './money.ts'
 import { purchaseDeeds } from './purchases.ts'
@@ -43,9 +43,9 @@ interface Options {
  * Some days of a business with two branches, in which every role does by chance all that moves goods or money, through the
  * real routes. The last day goes on until each kind of deed has succeeded. Afterwards the clock stands on that day.
  */
-export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening }: Options) {
-  const chance = startChance(seed)
-  await goTo(addDays(firstDay, -7))
+export async function simulateHistory({ seed, days = 5, deedsADay = 120, eachEvening }: Options) {
+  const chance = createSeededRandom(seed)
+  await travelTo(addDays(firstDay, -7))
   const branches = await openBranches()
   const tills = [openTill(branches[0], branches[1], chance), openTill(branches[1], branches[0], chance)]
   const done: Record<string, number> = Object.fromEntries(Object.keys(deeds).map((name) => [name, 0]))
@@ -109,7 +109,7 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
 
   const lived = Array.from({ length: days }, (_, index) => addDays(firstDay, index))
   for (const day of lived) {
-    await goTo(day)
+    await travelTo(day)
     for (let count = 0; count < deedsADay; count++) await act(chance.pick(bag))
     if (day === lived.at(-1)) {
       for (let more = 0; more < 3000 && missing().length; more++)
@@ -122,7 +122,7 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
     }
     for (const { salesman } of branches)
       if (day === firstDay || chance.random() < 0.4)
-        await saved(salesman.post('/expenses/day-close', { counted: 50_000 }))
+        await expectOk(salesman.post('/expenses/day-close', { counted: 50_000 }))
   }
   return { branches, days: lived, done }
 }
@@ -136,7 +136,7 @@ async function makeUpForShortages(till: Till) {
     select id, name, ${heldPieces()} - qty as missing from item where ${till.here} and qty < ${heldPieces()} order by name, sku`)
   const misc = short.map((item) => piecesOf(item, item.missing, 100))
   const bill = { kind: 'supplier', party_id: await till.party(), misc, paid: 0 }
-  if (misc.length) await saved(till.owner.post('/purchases', bill))
+  if (misc.length) await expectOk(till.owner.post('/purchases', bill))
 }
 
 /** With the same four people at work in both, and in each a few parties and items. The first starts on `avg`, the second on `fifo`. */
@@ -153,7 +153,7 @@ export async function openBranches(): Promise<[Branch, Branch]> {
     await database.transaction((tx) =>
       tx.run(sql`insert into shop_member (shop_id, user_id) values (${second.id}, ${id})`),
     )
-  await saved(second.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
+  await expectOk(second.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
   for (const { owner } of [shop, second]) {
     for (const name of ['Ali', 'Hamza', 'Sana', 'Zain'])
       await addParty(owner, name, { kinds: ['customer', 'supplier', 'technician'] })
@@ -166,9 +166,9 @@ export async function openBranches(): Promise<[Branch, Branch]> {
     ]
     const { id: party_id } = await addParty(owner, 'Noor')
     for (const payment of waysToPay)
-      await saved(owner.post('/payments', { party_id, direction: 'in', amount: 1, payment }))
+      await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 1, payment }))
     // Without any the reports say nothing of repairs.
-    await saved(owner.post('/repairs', { party_id, device_desc: 'Redmi 12', fault_text: 'dead' }))
+    await expectOk(owner.post('/repairs', { party_id, device_desc: 'Redmi 12', fault_text: 'dead' }))
     await enterItem(owner)
     await enterItem(owner, { name: 'Watch', category: 'watch', opening_qty: 3, opening_cost: 333.33 })
   }

@@ -1,12 +1,12 @@
 import { bulkPriceFields, variantWays } from '../../../contract/accessories/values.ts'
-import { isByHand } from '../../accessories/adjustments.ts'
+import { isManualAdjustment } from '../../accessories/adjustments.ts'
 import { sql } from '../../core/database/database.ts'
 import { piecesOf } from '../goods.ts'
 import { type Deeds, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
 const lastAdjustments = (till: Till) => sql`
-  select item_id as id, id as movement_id from item_movement movement where ${till.here} and ${isByHand} order by seq`
+  select item_id as id, id as movement_id from item_movement movement where ${till.here} and ${isManualAdjustment} order by seq`
 
 export const itemDeeds: Deeds = {
   'new item': [

@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
 import { checkBooks } from '../books.ts'
-import { startChance } from '../random.ts'
+import { createSeededRandom } from '../random.ts'
 import { startShop, type TestUser } from '../shop.ts'
 
 const events = 1500
 
 /** Whatever a shop does with its money, in whatever order and by two people at once, its books add up. */
 test('a random history leaves every balance equal to what happened', { timeout: 180_000 }, async () => {
-  const { random, pick } = startChance()
+  const { random, pick } = createSeededRandom()
   const amount = () => Math.ceil(random() * 50_000) + pick([0, 0, 0.5, 0.25])
   const today = shopDay(new Date())
   const someDay = () => addDays(today, -Math.floor(random() * 30))

@@ -1,8 +1,8 @@
 import { vi } from 'vitest'
 import type { ExpenseCategory } from '../../../contract/ledger/expenses.ts'
 import { rawSql, sql } from '../../core/database/database.ts'
-import { saved } from '../goods.ts'
-import { csv, send } from '../sheets.ts'
+import { expectOk } from '../goods.ts'
+import { csv, uploadSheet } from '../sheets.ts'
 import { type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
 
 async function pay(till: Till, payment: object) {
@@ -60,8 +60,8 @@ export const moneyDeeds: Deeds = {
     async (till) => {
       const [party_id, advance] = [await till.party(), till.amount(2000)]
       const job = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
-      const { id } = await saved<{ id: string }>(till.owner.post('/repairs', job))
-      await saved(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
+      const { id } = await expectOk<{ id: string }>(till.owner.post('/repairs', job))
+      await expectOk(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
       // He gets it a moment later: at the same one it could as well have come before the credit paid his bills.
       vi.setSystemTime(Date.now() + 1000)
       return till.byAnybody('POST /payments', {
@@ -121,7 +121,7 @@ export const moneyDeeds: Deeds = {
       const [kind, file] = unit
         ? ['sales', csv('IMEI,Sale price,Paid,Date', `${unit.imei1},70000,70000,${till.pastDay()}`)]
         : ['expenses', csv('Date,Category,Amount', `${till.pastDay()},Tea and food,${till.amount(900)}`)]
-      const answer = await send(till, `import/${kind}`, file, { allow_below_cost: true })
+      const answer = await uploadSheet(till, `import/${kind}`, file, { allow_below_cost: true })
       const [made] = await till.list(
         sql`select id from bulk_import where ${till.here} order by at desc limit 1`,
       )

@@ -2,12 +2,12 @@ import { expect } from 'vitest'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { sql } from '../../core/database/database.ts'
-import { saved } from '../goods.ts'
-import { knock, testApp } from '../shop.ts'
+import { expectOk } from '../goods.ts'
+import { sendRequest, testApp } from '../shop.ts'
 import type { Branch } from './till.ts'
 
 /** Reads what people hold of a shop as they would: the rows of a paper add up to what stands below them. */
-export async function provePapers({ id: shop, owner }: Branch) {
+export async function checkPapers({ id: shop, owner }: Branch) {
   const { database } = await testApp()
   const { bills, payments, khatas } = await database.snapshot((tx) =>
     tx.one<{
@@ -25,7 +25,7 @@ export async function provePapers({ id: shop, owner }: Branch) {
           where shop_id = ${shop} and party_id is not null group by party_id
         ) khata) as khatas`),
   )
-  const read = (path: string) => saved<string>(owner.get(path))
+  const read = (path: string) => expectOk<string>(owner.get(path))
   const asked = new Map<string | null, Paisa>()
   for (const { id, token, party } of bills) {
     const check = await checkBill(token)
@@ -41,7 +41,8 @@ export async function provePapers({ id: shop, owner }: Branch) {
 
 const checkBill = async (token: string) =>
   // Each from another address, or it would be taken for a flood.
-  (await knock(`/public/bill/${token}`, undefined, { method: 'GET', address: token })).body as PublicBill
+  (await sendRequest(`/public/bill/${token}`, undefined, { method: 'GET', address: token }))
+    .body as PublicBill
 
 function proveBill(page: string, check: PublicBill) {
   const sums = new Map(

@@ -4,8 +4,8 @@ import type { Api } from '../../../contract/api.ts'
 import { addDays, shopDay } from '../../../contract/days.ts'
 import { toRupees } from '../../../contract/money.ts'
 import { type Sql, sql } from '../../core/database/database.ts'
-import { saved } from '../goods.ts'
-import type { startChance } from '../random.ts'
+import { expectOk } from '../goods.ts'
+import type { createSeededRandom } from '../random.ts'
 import { type TestUser, testApp } from '../shop.ts'
 
 export type Answer = Awaited<ReturnType<TestUser['get']>>
@@ -33,7 +33,11 @@ export const fromAbroad = (rupees: number) => ({
 })
 
 /** What a deed works with: one branch, its people, chance, and a look at what is there. */
-export function openTill(branch: Branch, other: Branch, { random, pick }: ReturnType<typeof startChance>) {
+export function openTill(
+  branch: Branch,
+  other: Branch,
+  { random, pick }: ReturnType<typeof createSeededRandom>,
+) {
   const chance = (share: number) => random() < share
   const whole = (most: number) => 1 + Math.floor(random() * most)
 
@@ -100,7 +104,7 @@ export function openTill(branch: Branch, other: Branch, { random, pick }: Return
       ),
     byManager: (address: Write, content: object = {}) =>
       send(pick([branch.owner, branch.manager]), address, content),
-    read: <Body>(path: string) => saved<Body>(branch.owner.get(path)),
+    read: <Body>(path: string) => expectOk<Body>(branch.owner.get(path)),
   }
 
   /** Never a 500, a refusal in both languages, and a lost answer asked for again is the same answer. */

@@ -29,7 +29,7 @@ export interface PlanWithDebt extends Plan {
  * Nobody is asked for more than his khata holds: money of his that has paid no bill yet covers the first dues. They stay
  * unpaid, but are not late.
  */
-export function standingOf(plan: PlanWithDebt, today: Day) {
+export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'
   let owed = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
   let money = plan.status === 'void' ? 0 : plan.settled_paisa

@@ -4,9 +4,9 @@ import { addDays, shopDay } from '../../../contract/days.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, enterPhone, expectOk, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
-import { standingOf } from './dues.ts'
+import { calculatePlanStatus } from './dues.ts'
 import { countDueInstallments, promisedPaisa } from './plans.ts'
 
 test.each([
@@ -67,7 +67,7 @@ test.each([
 ])('a plan $rule', ({ status = 'active' as const, settled, left, khata = left, dues, next, late }) => {
   const terms = { rest_paisa: 280, months: 3, monthly_paisa: 100, due_day: 10, first_due: '2026-01-10' }
   const debt = { settled_paisa: settled, remaining_paisa: left, khata_paisa: khata }
-  const plan = standingOf({ ...terms, ...debt, status }, '2026-02-10')
+  const plan = calculatePlanStatus({ ...terms, ...debt, status }, '2026-02-10')
   expect([plan.dues.map((due) => due.status).join(' '), plan.next_paisa, plan.overdue_count]).toEqual([
     dues,
     next,
@@ -96,7 +96,9 @@ test.each([
     return paisa
   })
   const toCome = (day: string) =>
-    standingOf({ ...terms, ...debt, status: 'active' }, day).dues.filter((due) => due.due_date >= day)
+    calculatePlanStatus({ ...terms, ...debt, status: 'active' }, day).dues.filter(
+      (due) => due.due_date >= day,
+    )
   expect(found).toEqual(days.map((day) => sumOf(toCome(day), (due) => due.amount_paisa - due.paid_paisa)))
 })
 
@@ -113,7 +115,8 @@ async function sellOnPlan(first_due = shopDay(new Date())) {
     installments: { months: 6, first_due, guarantor_name: 'Kashif' },
   })
   const path = `/installments/${sale.installment_plan_id}`
-  const count = async (query: string) => (await saved<unknown[]>(owner.get(`/installments?${query}`))).length
+  const count = async (query: string) =>
+    (await expectOk<unknown[]>(owner.get(`/installments?${query}`))).length
   return { shop, owner, sale, path, count, plan: async () => (await owner.get(path)).body }
 }
 
@@ -123,9 +126,9 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   expect((await plan()).schedule.map((due: { amount: number }) => due.amount)).toEqual([
     8334, 8334, 8334, 8334, 8334, 8330,
   ])
-  await saved(owner.post(`${path}/remind`))
+  await expectOk(owner.post(`${path}/remind`))
   const key = { 'idempotency-key': randomUUID() }
-  for (const _ of [1, 2]) await saved(owner.post(`${path}/collect`, { amount: 10_000 }, key))
+  for (const _ of [1, 2]) await expectOk(owner.post(`${path}/collect`, { amount: 10_000 }, key))
   expect((await owner.get('/notifications')).body, 'who has paid is not reminded').toEqual([])
   expect(await plan()).toMatchObject({
     total: 60_000,
@@ -137,9 +140,9 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   expect((await owner.post(`${path}/collect`, { amount: 40_001 })).code).toBe('above_plan')
 
   const [payment] = (await owner.get('/payments')).body
-  await saved(owner.post(`/payments/${payment.id}/void`, { reason: 'wrong' }))
+  await expectOk(owner.post(`/payments/${payment.id}/void`, { reason: 'wrong' }))
   expect(await plan()).toMatchObject({ remaining: 50_000, paid_count: 0 })
-  await saved(owner.post(`${path}/collect`, { amount: 50_000 }))
+  await expectOk(owner.post(`${path}/collect`, { amount: 50_000 }))
   expect([(await plan()).status, await count(''), await count('view=closed')]).toEqual(['closed', 0, 1])
   await checkBooks(shop.id)
 })
@@ -147,7 +150,7 @@ test('an installment pays its own bill once, and a deleted payment opens the due
 test('who paid ahead is asked for no more than his khata holds', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03001234567' })
-  const pay = (amount: number) => saved(owner.post('/payments', { party_id, direction: 'in', amount }))
+  const pay = (amount: number) => expectOk(owner.post('/payments', { party_id, direction: 'in', amount }))
   await pay(10_000)
   const sale = await sell(owner, {
     party_id,
@@ -167,7 +170,7 @@ test('who paid ahead is asked for no more than his khata holds', async () => {
   const later = await sell(owner, cover)
   expect((await owner.get(path)).body.khata).toBe(48_000)
   expect((await owner.get(`/sales/${later.id}`)).body).toMatchObject({ balance_due: 20_000, held: 10_000 })
-  await saved(owner.post(`/sales/${later.id}/void`, { reason: 'mistake' }))
+  await expectOk(owner.post(`/sales/${later.id}/void`, { reason: 'mistake' }))
   await pay(38_000)
   expect((await owner.post(`${path}/remind`)).code).toBe('owes_nothing')
 })
@@ -180,7 +183,7 @@ test('money without a word pays the installment that is due, then a newer bill, 
     misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }],
     paid: 0,
   })
-  const pay = (amount: number) => saved(owner.post('/payments', { party_id, direction: 'in', amount }))
+  const pay = (amount: number) => expectOk(owner.post('/payments', { party_id, direction: 'in', amount }))
   const left = async () => [
     (await plan()).remaining,
     (await owner.get(`/sales/${cover.id}`)).body.balance_due,
@@ -195,7 +198,7 @@ test('money without a word pays the installment that is due, then a newer bill, 
 test('change that is kept goes to the old phone, also when both are on installments', async () => {
   const { shop, owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), 30))
   const { party_id } = sale
-  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 500 }))
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 500 }))
   await sell(owner, {
     party_id,
     devices: [unitAt(await enterPhone(owner), 60_000)],
@@ -216,9 +219,9 @@ test.each([
   'a plan whose phone came back is not finished: settled by %s, %i of it stays paid',
   async (settlement, paid) => {
     const { owner, sale, path, plan } = await sellOnPlan()
-    await saved(owner.post(`${path}/collect`, { amount: 50_000 }))
+    await expectOk(owner.post(`${path}/collect`, { amount: 50_000 }))
     const line_ids = [sale.lines[0]!.id]
-    await saved(owner.post('/returns/sale', { invoice_id: sale.id, line_ids, settlement }))
+    await expectOk(owner.post('/returns/sale', { invoice_id: sale.id, line_ids, settlement }))
     expect(await plan()).toMatchObject({ status: 'void', total: 60_000, paid, remaining: 0 })
   },
 )
@@ -234,9 +237,9 @@ test('what came in stays paid when the credit of a return goes on to another bil
     installments: { months: 6 },
   })
   const its = async () => (await owner.get(`/installments/${both.installment_plan_id}`)).body
-  await saved(owner.post(`/installments/${both.installment_plan_id}/collect`, { amount: 7_000 }))
+  await expectOk(owner.post(`/installments/${both.installment_plan_id}/collect`, { amount: 7_000 }))
   const line_ids = [both.lines.find((line) => line.device_id === returned.id)!.id]
-  await saved(
+  await expectOk(
     owner.post('/returns/sale', { invoice_id: both.id, line_ids, settlement: 'credit', refund_amount: 0 }),
   )
   expect((await plan()).remaining, 'the older plan was paid by it').toBe(24_500)
@@ -266,16 +269,16 @@ test('a due plan is listed, counted, printed and reminded of, until it is cancel
   expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(/8,330.*Kashif/s)
   const { body: settings } = await owner.get('/notifications/settings')
   for (const language of ['en', 'ur']) {
-    await saved(owner.put('/notifications/settings', { ...settings, language }))
+    await expectOk(owner.put('/notifications/settings', { ...settings, language }))
     const { link } = (await owner.post(`${path}/remind`)).body
     expect(decodeURIComponent(link)).toMatch(/^https:\/\/wa.me\/923001234567.*8,334.*50,000/s)
   }
 
   expect((await (await shop.hire('salesman')).post(`${path}/cancel`, { reason: 'mistake' })).status).toBe(403)
-  await saved(owner.post(`${path}/cancel`, { reason: 'mistake' }))
+  await expectOk(owner.post(`${path}/cancel`, { reason: 'mistake' }))
   expect(await plan()).toMatchObject({ status: 'cancelled', remaining: 50_000, next_due: null })
   expect((await owner.get('/notifications')).body).toEqual([])
   expect((await owner.post(`${path}/collect`, { amount: 1 })).code).toBe('plan_not_running')
-  await saved(owner.post(`/sales/${sale.id}/void`, { reason: 'mistake' }))
+  await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'mistake' }))
   expect((await plan()).status).toBe('void')
 })

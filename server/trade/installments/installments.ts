@@ -1,19 +1,25 @@
-import { type Paisa, rupeesOrNone, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
 import type { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
 import { logActivity } from '../../core/activity.ts'
-import { noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { emptySql, sql, type Transaction } from '../../core/database/database.ts'
+import { matchesDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { takeBackUntrue, writeMessage } from '../../core/messages.ts'
-import { isNumber } from '../../core/numbers.ts'
+import {
+  type Asker,
+  defineRoutes,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+} from '../../core/http/requests.ts'
+import { cancelOutdatedMessages, writeMessage } from '../../core/messages.ts'
 import { readVoice, type Voice } from '../../money/letters.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { partyMayBeMeant } from '../../parties/parties.ts'
-import { inFigures } from '../bills.ts'
+import { formatRupees } from '../bills.ts'
 import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
 
 /** A plan after its sale. The money stays ordinary udhaar on the bill: the plan only says when it is due. */
-export const installments = subject((on) => {
+export const installments = defineRoutes((on) => {
   on.get('/installments', { who: shopStaff }, listInstallments)
   on.get('/installments/:id', { who: shopStaff }, async (tx, asker, { id }) =>
     toPlan(await readPlan(tx, asker, id)),
@@ -25,12 +31,12 @@ export const installments = subject((on) => {
 
 async function listInstallments(tx: Transaction, asker: Asker, { view, q }: RequestTo<'GET /installments'>) {
   const search = q
-    ? sql`and ((${partyMayBeMeant(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${isNumber(sql`no`, q)})`
-    : noSql
+    ? sql`and ((${partyMayBeMeant(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${matchesDocumentNumber(sql`no`, q)})`
+    : emptySql
   const plans = await listPlans(
     tx,
     asker,
-    sql`${view === 'closed' ? sql`not` : noSql} ${isRunning} ${search}`,
+    sql`${view === 'closed' ? sql`not` : emptySql} ${isRunning} ${search}`,
   )
   const fits = (plan: StandingPlan) =>
     view === 'overdue'
@@ -47,7 +53,7 @@ async function collect(
   const plan = await readRunningPlan(tx, asker, id)
   const amount_paisa = toPaisa(amount)
   if (amount_paisa > plan.remaining_paisa)
-    throw new Refusal('above_plan', { left: inFigures(plan.remaining_paisa) })
+    throw new Refusal('above_plan', { left: formatRupees(plan.remaining_paisa) })
   const { no } = await bookPayment(tx, asker, {
     party: plan.party_id,
     direction: 'in',
@@ -66,7 +72,7 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
   const voice = await readVoice(tx, asker.shop)
   const name = voice.nameOf({ name: plan.party_name, name_ur: plan.party_name_ur })
-  const body = voice.words.letter(name, sayPlan(voice, plan, asked))
+  const body = voice.words.letter(name, describePlan(voice, plan, asked))
   return writeMessage(tx, asker.shop, {
     topic: 'installment_reminder',
     about: id,
@@ -77,7 +83,7 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
 }
 
 /** What is late of a plan, else what comes next. `left`: all that is left of it, as far as his khata holds it. */
-export function sayPlan({ words, money, day }: Voice, plan: StandingPlan, left: Paisa) {
+export function describePlan({ words, money, day }: Voice, plan: StandingPlan, left: Paisa) {
   const say = plan.overdue_count ? words.lateInstallment : words.installment
   const due = say(money(Math.min(askedPaisa(plan), left)), day(plan.next_due!))
   return words.plan(`${plan.item}, ${plan.invoice_no}`, due, money(left))
@@ -94,7 +100,7 @@ async function cancel(
   await tx.run(sql`
     update installment_plan set cancelled_at = ${asker.at}, cancelled_by = ${asker.user.id}, cancel_reason = ${reason}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await takeBackUntrue(tx, asker.shop, plan.party_id)
+  await cancelOutdatedMessages(tx, asker.shop, plan.party_id)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'installment_plan',
@@ -123,7 +129,7 @@ const toRow = (plan: StandingPlan): InstallmentRow => ({
   paid_count: plan.dues.filter((due) => due.status === 'paid').length,
   monthly: toRupees(plan.monthly_paisa),
   remaining: toRupees(plan.remaining_paisa),
-  next_amount: rupeesOrNone(plan.next_paisa),
+  next_amount: toRupeesOrNull(plan.next_paisa),
 })
 
 function toPlan(plan: StandingPlan): InstallmentPlan {

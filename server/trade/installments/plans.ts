@@ -1,10 +1,10 @@
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { listLong, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import { duePaisa, goodsLeftOf, paidLaterPaisa, withDebt } from '../bill-sql.ts'
-import { type PlanWithDebt, standingOf } from './dues.ts'
+import { calculatePlanStatus, type PlanWithDebt } from './dues.ts'
 
 /* Plans as they stand today: for their own screens, the printed bill, the home screen and the reports. */
 
@@ -27,7 +27,7 @@ interface StoredPlan extends PlanWithDebt {
   guarantor_cnic: Text
   notes: Text
 }
-export type StandingPlan = StoredPlan & ReturnType<typeof standingOf>
+export type StandingPlan = StoredPlan & ReturnType<typeof calculatePlanStatus>
 
 type Today = Pick<Asker, 'shop' | 'day'>
 
@@ -75,7 +75,7 @@ export const onKhata = () =>
   sql`coalesce((select khata_paisa from ${khataByBill()} bill where bill.document_id = debt.document_id), 0)`
 /** For all bills of a party at once: each by itself would look through all others. */
 export async function listOnKhata(tx: Transaction, shop: string, party: string) {
-  const bills = await listLong<{ id: string; paisa: Paisa }>(
+  const bills = await listAsJson<{ id: string; paisa: Paisa }>(
     tx,
     sql`
     select document_id as id, khata_paisa as paisa from party
@@ -96,7 +96,7 @@ const terms = () => sql`rest_paisa, months, monthly_paisa, due_day, first_due,
 
 /** `which` speaks of `plan`, `sale` and `party`. The next due comes first; of those that are over, the newest. */
 export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sql): Promise<StandingPlan[]> {
-  const plans = await listLong<StoredPlan>(
+  const plans = await listAsJson<StoredPlan>(
     tx,
     sql`
     select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, name_ur as party_name_ur, phone as party_phone, ${partyKnownBy} as party_known_by,
@@ -109,23 +109,23 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
     from ${withBill} where plan.shop_id = ${shop} and ${which} order by sale.at desc`,
   )
   return plans
-    .map((plan) => ({ ...plan, ...standingOf(plan, day) }))
+    .map((plan) => ({ ...plan, ...calculatePlanStatus(plan, day) }))
     .sort((a, b) => (a.next_due ?? 'none').localeCompare(b.next_due ?? 'none'))
 }
 
 export const listRunningPlans = (tx: Transaction, today: Today) => listPlans(tx, today, isRunning)
 
 export async function readPlan(tx: Transaction, today: Today, id: string): Promise<StandingPlan> {
-  return readFirst(await listPlans(tx, today, sql`plan.id = ${id}`))
+  return firstOrNotFound(await listPlans(tx, today, sql`plan.id = ${id}`))
 }
 
 /** For the home screen. A plan that is late is not counted again as due today. */
 export async function countDueInstallments(tx: Transaction, shop: string, day: Day) {
-  const begun = await listLong<PlanWithDebt>(
+  const begun = await listAsJson<PlanWithDebt>(
     tx,
     sql`select ${terms()} from ${withBill} where plan.shop_id = ${shop} and ${isRunning} and first_due <= ${day}`,
   )
-  const plans = begun.map((plan) => standingOf(plan, day))
+  const plans = begun.map((plan) => calculatePlanStatus(plan, day))
   return {
     installments_overdue: plans.filter((plan) => plan.overdue_count).length,
     installments_late_amount_paisa: sumOf(plans, (plan) => plan.late_paisa),

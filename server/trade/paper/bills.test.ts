@@ -3,7 +3,7 @@ import { addDays, shopDay } from '../../../contract/days.ts'
 import type { ReminderRow } from '../../../contract/settings/messages.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { sql } from '../../core/database/database.ts'
-import { dayText } from '../../core/documents/format.ts'
+import { formatDay } from '../../core/documents/format.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
@@ -11,15 +11,15 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from '../../testing/goods.ts'
-import { knock, startShop, type TestUser, testApp } from '../../testing/shop.ts'
-import { goTo } from '../../testing/worked-example.ts'
+import { sendRequest, startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { travelTo } from '../../testing/worked-example.ts'
 
 const cable = { description: 'Cable <b>', qty: 2, unit_price: 500 }
 const wordsOf = (page: string) =>
@@ -28,7 +28,7 @@ const wordsOf = (page: string) =>
     .replace(/<[^>]*>/g, ' ')
     .replace(/\s+/g, ' ')
 const printed = async (user: TestUser, id: string, query = '') =>
-  wordsOf(await saved(user.get(`/sales/${id}/receipt?${query}`)))
+  wordsOf(await expectOk(user.get(`/sales/${id}/receipt?${query}`)))
 
 test.each(['thermal', 'a4'])(
   'a bill on %s tells the goods, the tax by rate and the money, and no cost',
@@ -55,7 +55,7 @@ test.each(['thermal', 'a4'])(
     const page = await printed(owner, id, `format=${format}`)
     for (const words of [
       `IMEI ${phone.imei1}`,
-      `Warranty 7 days, until ${dayText(addDays(date, 7))}`,
+      `Warranty 7 days, until ${formatDay(addDays(date, 7))}`,
       'Given with it: Box',
       'Charger ( 31-01-2099 )',
       'Sold as faulty',
@@ -80,14 +80,16 @@ test('phones alike are one line of the bill and of the account ledger, each with
     devices: phones.map((phone, at) => unitAt(phone, at === 3 ? 49_000 : 50_000)),
     misc: [cable, cable],
   })
-  await saved(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }))
+  await expectOk(
+    owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }),
+  )
   const numbers = phones.map((phone) => phone.imei1)
   const page = await printed(owner, id)
   expect(page).toContain(`3 50,000 150,000 ${numbers[1]} ${numbers[2]} ${numbers[4]} `)
   expect(page).toMatch(new RegExp(`IMEI ${numbers[0]} .*Returned 1 50,000 50,000`))
   expect(page).toMatch(new RegExp(`IMEI ${numbers[3]} 1 49,000`))
   expect(page.match(/Cable/g)).toHaveLength(2)
-  const ledger = await saved<string>(owner.get(`/exports/parties/${party_id}/ledger?format=csv`))
+  const ledger = await expectOk<string>(owner.get(`/exports/parties/${party_id}/ledger?format=csv`))
   expect(ledger).toMatch(new RegExp(`3 × 50,000 · .* · ${numbers[1]}, ${numbers[2]}, ${numbers[4]}\n`))
 })
 
@@ -95,12 +97,12 @@ test('a deleted bill says so, on paper and in the export, and claims no money', 
   const shop = await startShop()
   const { id } = await sell(shop.owner, { misc: [cable] })
   await sell(shop.owner, { misc: [{ ...cable, qty: 7 }] })
-  await saved(shop.owner.post(`/sales/${id}/void`, { reason: 'twice' }))
+  await expectOk(shop.owner.post(`/sales/${id}/void`, { reason: 'twice' }))
   expect(await printed(shop.owner, id)).toMatch(/DELETED(?!.*Paid in full)/)
   expect(await printed(shop.owner, id, 'lang=ur')).toContain('ڈیلیٹ شدہ')
   expect((await (await startShop()).owner.get(`/sales/${id}/receipt`)).status).toBe(404)
 
-  const csv = async (user: TestUser) => saved<string>(user.get('/exports/sales?format=csv'))
+  const csv = async (user: TestUser) => expectOk<string>(user.get('/exports/sales?format=csv'))
   expect(await csv(shop.owner)).toMatch(/Profit.*Deleted,,.*3500/s)
   expect(await csv(await shop.hire('salesman'))).not.toContain('Profit')
 })
@@ -110,7 +112,7 @@ const checkOf = async (id: string) => {
   const { token } = await database.snapshot((tx) =>
     tx.one<{ token: string }>(sql`select public_token as token from sale where id = ${id}`),
   )
-  return (await knock(`/public/bill/${token}`, undefined, { method: 'GET' })).body as PublicBill
+  return (await sendRequest(`/public/bill/${token}`, undefined, { method: 'GET' })).body as PublicBill
 }
 
 test.each([
@@ -135,7 +137,7 @@ test.each([
     const line = { ...unitAt(await enterPhone(owner), 45_000), warranty_days: 30 }
     const misc = [{ description: 'Cover', qty: 1, unit_price: 5_000 }]
     const { id, lines } = await sell(owner, { party_id, devices: [line], misc, paid })
-    await saved(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], ...way }))
+    await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], ...way }))
     const amounts = Object.entries(where).map(
       ([name, amount]) => `${name} Rs. ${amount.toLocaleString('en')}`,
     )
@@ -160,7 +162,9 @@ test('what a return left on the khata stays told when it has paid the next bill'
   const { owner } = await startShop()
   const party_id = (await addParty(owner)).id
   const { id, lines } = await sell(owner, { party_id, misc: [cable] })
-  await saved(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }))
+  await expectOk(
+    owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'credit' }),
+  )
   const next = await sell(owner, { party_id, misc: [{ ...cable, qty: 3 }], paid: 0 })
   expect(await checkOf(id)).toMatchObject({ paid: 1000, refund: [{ amount: 1000 }], state: 'returned' })
   expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ paid: 1000, returned_total: 1000 })
@@ -174,7 +178,7 @@ test('the page behind the code says how the bill was paid, and by when the rest 
   const promised = await sell(owner, { party_id, misc: [cable], paid: 100, due_date: '2099-02-01' })
   expect(await checkOf(promised.id)).toMatchObject({ paid: 100, paid_in: [], due_date: '2099-02-01' })
   // As much again as at the counter.
-  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 100 }))
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 100 }))
   const ways = (await checkOf(promised.id)).paid_in.map(({ name, amount }) => [name.en, amount])
   expect(ways).toEqual([
     ['Paid with the bill', 100],
@@ -183,7 +187,7 @@ test('the page behind the code says how the bill was paid, and by when the rest 
   const installments = { months: 3, first_due: '2099-02-01' }
   const devices = [unitAt(await enterPhone(owner), 45_000)]
   const plan = await sell(owner, { party_id, devices, paid: 15_000, installments })
-  await saved(owner.post(`/installments/${plan.installment_plan_id}/collect`, { amount: 12_500 }))
+  await expectOk(owner.post(`/installments/${plan.installment_plan_id}/collect`, { amount: 12_500 }))
   expect((await checkOf(plan.id)).installments).toEqual([
     { due_date: '2099-02-01', amount: 10_000, paid: 10_000, left: 0 },
     { due_date: '2099-03-01', amount: 10_000, paid: 2500, left: 7500 },
@@ -193,9 +197,9 @@ test('the page behind the code says how the bill was paid, and by when the rest 
 
 test('paper, code, message and the shop’s own page ask for no more than he owes, and name his money that the shop holds', async () => {
   const { owner } = await startShop()
-  await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
+  await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
   const ali = await addParty(owner, 'Ali', { phone: '03214445556' })
-  await saved(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 10_000 }))
+  await expectOk(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 10_000 }))
   const plan = await sell(owner, {
     party_id: ali.id,
     devices: [unitAt(await enterPhone(owner), 45_000)],
@@ -215,7 +219,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
     'partial',
     [0, 10_000, 10_000],
   ])
-  expect(await saved(owner.get(`/sales/${plan.id}`))).toMatchObject({ balance_due: 30_000, held })
+  expect(await expectOk(owner.get(`/sales/${plan.id}`))).toMatchObject({ balance_due: 30_000, held })
   expect((await owner.get('/notifications')).body[0].body).toContain(
     'Your money with the shop: Rs. 10,000\nOn udhaar: Rs. 20,000\nRs. 10,000 is due on 01-03-2099.\nYour khata now stands at Rs. 20,000.',
   )
@@ -227,7 +231,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   const page = await printed(owner, old.id)
   expect(page).toContain('Your money with the shop Rs. 800 Nothing is left to pay.')
   expect(await checkOf(old.id)).toMatchObject({ paid: 200, held: 800, due: 0, due_date: null, state: 'paid' })
-  expect(await saved(owner.get(`/purchases/${bought.id}`))).toMatchObject({ balance_due: 800, held: 800 })
+  expect(await expectOk(owner.get(`/purchases/${bought.id}`))).toMatchObject({ balance_due: 800, held: 800 })
 })
 
 test('his money that the shop holds counts against what is due, not against an older bill that is promised for later', async () => {
@@ -242,10 +246,10 @@ test('his money that the shop holds counts against what is due, not against an o
     [0, 1000],
     [800, 200],
   ])
-  const [row] = await saved<ReminderRow[]>(owner.get('/notifications/reminders'))
+  const [row] = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
   expect(row).toMatchObject({ balance: 1200, due: 200 })
   // Once he has paid what he was asked for, the rest has time.
-  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 200 }))
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 200 }))
   expect(await asked()).toEqual([
     [0, 1000],
     [800, 0],
@@ -262,18 +266,18 @@ test('a phone that came back takes its installments along, until the return is d
     installments: { months: 3, first_due: '2099-02-01' },
   }
   const { id, lines, installment_plan_id: plan } = await sell(owner, sale)
-  await saved(owner.post(`/installments/${plan}/collect`, { amount: 12_000 }))
+  await expectOk(owner.post(`/installments/${plan}/collect`, { amount: 12_000 }))
   const read = async () => [await printed(owner, id), await checkOf(id)] as const
   const [paper, check] = await read()
   expect([paper.includes('Installment plan'), check.installments.length]).toEqual([true, 3])
 
   for (const line_ids of [[lines[0]!.id], lines.map((line) => line.id)]) {
     const back = { invoice_id: id, line_ids, settlement: 'refund' }
-    const { id: returned } = await saved<{ id: string }>(owner.post('/returns/sale', back))
+    const { id: returned } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
     const [without, now] = await read()
     expect([without.includes('Installment plan'), now.installments, now.due]).toEqual([false, [], 0])
     expect(without).toContain('Money handed back')
-    await saved(owner.post(`/returns/${returned}/void`, { reason: 'Kept after all' }))
+    await expectOk(owner.post(`/returns/${returned}/void`, { reason: 'Kept after all' }))
     expect(await read()).toEqual([paper, check])
   }
 })
@@ -283,7 +287,7 @@ test("the code on a corrected bill's paper leads to the bill as it is now, with 
   const item = await enterItem(owner, { warranty_days: 90, warranty_terms: 'Bring the box.' })
   const old = await sell(owner, { misc: [piecesOf(item, 1, 1000)] })
   const corrected = { ...aSale({ misc: [piecesOf(item, 1, 900)] }), reason: 'Wrong price' }
-  const { id, no } = await saved<{ id: string; no: string }>(
+  const { id, no } = await expectOk<{ id: string; no: string }>(
     owner.post(`/sales/${old.id}/replace`, corrected),
   )
   const terms = [expect.objectContaining({ warranty_days: 90, warranty_terms: 'Bring the box.' })]
@@ -295,7 +299,7 @@ test("the code on a corrected bill's paper leads to the bill as it is now, with 
     lines: terms,
   })
   expect(await printed(owner, id)).toMatch(new RegExp(`Corrects bill ${old.no} .* Bring the box\\.`))
-  await saved(owner.post(`/sales/${id}/void`, { reason: 'Not sold' }))
+  await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Not sold' }))
   expect(await checkOf(old.id)).toMatchObject({ no, state: 'void' })
 })
 
@@ -312,7 +316,7 @@ test('the public check shows the bill without its customer or a whole IMEI, and 
     tx.one<{ token: string }>(sql`select public_token as token from sale where id = ${id}`),
   )
   const check = (asked: string, address?: string) =>
-    knock(`/public/bill/${asked}`, undefined, { method: 'GET', address })
+    sendRequest(`/public/bill/${asked}`, undefined, { method: 'GET', address })
 
   const { body } = await check(token)
   expect(body).toMatchObject({
@@ -333,7 +337,7 @@ test.each([
 ])(
   'a bill of $was moves to the right khata without cash, and is still deleted cleanly',
   async ({ was, paid }) => {
-    await goTo('2026-03-01')
+    await travelTo('2026-03-01')
     const { id: shop, owner } = await startShop()
     const [ali, usman, phone] = [
       await addParty(owner),
@@ -347,12 +351,12 @@ test.each([
       paid,
     })
     const sold = await readLedger(shop)
-    await goTo('2026-03-02')
+    await travelTo('2026-03-02')
     const change = () => owner.post(`/sales/${id}/customer`, { party_id: usman.id, reason: 'ok' })
     const balances = () =>
       Promise.all([ali, usman].map(async ({ id }) => (await owner.get(`/parties/${id}`)).body.balance))
 
-    await saved(change())
+    await expectOk(change())
     expect(await balances()).toEqual([0, 45_000 - paid])
     expect(await readLedger(shop)).toEqual(sold)
     const { rows } = (await owner.get(`/ledger/parties/${usman.id}/statement`)).body
@@ -363,7 +367,7 @@ test.each([
     expect((await change()).code).toBe('same_customer')
     await checkBooks(shop)
 
-    await saved(owner.post(`/sales/${id}/void`, { reason: 'twice' }))
+    await expectOk(owner.post(`/sales/${id}/void`, { reason: 'twice' }))
     expect([await balances(), await readLedger(shop)]).toEqual([[0, 0], empty])
     await checkBooks(shop)
   },
@@ -378,8 +382,8 @@ test('the history of an item and the cash book name whom a bill belongs to now',
   ]
   const bought = await buy(owner, { party_id: ali.id, misc: [piecesOf(item, 2, 100)], paid: 200 })
   const sale = await sell(owner, { party_id: ali.id, misc: [piecesOf(item, 1, 300)] })
-  await saved(owner.post(`/sales/${sale.id}/customer`, { party_id: usman.id, reason: 'ok' }))
-  await saved(owner.post(`/purchases/${bought.id}/party`, { party_id: usman.id, reason: 'ok' }))
+  await expectOk(owner.post(`/sales/${sale.id}/customer`, { party_id: usman.id, reason: 'ok' }))
+  await expectOk(owner.post(`/purchases/${bought.id}/party`, { party_id: usman.id, reason: 'ok' }))
   const [cash] = (await owner.get('/ledger/accounts')).body
   const told = await Promise.all([
     owner.get(`/accessories/${item.id}/timeline`),
@@ -396,7 +400,7 @@ test('the customer stays while a later payment stands, and for a salesman', asyn
   const shop = await startShop()
   const [ali, usman] = [await addParty(shop.owner), await addParty(shop.owner, 'Usman')]
   const { id } = await sell(shop.owner, { party_id: ali.id, misc: [cable], paid: 0 })
-  await saved(shop.owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 100 }))
+  await expectOk(shop.owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 100 }))
   const change = async (user: TestUser) =>
     (await user.post(`/sales/${id}/customer`, { party_id: usman.id, reason: 'ok' })).code
   expect([await change(shop.owner), await change(await shop.hire('salesman'))]).toEqual([
@@ -449,7 +453,7 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
     ['q=%25', []],
   ]
   for (const [query, kinds, user = owner] of cases) {
-    const { rows } = await saved<{ rows: { kind: string }[] }>(user.get(`/invoices?${query}`))
+    const { rows } = await expectOk<{ rows: { kind: string }[] }>(user.get(`/invoices?${query}`))
     expect(rows.map(({ kind }) => kind).sort(), query).toEqual(kinds)
   }
   expect((await owner.get('/invoices?limit=1')).body).toMatchObject({

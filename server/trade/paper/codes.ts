@@ -1,6 +1,6 @@
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { matchesDocumentNumber } from '../../core/document-numbers.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { isNumber } from '../../core/numbers.ts'
 
 /**
  * The code on a receipt. An address that only the shop's own network knows would lead the customer nowhere: then it holds the
@@ -19,7 +19,7 @@ export const codeOfJob = ({ id, no }: { id: string; no: string }) => `${no}.${id
  * What the code on a receipt or repair slip stands for: the number of its bill or job. Somebody may scan it, or paste an address
  * out of a chat. Anything else stays as it is, also another branch's receipt.
  */
-export const numberOfCode = async (tx: Transaction, shop: string, code: string): Promise<string> =>
+export const documentNumberFromCode = async (tx: Transaction, shop: string, code: string): Promise<string> =>
   (await findPaper(tx, sql`shop_id = ${shop}`, code))?.no ?? code
 
 async function findPaper(tx: Transaction, ofShop: Sql, code: string) {
@@ -42,7 +42,7 @@ export async function findBranchOfPaper(tx: Transaction, { shop, business }: Ask
 
 /** The sale of a typed or scanned number. */
 export const findSaleOf = (tx: Transaction, shop: string, no: string) =>
-  findLatest(tx, sql`shop_id = ${shop} and ${isNumber(sql`no`, no)} order by created_at desc`)
+  findLatest(tx, sql`shop_id = ${shop} and ${matchesDocumentNumber(sql`no`, no)} order by created_at desc`)
 
 /** The sale to which the code on a customer's receipt leads. */
 export const findSaleOfLink = async (tx: Transaction, token: string) =>

@@ -2,7 +2,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import type { Database, Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { anonymous, type RequestTo, subject, type Visitor } from '../../core/http/requests.ts'
+import { anonymous, defineRoutes, type RequestTo, type Visitor } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { countAttempt } from '../../users/attempts.ts'
 import { readPlan } from '../installments/plans.ts'
@@ -10,7 +10,7 @@ import { type IssuedBill, readIssuedBill, type Sum } from './bill.ts'
 import { findSaleOfLink } from './codes.ts'
 
 /** Where a bill's QR code leads. */
-export const publicBills = subject((on) => {
+export const publicBills = defineRoutes((on) => {
   on.get('/public/bill/:token', { who: anonymous, before: slowFloods }, readPublicBill)
 })
 

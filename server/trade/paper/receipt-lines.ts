@@ -1,8 +1,8 @@
 import type { Paisa } from '../../../contract/money.ts'
-import { amountText } from '../../../contract/money-text.ts'
+import { formatAmount } from '../../../contract/money-text.ts'
 import { isImei } from '../../../contract/stock/values.ts'
-import { inLots } from '../../../contract/trade/lots.ts'
-import { dayText } from '../../core/documents/format.ts'
+import { groupIntoLots } from '../../../contract/trade/lots.ts'
+import { formatDay } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
 import type { Paper, Words } from '../../core/documents/paper.ts'
 import { boxItemWords } from '../../stock/unit-words.ts'
@@ -12,10 +12,10 @@ import type { IssuedBill, IssuedLine } from './bill.ts'
  * The goods of a bill, each with what was promised about it, and phones alike as one lot with their numbers. A roll gives the
  * name a line of its own.
  */
-export function writeLines(paper: Paper, { lines }: IssuedBill): Html {
+export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
   const { say, settings } = paper
   const hasPaisa = lines.some((line) => line.unit_price_paisa % 100)
-  const amount = (paisa: Paisa) => ltr(amountText(paisa, hasPaisa ? { decimals: 2 } : settings.currency))
+  const amount = (paisa: Paisa) => ltr(formatAmount(paisa, hasPaisa ? { decimals: 2 } : settings.currency))
   const currency = html` <small>${ltr(settings.currency.symbol)}</small>`
   const isRoll = paper.format === 'thermal'
 
@@ -38,7 +38,7 @@ export function writeLines(paper: Paper, { lines }: IssuedBill): Html {
   }
   return html`<table class="goods">
 <thead><tr><th>${say({ en: 'Item', ur: 'چیز' })}</th><th class="end">${say({ en: 'Qty', ur: 'تعداد' })}</th><th class="end">${say({ en: 'Price', ur: 'قیمت' })}</th><th class="end">${say({ en: 'Amount', ur: 'رقم' })}${currency}</th></tr></thead>
-<tbody>${inLots(lines, likeness).map(writeLot)}</tbody>
+<tbody>${groupIntoLots(lines, likeness).map(writeLot)}</tbody>
 </table>`
 }
 
@@ -75,10 +75,10 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine) {
   const strong = (words: Words) => html`<b>${say(words)}</b>`
   // What was promised about it went back with it.
   if (line.is_returned) return [unit?.cpu && ltr(unit.cpu), strong({ en: 'Returned', ur: 'واپس ہو گیا' })]
-  const until = line.warranty_until && ltr(dayText(line.warranty_until))
+  const until = line.warranty_until && ltr(formatDay(line.warranty_until))
   const owed = pending.map(
     ({ kind, promised_at: by }, at) =>
-      html`${at > 0 && comma}${say(boxItemWords[kind])}${by && html` (${ltr(dayText(by))})`}`,
+      html`${at > 0 && comma}${say(boxItemWords[kind])}${by && html` (${ltr(formatDay(by))})`}`,
   )
   return [
     unit?.cpu && ltr(unit.cpu),

@@ -1,11 +1,10 @@
 import { sumOf } from '../../../contract/money.ts'
-import { wayWords } from '../../books/entry-words.ts'
+import { paymentMethodWords } from '../../books/entry-words.ts'
 import { amountInWords } from '../../core/documents/amount-in-words.ts'
 import { qrCode } from '../../core/documents/codes.ts'
 import { column, figure, type Marks, ofPhones, table } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
-import { bothNames, type Paper, takePaper } from '../../core/documents/paper.ts'
 import {
   facts,
   heading,
@@ -16,20 +15,21 @@ import {
   signatures,
   stamp,
   totals,
-} from '../../core/documents/pieces.ts'
+} from '../../core/documents/page-elements.ts'
+import { bothNames, createPaper, type Paper } from '../../core/documents/paper.ts'
 import type { Environment } from '../../core/environment.ts'
-import { shopStaff, subject } from '../../core/http/requests.ts'
+import { defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { describePaymentDetails } from '../../money/receipt.ts'
 import { readPlan, type StandingPlan } from '../installments/plans.ts'
 import { type IssuedBill, readIssuedBill } from './bill.ts'
 import { codeOfBill } from './codes.ts'
-import { writeLines } from './receipt-lines.ts'
+import { renderLines } from './receipt-lines.ts'
 
 /** The bill that the customer takes home, on a roll or on A4. */
 export const saleReceipts = ({ PUBLIC_URL }: Environment) =>
-  subject((on) => {
+  defineRoutes((on) => {
     on.get('/sales/:id/receipt', { who: shopStaff }, async (tx, asker, { id, ...query }) => {
-      const paper = await takePaper(tx, asker, query)
+      const paper = await createPaper(tx, asker, query)
       const bill = await readIssuedBill(tx, asker.shop, id)
       const plan = bill.plan_id ? await readPlan(tx, asker, bill.plan_id) : null
       return printPage(paper, {
@@ -50,7 +50,7 @@ export const walkIn = { en: 'Walk-in customer', ur: 'عام گاہک' }
 function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
   const { customer, replaced_by: successor } = bill
   const isDeleted = bill.status === 'void'
-  const way = bill.at_counter_paisa ? wayWords[bill.payment?.method ?? 'cash'] : null
+  const way = bill.at_counter_paisa ? paymentMethodWords[bill.payment?.method ?? 'cash'] : null
   const pieces = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
     person(
@@ -67,7 +67,7 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
       figure('code', 'Replaced by', 'اس کی جگہ نیا بل', successor),
       figure('code', 'Corrects bill', 'اس بل کی درستی', bill.corrects.join(', ')),
     ]),
-    writeLines(paper, bill),
+    renderLines(paper, bill),
   ]
   const closing = [
     writeTotals(paper, bill),

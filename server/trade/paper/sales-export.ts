@@ -1,17 +1,17 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
 import { column, figure, figures, table } from '../../core/documents/content.ts'
-import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
+import { bothNames, createPaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { listInParts } from '../../core/long-lists.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { listInChunks } from '../../core/pagination.ts'
 import { within } from '../../core/periods.ts'
 import { duePaisa, goodsOf, saleProfitPaisa, saleStatus, settledPaisa, withDebt } from '../bill-sql.ts'
 import { walkIn } from './receipt.ts'
 
-export const salesExport = subject((on) => {
+export const salesExport = defineRoutes((on) => {
   on.get('/exports/sales', { who: shopStaff, ofYears: true }, exportSales)
 })
 
@@ -37,13 +37,13 @@ export const saleStatusWords: Record<SaleStatus, Words> = {
 const inOrder = sql`order by sale.day, sale.created_at, sale.id`
 
 async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   const { byMoney, byPhone } = settledPaisa('sale')
-  const bills = await listInParts(
+  const bills = await listInChunks(
     tx,
     sql`select id from sale where shop_id = ${asker.shop} and ${within(query)} ${inOrder}`,
     (ids) =>
-      listLong<Row>(
+      listAsJson<Row>(
         tx,
         sql`
     select no, sale.day, name, name_ur, ${goodsOf('sale')} as goods, ${saleStatus} as status, total_paisa as total,

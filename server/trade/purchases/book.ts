@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { z } from 'zod'
 import type { PackUnit } from '../../../contract/accessories/values.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
-import { mostPieces } from '../../../contract/fields.ts'
+import { maxPieces } from '../../../contract/fields.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
@@ -10,28 +10,28 @@ import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { packSizes } from '../../accessories/item-sql.ts'
 import { moveItems, movesByLine } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
-import { debit, post } from '../../books/ledger.ts'
+import { debit, postEntry } from '../../books/ledger.ts'
 import { madeBy } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
+import { nextNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { nextNumber } from '../../core/numbers.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { type NewDebt, openDebt } from '../../money/debts.ts'
+import { createDebt, type NewDebt } from '../../money/debts.ts'
 import { needsCheck } from '../../stock/id-check/seller.ts'
-import { takeIn } from '../../stock/intake.ts'
+import { receiveUnits } from '../../stock/intake.ts'
 import { afterPurchase, type BookedBill } from '../after-bills.ts'
 import { accountOfBill, type BillOptions, checkPaid, insertBill, refuseTooLarge } from '../bills.ts'
 import {
   type Carried,
   carriedGoods,
   carryLines,
-  handOnDebt,
   refuseOtherTerms,
   returnedToKhata,
-} from '../carried.ts'
+  transferDebt,
+} from '../carried-returns.ts'
 import { goodsLines, purchaseEntry } from '../entries.ts'
-import { planPayings } from './money.ts'
+import { planAccountPayments } from './money.ts'
 
 type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
 
@@ -52,11 +52,11 @@ export async function bookPurchase(
 
   const { lines, goods } = await takeGoodsIn(tx, asker, purchase, cause, options)
   const cash = await accountOfBill(tx, asker, paid, request, options)
-  const payings = cash ? await planPayings(tx, shop, { cash, paisa: paid }, options.replaces) : []
+  const payings = cash ? await planAccountPayments(tx, shop, { cash, paisa: paid }, options.replaces) : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
   const entry = purchaseEntry({ party, goods, payings, reason })
   const replaces = options.replaces?.books
-  await post(tx, asker, { type: 'purchase', ...cause, day, replaces }, entry)
+  await postEntry(tx, asker, { type: 'purchase', ...cause, day, replaces }, entry)
   return savePurchase(tx, asker, purchase, { ...cause.document, cash, lines }, options)
 }
 
@@ -160,7 +160,7 @@ async function takeGoodsIn(
   { document }: { document: { type: 'purchase'; id: string; no: string } },
   { replaces }: BillOptions,
 ) {
-  const units = await takeIn(
+  const units = await receiveUnits(
     tx,
     asker,
     { document, party, at, replaces: replaces?.id },
@@ -260,7 +260,7 @@ async function savePurchase(
     amount_paisa: totals.total - paid - setOff - returnedToKhata(replaces?.carried),
     due_date: request.due_date ?? null,
   }
-  await (replaces ? handOnDebt(tx, asker, replaces, debt) : openDebt(tx, asker, debt))
+  await (replaces ? transferDebt(tx, asker, replaces, debt) : createDebt(tx, asker, debt))
   await afterPurchase(tx, asker, { ...bill, day })
   return bill
 }
@@ -279,7 +279,7 @@ async function countPieces(tx: Transaction, shop: string, misc: NewPurchase['mis
   return misc.map((line) => {
     const size =
       line.unit === 'piece' ? 1 : (items.find(({ id }) => id === line.accessory_id)?.sizes[line.unit] ?? 1)
-    if (line.qty * size > mostPieces) throw new Refusal('amount_too_large')
+    if (line.qty * size > maxPieces) throw new Refusal('amount_too_large')
     return { ...line, pieces: line.qty * size }
   })
 }

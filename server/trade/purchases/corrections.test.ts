@@ -7,10 +7,10 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from '../../testing/goods.ts'
@@ -26,7 +26,7 @@ async function accounts(user: TestUser) {
   return Object.fromEntries(all.filter(({ balance }) => balance).map(({ kind, balance }) => [kind, balance]))
 }
 const payLater = (user: TestUser, { party_id }: Purchase, amount: number) =>
-  saved(user.post('/payments', { party_id, direction: 'out', amount }))
+  expectOk(user.post('/payments', { party_id, direction: 'out', amount }))
 
 test('an edit keeps the units, their checks, the size of a box and the notes that it does not name', async () => {
   const { id, owner } = await startShop()
@@ -43,8 +43,8 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
     purchased_at,
   })
   const unit = old.lines[0]!.device_id
-  await saved(owner.put(`/devices/${unit}/verification`, { egadget_result: 'flagged' }))
-  await saved(
+  await expectOk(owner.put(`/devices/${unit}/verification`, { egadget_result: 'flagged' }))
+  await expectOk(
     owner.patch(`/accessories/${cable.id}`, {
       name: 'Cable',
       category: 'cable',
@@ -65,7 +65,7 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   }
   const send = (key: string) => owner.post(`/purchases/${old.id}/replace`, body, { 'idempotency-key': key })
   const key = crypto.randomUUID()
-  const edited = await saved<Purchase>(send(key))
+  const edited = await expectOk<Purchase>(send(key))
   expect(edited).toMatchObject({
     ...notes,
     purchased_at,
@@ -90,7 +90,7 @@ test('an edit keeps what was first asked for a phone, and puts it right where no
   const old = await buy(owner, { devices: [line] })
   const unit = old.lines[0]!.device_id
   const edit = (bill: { id: string }, asking_price: number) =>
-    saved<{ id: string }>(
+    expectOk<{ id: string }>(
       owner.post(`/purchases/${bill.id}/replace`, {
         kind: 'supplier',
         party_id: old.party_id,
@@ -105,7 +105,7 @@ test('an edit keeps what was first asked for a phone, and puts it right where no
   }
   const corrected = await edit(old, 45_000)
   expect(await asked()).toEqual([45_000, 45_000])
-  await saved(owner.patch(`/devices/${unit}`, { asking_price: 47_000 }))
+  await expectOk(owner.patch(`/devices/${unit}`, { asking_price: 47_000 }))
   await edit(await edit(corrected, 47_000), 48_000)
   expect(await asked()).toEqual([45_000, 48_000])
 })
@@ -139,7 +139,7 @@ test('the bill moves to the right seller with what was paid, and deleting it cle
   const unit = `/devices/${bill.lines[0]!.device_id}`
   const move = () => owner.post(`/purchases/${bill.id}/party`, { party_id: ali.id, reason })
 
-  await saved(move())
+  await expectOk(move())
   expect((await move()).code).toBe('nothing_to_correct')
   expect([await khata(owner, bill.party_id), await khata(owner, ali.id)]).toEqual([0, -30_000])
   expect((await owner.get(unit)).body.source_party_name).toBe('Ali')
@@ -150,7 +150,7 @@ test('the bill moves to the right seller with what was paid, and deleting it cle
     reason,
   })
   await checkBooks(id)
-  await saved(owner.post(`/purchases/${bill.id}/void`, { reason }))
+  await expectOk(owner.post(`/purchases/${bill.id}/void`, { reason }))
   expect([await khata(owner, bill.party_id), await khata(owner, ali.id), await readLedger(id)]).toEqual([
     0,
     0,
@@ -172,9 +172,9 @@ test('what was paid is corrected after the sale, beside later payments, and goes
   expect((await owner.post(path, { paid_now: 90_001, reason })).code).toBe('paid_above_total')
   expect((await owner.post(path, { paid_now: 50_000, reason })).code).toBe('nothing_to_correct')
 
-  await saved(owner.post(path, { paid_now: 90_000, payment: easypaisa, reason }))
+  await expectOk(owner.post(path, { paid_now: 90_000, payment: easypaisa, reason }))
   expect(await accounts(owner)).toEqual({ cash: 50_000, easypaisa: -40_000 })
-  await saved(owner.post(path, { paid_now: 45_000, due_date: today(), reason }))
+  await expectOk(owner.post(path, { paid_now: 45_000, due_date: today(), reason }))
   expect(await accounts(owner)).toEqual({ cash: 55_000 })
   expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({
     paid: 55_000,
@@ -192,9 +192,9 @@ test('a correction leaves a closed day as it was counted', async () => {
     (await owner.get(`/ledger/parties/${bill.party_id}/statement`)).body.rows.map(({ at }: { at: string }) =>
       shopDay(new Date(at)),
     )
-  await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 1000, reason }))
-  await saved(owner.post('/expenses/day-close', { counted: 0 }))
-  await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 2000, reason }))
+  await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 1000, reason }))
+  await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+  await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 2000, reason }))
   expect(await days()).toEqual([day, day, today()])
 })
 
@@ -218,7 +218,7 @@ test.each([
     payment: easypaisa,
   })
   const { device_id } = bill.lines[0]!
-  await saved(owner.post('/purchases/cost', { device_id, cost, mode, reason }))
+  await expectOk(owner.post('/purchases/cost', { device_id, cost, mode, reason }))
 
   expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({
     total: cost - 1000,
@@ -230,7 +230,7 @@ test.each([
   const history = (await (await hire('salesman')).get(`/devices/${device_id}/history`)).body
   expect(history.at(-1).data).toEqual({ field: 'cost', from: null, to: null, reason })
   await checkBooks(id)
-  await saved(owner.post(`/purchases/${bill.id}/void`, { reason }))
+  await expectOk(owner.post(`/purchases/${bill.id}/void`, { reason }))
   expect(await readLedger(id)).toEqual({})
 })
 
@@ -256,13 +256,13 @@ test('a salesman corrects nothing, and his export has totals without line prices
   const salesman = await hire('salesman')
   const bill = await buy(owner, { devices: [await phoneLine(41_111), await phoneLine(22_222)] })
   const deleted = await buy(owner, { devices: [await phoneLine(7777)] })
-  await saved(owner.post(`/purchases/${deleted.id}/void`, { reason }))
+  await expectOk(owner.post(`/purchases/${deleted.id}/void`, { reason }))
 
   for (const path of [`${bill.id}/replace`, `${bill.id}/party`, `${bill.id}/paid`, 'cost'])
     expect((await salesman.post(`/purchases/${path}`, {})).status).toBe(403)
   const paid = await buy(owner, { devices: [await phoneLine(31_000), await phoneLine(19_999)], paid: 50_999 })
   const back = { purchase_id: paid.id, line_ids: [paid.lines[1]!.id], refund_amount: 19_999 }
-  await saved(owner.post('/returns/purchase', back))
+  await expectOk(owner.post('/returns/purchase', back))
   const sheet = (await salesman.get('/exports/purchases?format=csv')).body
   for (const text of ['Galaxy A15 ×2', '63333', deleted.no]) expect(sheet).toContain(text)
   expect(sheet, 'nor what came back').not.toMatch(/41111|22222|7777|19999|31000/)

@@ -2,37 +2,37 @@ import { randomUUID } from 'node:crypto'
 import type { Activity } from '../../../contract/activity.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
-import { type Paisa, rupeesOrNone, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
 import { isOnHand } from '../../../contract/stock/values.ts'
 import { correctItemSeller } from '../../accessories/sellers.ts'
 import { accountFor } from '../../books/cash-accounts.ts'
 import { bookingDay } from '../../books/days.ts'
 import { correctionMemos } from '../../books/entry-words.ts'
 import { readKhata } from '../../books/khata.ts'
-import { credit, debit, type Line, post } from '../../books/ledger.ts'
+import { credit, debit, type Line, postEntry } from '../../books/ledger.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
-import { refuseUnseen } from '../../core/seen.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
+import { checkStateToken } from '../../core/state-tokens.ts'
 import { changeDebt, findDebt, moveDebt } from '../../money/debts.ts'
 import { correctSellerOfChecks } from '../../stock/id-check/seller.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
-import { listUnits, nameOf, readUnit, type Unit, wordsFor } from '../../stock/units.ts'
+import { describeUnitState, listUnits, nameOf, readUnit, type Unit } from '../../stock/units.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
 import { withDebt } from '../bill-sql.ts'
-import { inFigures, type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
-import { carryGoods } from '../carried.ts'
+import { formatRupees, type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
+import { carryGoods } from '../carried-returns.ts'
 import { bookPurchase, nextPurchaseNumber } from './book.ts'
-import { listPayings, waysBack } from './money.ts'
+import { listAccountPayments, planRefunds } from './money.ts'
 import { readPurchase } from './purchases.ts'
-import { takeBackPurchase } from './void.ts'
+import { reversePurchase } from './void.ts'
 
 /**
  * A purchase that was entered wrongly. An edit makes the whole bill anew. The other three book only the difference, under
  * the bill's own id, so that deleting the bill takes them back too.
  */
-export const purchaseCorrections = subject((on) => {
+export const purchaseCorrections = defineRoutes((on) => {
   const correcting = { who: ownerOrManager, once: true } as const
   on.post('/purchases/:id/replace', correcting, replacePurchase)
   on.post('/purchases/:id/party', correcting, correctSeller)
@@ -55,7 +55,7 @@ async function replacePurchase(
 ) {
   const old = await readPurchase(tx, asker.shop, id)
   await readLiveBill(tx, asker.shop, 'purchase', id)
-  refuseUnseen(bill_token, old.bill_token)
+  checkStateToken(bill_token, old.bill_token)
   const kept = (field: 'reference' | 'supplier_invoice_no' | 'extra_costs_note' | 'due_date') =>
     sent[field] === undefined ? old[field] : sent[field] || null
   const request = {
@@ -68,7 +68,7 @@ async function replacePurchase(
   const document = { id: randomUUID(), no: await nextPurchaseNumber(tx, asker.shop) }
   const carried = await carryGoods(tx, asker.shop, 'purchase', id, document)
   const units = await listBoughtUnits(tx, asker.shop, id)
-  const taken = await takeBackPurchase(tx, asker, id, {
+  const taken = await reversePurchase(tx, asker, id, {
     cause: 'correction',
     reason,
     replaced_by: document.no,
@@ -104,7 +104,7 @@ async function recordChangedUnits(tx: Transaction, asker: Asker, before: Unit[],
       .map(({ was, unit }) => ({
         unit,
         type: 'price_changed',
-        data: { from: rupeesOrNone(was.asking_paisa), to: rupeesOrNone(unit.asking_paisa), reason },
+        data: { from: toRupeesOrNull(was.asking_paisa), to: toRupeesOrNull(unit.asking_paisa), reason },
       })),
   )
 }
@@ -161,7 +161,7 @@ async function correctPaid(
   const more = toPaisa(paid_now) - bill.paid_paisa
   if (!more) throw new Refusal('nothing_to_correct', { no: bill.no })
   if (toPaisa(paid_now) > bill.most_paisa)
-    throw new Refusal('paid_above_total', { total: inFigures(bill.most_paisa) })
+    throw new Refusal('paid_above_total', { total: formatRupees(bill.most_paisa) })
 
   const lines = await changePaid(tx, asker, bill, more, { payment })
   await changeDebt(tx, asker, id, { by_paisa: -more, ...(due_date && { due_date }) })
@@ -189,15 +189,15 @@ async function correctPrice(
     from purchase_line line where shop_id = ${shop} and device_id = ${unit.id} and round = ${unit.round}`)
   if (!line) throw new Refusal('no_purchase_bill', { unit: nameOf(unit) })
   if (line.was_sold) throw new Refusal('sold_since_purchase', { unit: nameOf(unit) })
-  if (!isOnHand(unit.status)) throw new Refusal('unit_not_free', wordsFor(unit))
+  if (!isOnHand(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
 
   const bill = await readBill(tx, shop, line.bill)
   const more = toPaisa(cost) - line.price
   if (!more) throw new Refusal('nothing_to_correct', { no: bill.no })
   if (line.net + more < 0)
-    throw new Refusal('price_below_discount', { share: inFigures(line.price - line.net) })
+    throw new Refusal('price_below_discount', { share: formatRupees(line.price - line.net) })
   if (mode === 'paid' && bill.paid_paisa + more < 0)
-    throw new Refusal('more_back_than_paid', { paid: inFigures(bill.paid_paisa) })
+    throw new Refusal('more_back_than_paid', { paid: formatRupees(bill.paid_paisa) })
   refuseTooLarge(toRupees(bill.total_paisa + more))
 
   await tx.run(sql`
@@ -231,7 +231,7 @@ async function changePaid(
   const moves =
     more > 0
       ? [{ cash: account ?? (await accountFor(tx, asker.shop, asker.day, payment)), paisa: more }]
-      : waysBack(await listPayings(tx, asker.shop, bill.id), -more)
+      : planRefunds(await listAccountPayments(tx, asker.shop, bill.id), -more)
   const paid = bill.paid_paisa + more
   // A bill names the way in which its first money went.
   const way =
@@ -259,7 +259,7 @@ interface Correction {
 async function book(tx: Transaction, asker: Asker, bill: Bill, { data, log, units, lines }: Correction) {
   const day = await bookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
-  await post(
+  await postEntry(
     tx,
     asker,
     { type: 'purchase', document, day, party: bill.party_id, memo: correctionMemos[data.field] },

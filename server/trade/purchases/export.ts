@@ -1,13 +1,13 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
-import { nameGoods } from '../../../contract/words/other-goods.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { adaptToGoods } from '../../../contract/words/other-goods.ts'
+import { listAsJson, sql, type Transaction } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
-import { takePaper, type Words } from '../../core/documents/paper.ts'
+import { createPaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { listInParts } from '../../core/long-lists.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
+import { listInChunks } from '../../core/pagination.ts'
 import { within } from '../../core/periods.ts'
 import { duePaisa, isSentBack, paidPaisa, settledPaisa, withDebt } from '../bill-sql.ts'
 
@@ -15,7 +15,7 @@ import { duePaisa, isSentBack, paidPaisa, settledPaisa, withDebt } from '../bill
  * The purchases list on paper. It has no line's price, only what moved a khata, and so is for every role. What came off for goods
  * that went back tells what they had cost.
  */
-export const purchasesExport = subject((on) => {
+export const purchasesExport = defineRoutes((on) => {
   on.get('/exports/purchases', { who: shopStaff, ofYears: true }, exportPurchases)
 })
 
@@ -39,16 +39,16 @@ interface Row {
 const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, purchase.id`
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
-  const paper = await takePaper(tx, asker, query)
+  const paper = await createPaper(tx, asker, query)
   // For others it is what the bill's own page says: less what went back it would tell what that had cost.
-  const { byMoney, byPhone } = mayManage(asker)
+  const { byMoney, byPhone } = canManage(asker)
     ? settledPaisa('purchase')
     : { byMoney: paidPaisa('purchase'), byPhone: sql`0` }
-  const bills = await listInParts(
+  const bills = await listInChunks(
     tx,
     sql`select id from purchase where shop_id = ${asker.shop} and ${within(query)} ${newestFirst}`,
     (ids) =>
-      listLong<Row>(
+      listAsJson<Row>(
         tx,
         sql`
     select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${byMoney} as paid_paisa, ${byPhone} as exchanged_paisa,
@@ -86,20 +86,20 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         column('code', 'No.', 'نمبر', (bill) => bill.no),
         column('day', 'Date', 'تاریخ', (bill) => bill.day),
         column('text', 'Seller', 'بیچنے والا', (bill) => bill.seller),
-        column('text', 'Kind', 'قسم', (bill) => nameGoods(kinds[bill.kind], paper.goods)),
+        column('text', 'Kind', 'قسم', (bill) => adaptToGoods(kinds[bill.kind], paper.goods)),
         column('text', 'Dealer’s bill', 'ڈیلر کا بل', (bill) => bill.supplier_invoice_no),
         column('text', 'Items', 'مال', (bill) => bill.goods),
         money('Total', 'کل', 'total_paisa'),
-        money('Paid', 'ادا', 'paid_paisa', mayManage(asker)),
+        money('Paid', 'ادا', 'paid_paisa', canManage(asker)),
         live.some((bill) => bill.exchanged_paisa) &&
           money('Exchanged goods', 'ایکسچینج میں مال', 'exchanged_paisa'),
-        mayManage(asker) && money('Returned', 'واپسی', 'returned_paisa'),
+        canManage(asker) && money('Returned', 'واپسی', 'returned_paisa'),
         money('Left', 'باقی', 'due_paisa'),
         column('text', 'Status', 'حالت', statusOf),
         column('text', 'Added by', 'کس نے لکھا', (bill) => bill.added_by),
       ]),
     ],
-    result: mayManage(asker)
+    result: canManage(asker)
       ? {
           en: `After returns the shop bought for ${bought}. It still has ${owed} to give on these bills.`,
           ur: `واپسی نکال کر ${bought} کی خریداری ہوئی۔ ان بلوں پر ${owed} دینے باقی ہیں۔`,

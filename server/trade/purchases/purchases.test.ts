@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest'
 import { shopDay } from '../../../contract/days.ts'
-import { throwDice } from '../../../scripts/demo/luck.ts'
+import { createSeededRandom } from '../../../scripts/demo/seeded-random.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
   aSale,
   buy,
   enterItem,
+  expectOk,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   unitAt,
 } from '../../testing/goods.ts'
@@ -61,8 +61,8 @@ test('discount and freight go into the cost, packs count as pieces, and a delete
     { code: 'sold', ref: sale.no, to: `/sales/${sale.id}` },
     { code: 'not_in_shop', phone: '1 × Cable' },
   ])
-  await saved(owner.post(`/sales/${sale.id}/void`, reason))
-  await saved(owner.post(`/purchases/${purchase.id}/void`, reason))
+  await expectOk(owner.post(`/sales/${sale.id}/void`, reason))
+  await expectOk(owner.post(`/purchases/${purchase.id}/void`, reason))
   expect(await readLedger(id)).toEqual({})
   expect((await owner.get('/devices')).body).toEqual([])
   expect((await owner.get(`/devices/imei/${line.device.imei1}`)).body).toMatchObject({
@@ -138,14 +138,17 @@ test.each<WayOut>([
     const purchase = await buy(owner, { devices: [await phoneLine(40_000)] })
     const phone = purchase.lines[0]!.device_id!
     const obstacles = async () => (await owner.get(`/delete-check/purchase/${purchase.id}`)).body.blockers
-    const leave = async () => ({ phone, ...(await saved<Away>(owner.post(path, request({ phone, ali })))) })
+    const leave = async () => ({
+      phone,
+      ...(await expectOk<Away>(owner.post(path, request({ phone, ali })))),
+    })
 
     const mistake = await leave()
     expect(await obstacles()).toMatchObject([{ code, to: to(mistake) }])
-    await saved(owner.post(undo(mistake), reason))
+    await expectOk(owner.post(undo(mistake), reason))
     expect(await obstacles()).toEqual([])
 
-    await saved(owner.post(...back(await leave())))
+    await expectOk(owner.post(...back(await leave())))
     expect(await obstacles()).toContainEqual(expect.objectContaining({ code: 'went_out_and_back' }))
   },
 )
@@ -179,12 +182,12 @@ test('a phone bought again is the same record, the old profit stays, and deletin
     { code: 'moved_after_sale' },
   ])
 
-  await saved(owner.post(`/purchases/${again.id}/void`, reason))
+  await expectOk(owner.post(`/purchases/${again.id}/void`, reason))
   expect((await owner.get(`/devices/${unit.id}`)).body).toEqual({
     ...sold,
     last_event_at: expect.any(String),
   })
-  await saved(owner.post(`/sales/${sale.id}/void`, reason))
+  await expectOk(owner.post(`/sales/${sale.id}/void`, reason))
   const history: { type: string }[] = (await owner.get(`/devices/${unit.id}/history`)).body
   expect(history.map(({ type }) => type)).toEqual(['barcode_assigned', 'purchased', 'note', 'note'])
   await checkBooks(id)
@@ -248,7 +251,7 @@ test.each([
   const { id, owner } = await startShop()
   const item = await enterItem(owner, none)
   for (const step of steps) {
-    if (typeof step === 'string') await saved(owner.patch('/shops/current', itemPrefs(step)))
+    if (typeof step === 'string') await expectOk(owner.patch('/shops/current', itemPrefs(step)))
     else if (typeof step === 'number') await sell(owner, { misc: [piecesOf(item, step, 900)] })
     else await buy(owner, { misc: [piecesOf(item, step[0]!, step[1]!)] })
   }
@@ -261,7 +264,7 @@ test('after any history of odd prices, deletes and changes of method the books h
   timeout: 60_000,
 }, async () => {
   const { id, owner } = await startShop()
-  const luck = throwDice('goods')
+  const luck = createSeededRandom('goods')
   const party_id = (await addParty(owner)).id
   const items = [await enterItem(owner, none), await enterItem(owner, { opening_cost: 33.33 })]
   const phones = [await phoneLine(9999.99), await phoneLine(777.77)]
@@ -278,7 +281,7 @@ test('after any history of odd prices, deletes and changes of method the books h
   }
   let deleted = 0
   for (let step = 0; step < 160; step++) {
-    if (step % 20 === 0) await saved(owner.patch('/shops/current', itemPrefs(step % 40 ? 'fifo' : 'avg')))
+    if (step % 20 === 0) await expectOk(owner.patch('/shops/current', itemPrefs(step % 40 ? 'fifo' : 'avg')))
     const withPhone = luck.chance(0.3)
     if (luck.chance(0.35))
       await make('/purchases', {

@@ -1,9 +1,15 @@
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { logActivity } from '../../core/activity.ts'
-import { listTexts, sql, type Transaction } from '../../core/database/database.ts'
+import { listJsonChunks, sql, type Transaction } from '../../core/database/database.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { nextRows } from '../../core/long-lists.ts'
+import {
+  type Asker,
+  defineRoutes,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+} from '../../core/http/requests.ts'
+import { nextPageSql } from '../../core/pagination.ts'
 import {
   billToken,
   duePaisa,
@@ -16,9 +22,9 @@ import {
 import { readLiveBill } from '../bills.ts'
 import { heldPaisa } from '../installments/plans.ts'
 import { bookPurchase } from './book.ts'
-import { listPurchaseBlockers, takeBackPurchase } from './void.ts'
+import { listPurchaseBlockers, reversePurchase } from './void.ts'
 
-export const purchases = subject((on) => {
+export const purchases = defineRoutes((on) => {
   on.get('/purchases', { who: shopStaff }, listPurchases)
   on.get('/purchases/:id', { who: shopStaff }, (tx, asker, { id }) => readPurchase(tx, asker.shop, id))
   on.post('/purchases', { who: shopStaff, once: true, late: true }, async (tx, asker, request) =>
@@ -42,7 +48,7 @@ export async function voidPurchase(
   asker: Asker,
   { id, reason }: RequestTo<'POST /purchases/:id/void'>,
 ) {
-  const { no, total_paisa } = await takeBackPurchase(tx, asker, id, { cause: 'void', reason })
+  const { no, total_paisa } = await reversePurchase(tx, asker, id, { cause: 'void', reason })
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'purchase',
@@ -65,9 +71,9 @@ const rowColumns = sql`
   ) as goods`
 
 async function listPurchases(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /purchases'>) {
-  const page = await nextRows(tx, shop, 'purchase', before)
+  const page = await nextPageSql(tx, shop, 'purchase', before)
   return new JsonAnswer(
-    await listTexts(tx, sql`select ${rowColumns} from purchase ${withDebt('purchase')} where ${page}`),
+    await listJsonChunks(tx, sql`select ${rowColumns} from purchase ${withDebt('purchase')} where ${page}`),
   )
 }
 

@@ -10,22 +10,22 @@ import {
   findReturnedMoves,
   type LiveBill,
   listBillBlockers,
+  type ReverseBillOptions,
   readLiveBill,
-  type TakeBackOptions,
-  undoBill,
+  reverseBill,
 } from '../bills.ts'
 
 /** Deletes a purchase, or makes way for its correction. Refused while a blocker stands. */
-export async function takeBackPurchase(
+export async function reversePurchase(
   tx: Transaction,
   asker: Asker,
   id: string,
   why: Reversal,
-  options: TakeBackOptions = {},
+  options: ReverseBillOptions = {},
 ) {
   const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
   const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, why.cause === 'correction')
-  const books = await undoBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
+  const books = await reverseBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
   return { ...purchase, books }
 }
 
@@ -38,7 +38,7 @@ export async function listPurchaseBlockers(
   const isBack = toEdit ? await findReturnedMoves(tx, shop, 'purchase', purchase.id) : () => false
   const units = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !isBack(move))
   return [
-    ...units.flatMap(whatHolds),
+    ...units.flatMap(listUnitBlockers),
     ...(await listItemBlockers(tx, shop, purchase.id)),
     ...(await listBillBlockers(tx, shop, 'purchase', purchase, toEdit)),
   ]
@@ -61,7 +61,7 @@ const pages: Record<string, (id: string | null) => string> = {
 }
 
 /** Why a unit is not free to leave with the document that brought it. */
-export function whatHolds({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
+export function listUnitBlockers({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
   const about = { phone: nameOf(unit), to: `/stock/${unit.id}` }
   if (!moved_on)
     return unit.reserved_party_id ? [{ ...about, code: 'reserved', who: unit.reserved_party_name }] : []

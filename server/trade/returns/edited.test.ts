@@ -8,9 +8,9 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
-  saved,
   sell,
   startStockedShop,
   unitAt,
@@ -41,7 +41,7 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
     const sale = await sell(owner, { ...rest, devices: [unitAt(first, 45_000), unitAt(second, 60_000)] })
     const [returned] = sale.lines
     const back = { invoice_id: sale.id, line_ids: [returned!.id], ...terms }
-    const { id } = await saved<{ id: string }>(owner.post('/returns/sale', back))
+    const { id } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
     const resold = await sell(owner, { devices: [unitAt(first, 47_000)] })
     const before = await readFigures(shop, 'sale', sale.id)
 
@@ -59,9 +59,9 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
       })
     const sana = (await addParty(owner, 'Sana')).id
     expect((await change(sale.id, 60_000, { party_id: sana })).code).toBe('returned_holds_terms')
-    const dearer = await saved<{ id: string; returned_total: number }>(change(sale.id, 61_000))
+    const dearer = await expectOk<{ id: string; returned_total: number }>(change(sale.id, 61_000))
     expect(dearer.returned_total).toBe(returned!.net_total)
-    const edited = await saved<{ id: string; no: string }>(change(dearer.id, 60_000))
+    const edited = await expectOk<{ id: string; no: string }>(change(dearer.id, 60_000))
     expect(await readFigures(shop, 'sale', edited.id)).toEqual(before)
 
     // Its history and its papers name the bill that now holds it.
@@ -72,9 +72,9 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
       edited.no,
       resold.no,
     ])
-    await saved(owner.post(`/sales/${resold.id}/void`, edit))
-    await saved(owner.post(`/returns/${id}/void`, edit))
-    await saved(owner.post(`/sales/${edited.id}/void`, edit))
+    await expectOk(owner.post(`/sales/${resold.id}/void`, edit))
+    await expectOk(owner.post(`/returns/${id}/void`, edit))
+    await expectOk(owner.post(`/sales/${edited.id}/void`, edit))
     expect((await readTradeState(shop.id)).ledger).toEqual({ inventory: 81_500, equity: -81_500 })
   },
 )
@@ -100,7 +100,7 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
     const purchase = await buy(owner, { ...rest, devices: [first, second] })
     const [returned, ...kept] = purchase.lines
     const back = { purchase_id: purchase.id, line_ids: [returned!.id], ...terms }
-    const { id } = await saved<{ id: string }>(owner.post('/returns/purchase', back))
+    const { id } = await expectOk<{ id: string }>(owner.post('/returns/purchase', back))
     const before = await readFigures(shop, 'purchase', purchase.id)
 
     expect((await owner.get(`/delete-check/purchase/${purchase.id}?to_edit=true`)).body).toMatchObject({
@@ -110,7 +110,7 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
     const sum = (paisaOf: (line: (typeof kept)[number]) => number) =>
       kept.reduce((all, line) => all + paisaOf(line), 0)
     const change = (which: string, cost: number) =>
-      saved<{ id: string }>(
+      expectOk<{ id: string }>(
         owner.post(`/purchases/${which}/replace`, {
           ...rest,
           ...edit,
@@ -124,8 +124,8 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
       )
     const edited = await change((await change(purchase.id, 21_000)).id, 20_000)
     expect(await readFigures(shop, 'purchase', edited.id)).toEqual(before)
-    await saved(owner.post(`/returns/${id}/void`, edit))
-    await saved(owner.post(`/purchases/${edited.id}/void`, edit))
+    await expectOk(owner.post(`/returns/${id}/void`, edit))
+    await expectOk(owner.post(`/purchases/${edited.id}/void`, edit))
     expect((await readTradeState(shop.id)).ledger).toEqual({})
   },
 )
@@ -134,13 +134,15 @@ test('a phone that came back and was put on its bill once more can be taken off 
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner)
   const replace = (bill: string, request: object) =>
-    saved<{ id: string }>(owner.post(`${bill}/replace`, { party_id: ali.id, paid: 0, ...edit, ...request }))
+    expectOk<{ id: string }>(
+      owner.post(`${bill}/replace`, { party_id: ali.id, paid: 0, ...edit, ...request }),
+    )
   const status = async (id: string) => (await owner.get(`/devices/${id}`)).body.status
 
   const lines = [await phoneLine(), await phoneLine()]
   const bought = await buy(owner, { party_id: ali.id, devices: lines })
   const [, wrong] = bought.lines
-  await saved(owner.post('/returns/purchase', { purchase_id: bought.id, line_ids: [wrong!.id] }))
+  await expectOk(owner.post('/returns/purchase', { purchase_id: bought.id, line_ids: [wrong!.id] }))
   const both = await replace(`/purchases/${bought.id}`, { kind: 'supplier', devices: lines })
   expect(await status(wrong!.device_id!)).toBe('in_stock')
   await replace(`/purchases/${both.id}`, { kind: 'supplier', devices: lines.slice(0, 1) })
@@ -150,7 +152,7 @@ test('a phone that came back and was put on its bill once more can be taken off 
   const devices = phones.map((phone) => unitAt(phone, 45_000))
   const sold = await sell(owner, { party_id: ali.id, devices })
   const back = { invoice_id: sold.id, line_ids: [sold.lines[1]!.id], settlement: 'credit' }
-  await saved(owner.post('/returns/sale', back))
+  await expectOk(owner.post('/returns/sale', back))
   const again = await replace(`/sales/${sold.id}`, { devices })
   expect(await status(phones[1]!.id)).toBe('sold')
   await replace(`/sales/${again.id}`, { devices: devices.slice(0, 1) })

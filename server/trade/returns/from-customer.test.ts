@@ -7,10 +7,10 @@ import { checkBooks } from '../../testing/books.ts'
 import {
   buy,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   startStockedShop,
   unitAt,
@@ -36,10 +36,10 @@ async function startWithSale(more: Partial<SaleRequest> = {}) {
   })
   const back = (terms: Partial<SaleReturnRequest> = {}, lines = [0]) => linesBack(sale, lines, terms)
   const take = (...given: Parameters<typeof back>) =>
-    saved<SavedReturn>(owner.post('/returns/sale', back(...given)))
+    expectOk<SavedReturn>(owner.post('/returns/sale', back(...given)))
   const get = async (path: string) => (await owner.get(path)).body
   const pay = (amount: number) =>
-    saved(owner.post('/payments', { party_id: ali.id, direction: 'in', amount }))
+    expectOk(owner.post('/payments', { party_id: ali.id, direction: 'in', amount }))
   return { shop, owner, ali, phone, cable, sale, back, take, get, pay }
 }
 
@@ -107,7 +107,7 @@ test.each([
     expect(await get(`/devices/${phone.id}`)).toMatchObject({ status: 'in_stock', accessories: [] })
     const { cash = 0, other_income = 0 } = (await readTradeState(shop.id)).ledger
     expect([cash, Math.abs(other_income)]).toEqual([paid - refund, kept])
-    await saved(owner.post(`/returns/${made.id}/void`, why))
+    await expectOk(owner.post(`/returns/${made.id}/void`, why))
     expect(await readTradeState(shop.id)).toEqual(before)
   },
 )
@@ -141,7 +141,7 @@ test('discounted and taxed lines give back what was paid for them, and all lines
     sales: -1000,
     discounts: 1000,
   })
-  for (const { id } of [cables, phone]) await saved(owner.post(`/returns/${id}/void`, why))
+  for (const { id } of [cables, phone]) await expectOk(owner.post(`/returns/${id}/void`, why))
   expect(await readTradeState(shop.id)).toEqual(sold)
   await take({}, [0, 1])
   await checkBooks(shop.id)
@@ -177,7 +177,7 @@ test.each([
 test('a preview changes nothing, goes stale after a payment, and shows exactly what then happens', async () => {
   const { shop, owner, ali, phone, back, get, pay } = await startWithSale({ paid: 30_000 })
   const body = back({ refund_amount: 20_000, kept_amount: 2000 })
-  const look = () => saved<ChangePreview>(owner.post('/returns/sale/preview', body))
+  const look = () => expectOk<ChangePreview>(owner.post('/returns/sale/preview', body))
   const stale = await look()
   await pay(8000)
   expect((await owner.post('/returns/sale', { ...body, preview_token: stale.token })).code).toBe(
@@ -205,7 +205,7 @@ test('a preview changes nothing, goes stale after a payment, and shows exactly w
   await sell(owner, { misc: [{ description: 'Glass', qty: 1, unit_price: 100 }] })
   const ledger = await readLedger(shop.id)
   const key = { 'idempotency-key': randomUUID() }
-  const made = await saved<SavedReturn>(owner.post('/returns/sale', confirmed, key))
+  const made = await expectOk<SavedReturn>(owner.post('/returns/sale', confirmed, key))
   expect(made.no).toBe('SR-000001')
   expect((await owner.post('/returns/sale', confirmed, key)).body).toEqual(made)
   const after = await readLedger(shop.id)
@@ -231,7 +231,7 @@ test('a preview changes nothing, goes stale after a payment, and shows exactly w
     'preview_stale',
   )
   const { token } = await get(`/returns/${made.id}/void-preview`)
-  await saved(owner.post(`/returns/${made.id}/void?preview_token=${token}`, why))
+  await expectOk(owner.post(`/returns/${made.id}/void?preview_token=${token}`, why))
   await checkBooks(shop.id)
 })
 
@@ -246,9 +246,9 @@ test('a correction undoes the old return and saves the new one, both or neither'
   expect(await readTradeState(shop.id)).toEqual(before)
 
   const right = back({ refund_amount: 27_400, kept_amount: 2000 })
-  const shown = await saved<ChangePreview>(replace(right, '/preview'))
+  const shown = await expectOk<ChangePreview>(replace(right, '/preview'))
   expect(shown).toMatchObject({ replaces: true, stock_count: 0, cash: [{ change: 2600 }], profit: 2300 })
-  const made = await saved<SavedReturn>(replace(right, '', shown.token))
+  const made = await expectOk<SavedReturn>(replace(right, '', shown.token))
   expect(await get(`/returns/${made.id}`)).toMatchObject({ replaces_no: old.no, amount: 48_000 })
   expect((await get(`/returns/${old.id}`)).status).toBe('voided')
   expect((await replace(right)).body.error.message_en).toContain(made.no)
@@ -282,12 +282,12 @@ test('a return is not undone once its goods have moved on, and a phone that was 
   const shown: ChangePreview = await get(`/returns/${made.id}/void-preview`)
   expect(shown).toMatchObject({ ok: false, blockers })
   expect((await owner.post(`/returns/${made.id}/void`, why)).code).toBe('blocked')
-  await saved(owner.post(`/sales/${again.id}/void`, why))
+  await expectOk(owner.post(`/sales/${again.id}/void`, why))
   expect(
     (await owner.post(`/returns/${made.id}/void?preview_token=${shown.token ?? ''}`, why)).code,
     'now it can be done, and he has seen that it can’t',
   ).toBe('preview_stale')
-  await saved(owner.post(`/returns/${made.id}/void`, why))
+  await expectOk(owner.post(`/returns/${made.id}/void`, why))
 
   await buy(owner, { devices: [await phoneLine(30_000, { imei1: phone.imei1 })] })
   expect((await owner.post('/returns/sale', back())).code).toBe('not_returnable')
@@ -297,13 +297,13 @@ test('a return is not undone once its goods have moved on, and a phone that was 
 test('the report tells what came back and what became of it, and a salesman learns no cost', async () => {
   const { shop, owner, ali, phone, back, take, get } = await startWithSale()
   const salesman = await shop.hire('salesman')
-  await saved(owner.post(`/returns/${(await take({}, [1])).id}/void`, why))
+  await expectOk(owner.post(`/returns/${(await take({}, [1])).id}/void`, why))
   const terms = back({ refund_amount: 46_000, kept_amount: 2000, reason_code: 'fault', reason: 'No sound' })
-  const shown = await saved(salesman.post('/returns/sale/preview', terms))
-  const { id } = await saved<SavedReturn>(salesman.post('/returns/sale', terms))
+  const shown = await expectOk(salesman.post('/returns/sale/preview', terms))
+  const { id } = await expectOk<SavedReturn>(salesman.post('/returns/sale', terms))
   const another = await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 50_000)] })
   await sell(owner, { devices: [unitAt(phone, 47_000)] })
-  await saved(owner.patch(`/returns/${id}`, { reason_code: 'price' }))
+  await expectOk(owner.patch(`/returns/${id}`, { reason_code: 'price' }))
 
   const report = await get('/returns/report')
   expect(await get('/shop-audit/returns?preset=today')).toEqual(report)
@@ -337,8 +337,8 @@ test('the report tells what came back and what became of it, and a salesman lear
   })
   const his = [
     shown,
-    await saved(salesman.get(`/returns/${id}`)),
-    await saved(salesman.get('/returns/report')),
+    await expectOk(salesman.get(`/returns/${id}`)),
+    await expectOk(salesman.get('/returns/report')),
   ]
   expect(JSON.stringify(his)).not.toMatch(/:-?(40000|8000|7000|6000)\b|journal/)
   const tries = [

@@ -4,16 +4,16 @@ import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import { moveItems, movesByLine } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
-import { post } from '../../books/ledger.ts'
+import { postEntry } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
+import { nextNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { nextNumber } from '../../core/numbers.ts'
-import { listHandedOver, takeBackBoxItems } from '../../stock/box-items.ts'
+import { listHandedOver, undoBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits, recordUnitEvents, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { nameOf, readUnits } from '../../stock/units.ts'
 import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
-import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
+import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsLines, saleReturnEntry } from '../entries.ts'
 import {
   accountOfRefund,
@@ -42,7 +42,7 @@ export async function bookSaleReturn(
   const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
   const tax = sumOf(lines, (line) => line.tax_paisa)
   const entry = saleReturnEntry({ party: bill.party_id, cash, goods, value: back.value, tax, refund, kept })
-  await post(tx, asker, { type: 'sale_return', ...cause, replaces: replaces?.books }, entry)
+  await postEntry(tx, asker, { type: 'sale_return', ...cause, replaces: replaces?.books }, entry)
   return saveReturn(
     tx,
     asker,
@@ -142,7 +142,7 @@ async function takeGoodsBack(
   )
   await refuseBoughtByBranch(tx, asker, sold)
   const boxes = await listHandedOver(tx, asker.shop, unitIds)
-  await takeBackBoxItems(tx, asker.shop, unitIds)
+  await undoBoxItems(tx, asker.shop, unitIds)
   const moved = await moveItems(
     tx,
     asker,
@@ -177,11 +177,11 @@ async function checkMoney(tx: Transaction, shop: string, bill: LiveBill, value: 
   const alreadyPaid = refund_amount == null && kept_amount == null ? Math.max(0, value - due) : 0
   const refund = toPaisa(refund_amount ?? 0) + (settlement === 'refund' ? alreadyPaid : 0)
   const kept = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? alreadyPaid : 0)
-  if (refund + kept > value) throw new Refusal('return_above_value', { value: inFigures(value) })
+  if (refund + kept > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   if (refund > Math.max(0, refundable))
-    throw new Refusal('refund_above_paid', { most: inFigures(Math.max(0, refundable)) })
+    throw new Refusal('refund_above_paid', { most: formatRupees(Math.max(0, refundable)) })
   if (!bill.party_id && refund + kept < value)
-    throw new Refusal('walk_in_has_no_khata', { value: inFigures(value) })
+    throw new Refusal('walk_in_has_no_khata', { value: formatRupees(value) })
   return { refund, kept }
 }
 

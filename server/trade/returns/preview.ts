@@ -1,10 +1,10 @@
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { refuseUnseen, tokenOf } from '../../core/seen.ts'
+import { checkStateToken, createStateToken } from '../../core/state-tokens.ts'
 import { listUnits } from '../../stock/units.ts'
 import { type BillKind, billKinds } from '../bill-kinds.ts'
 import { billToken, withDebt } from '../bill-sql.ts'
@@ -29,7 +29,7 @@ export async function confirm<Made extends { id: string }>(
   change: Change<Made>,
   token: string | null | undefined,
 ) {
-  if (token) refuseUnseen(token, await seenBy(tx, shop, change))
+  if (token) checkStateToken(token, await seenBy(tx, shop, change))
   return change.make()
 }
 
@@ -127,7 +127,7 @@ async function seenBy(tx: Transaction, shop: string, change: Change) {
       ) as events
     from ${bill} ${withDebt(change.kind)}
     where ${bill}.shop_id = ${shop} and ${bill}.id = any(${billsOf(change)}::uuid[]) order by ${bill}.id`)
-  return tokenOf(change.old?.id, change.terms, state)
+  return createStateToken(change.old?.id, change.terms, state)
 }
 
 interface Posted {
@@ -153,7 +153,7 @@ async function listEntries(tx: Transaction, shop: string, returns: string[]) {
 
 /** What entries come to, by account. */
 const listPosted = (tx: Transaction, shop: string, entries: string[]) =>
-  listLong<Posted>(
+  listAsJson<Posted>(
     tx,
     sql`
     with posted as (

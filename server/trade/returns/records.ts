@@ -1,5 +1,5 @@
 import type { ReturnRecord } from '../../../contract/trade/returns.ts'
-import { listLong, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { firstOrNotFound, listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { isKept, paidLaterPaisa } from '../bill-sql.ts'
 
 /** A phone that the customer buys within so many days is one that he took instead. */
@@ -9,7 +9,7 @@ const daysToTakeAnother = 7
 export type FullReturnRecord = Required<ReturnRecord>
 
 export async function readReturnRecord(tx: Transaction, shop: string, id: string) {
-  return readFirst(await listReturnRecords(tx, shop, sql`back.id = ${id}`))
+  return firstOrNotFound(await listReturnRecords(tx, shop, sql`back.id = ${id}`))
 }
 
 const profitUndone = sql`case back.kind when 'sale' then back.amount_paisa - back.tax_paisa - back.cost_paisa else 0 end`
@@ -22,7 +22,7 @@ end`
 
 /** The returns that `which` picks of rows named `back`, newest first. */
 export const listReturnRecords = (tx: Transaction, shop: string, which: Sql) =>
-  listLong<FullReturnRecord>(
+  listAsJson<FullReturnRecord>(
     tx,
     sql`
     select back.id, back.kind, case when back.voided_at is null then 'posted' else 'voided' end as status, back.no, back.day as date,

@@ -1,7 +1,13 @@
 import { logActivity } from '../../core/activity.ts'
-import { assignments, sql, type Transaction } from '../../core/database/database.ts'
+import { setClause, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import {
+  type Asker,
+  defineRoutes,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+} from '../../core/http/requests.ts'
 import { billKinds } from '../bill-kinds.ts'
 import { bookSaleReturn } from './from-customer.ts'
 import { type Change, confirm, preview } from './preview.ts'
@@ -9,9 +15,9 @@ import { readReturnRecord } from './records.ts'
 import { type ReplacedReturn, readLiveReturn } from './rows.ts'
 import { listSoldGoods } from './sold.ts'
 import { bookPurchaseReturn } from './to-seller.ts'
-import { listReturnBlockers, takeBackReturn } from './void.ts'
+import { listReturnBlockers, reverseReturn } from './void.ts'
 
-export const returns = subject((on) => {
+export const returns = defineRoutes((on) => {
   const staffSave = { who: shopStaff, once: true } as const
   const staffLook = { who: shopStaff, preview: true } as const
   const managersSave = { who: ownerOrManager, once: true } as const
@@ -78,7 +84,7 @@ async function replacing(tx: Transaction, asker: Asker, request: RequestTo<'POST
   const old = await readLiveReturn(tx, asker.shop, request.id)
   if (old.kind !== 'sale') throw new Refusal('seller_return_not_replaced')
   async function make() {
-    const books = await takeBackReturn(tx, asker, old, { cause: 'correction', reason: request.reason })
+    const books = await reverseReturn(tx, asker, old, { cause: 'correction', reason: request.reason })
     return fromCustomer(tx, asker, request.sale, { ...old, books }).make()
   }
   return { ...fromCustomer(tx, asker, request.sale), old, make } satisfies Change
@@ -88,7 +94,7 @@ async function undoing(tx: Transaction, asker: Asker, id: string, reason: string
   const old = await readLiveReturn(tx, asker.shop, id)
   const { kind, bill_id, no, amount_paisa } = old
   async function make() {
-    await takeBackReturn(tx, asker, old, { cause: 'void', reason })
+    await reverseReturn(tx, asker, old, { cause: 'void', reason })
     await logActivity(tx, asker, {
       action: 'void',
       entity: billKinds[kind].document,
@@ -108,9 +114,7 @@ async function correctReason(
 ) {
   const { no, kind, bill_id } = await readLiveReturn(tx, asker.shop, id)
   if (Object.values(words).some((sent) => sent !== undefined))
-    await tx.run(
-      sql`update bill_return set ${assignments(words)} where shop_id = ${asker.shop} and id = ${id}`,
-    )
+    await tx.run(sql`update bill_return set ${setClause(words)} where shop_id = ${asker.shop} and id = ${id}`)
   await logActivity(tx, asker, {
     action: 'update',
     entity: billKinds[kind].document,

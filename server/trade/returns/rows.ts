@@ -5,10 +5,10 @@ import type { SavedReturn } from '../../../contract/trade/returns.ts'
 import { accountFor, readOpenAccount } from '../../books/cash-accounts.ts'
 import type { Corrected } from '../../books/ledger.ts'
 import { logActivity, madeBy } from '../../core/activity.ts'
-import { joinSql, listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { joinSql, listAsJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { refuseGone } from '../../core/seen.ts'
+import { checkNotVoided } from '../../core/state-tokens.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { type BillKind, billKinds } from '../bill-kinds.ts'
@@ -45,7 +45,7 @@ export async function readOpenLines(
   bill: LiveBill,
   ids: string[],
 ): Promise<BillLine[]> {
-  const lines = await listLong<BillLine & { returned_with: string | null; return_id: string | null }>(
+  const lines = await listAsJson<BillLine & { returned_with: string | null; return_id: string | null }>(
     tx,
     sql`
     select id, label, device_id, round, item_id, movement_id, ${amounts[kind]}, return_id,
@@ -178,6 +178,6 @@ export async function readLiveReturn(tx: Transaction, shop: string, id: string):
       (select max(no) from bill_return where shop_id = back.shop_id and replaces_id = back.id) as successor
     from bill_return back where shop_id = ${shop} and id = ${id}`)
   const { is_void, successor, ...live } = found
-  refuseGone({ is_void, successor })
+  checkNotVoided({ is_void, successor })
   return live
 }

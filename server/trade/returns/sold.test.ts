@@ -5,9 +5,9 @@ import {
   addParty,
   aSale,
   buy,
+  expectOk,
   phoneLine,
   piecesOf,
-  saved,
   sell,
   startStockedShop,
   unitAt,
@@ -32,7 +32,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   // The scanner would press a button with it.
   expect(codes.join()).not.toContain(' ')
   const find = async (q: string) =>
-    (await saved<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(({ no }) => no)
+    (await expectOk<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(({ no }) => no)
 
   // Not the phone that was bought from an Ali.
   for (const name of ['ali', 'علی']) expect(await find(name)).toEqual([cables.no, his.no])
@@ -51,7 +51,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   const elsewhere = codeOfBill({ ...his, public_token, no: other.no })
   expect(await find(elsewhere)).toEqual([])
   expect((await owner.get(`/barcodes/lookup?code=${elsewhere}`)).body.kind).toBe('none')
-  expect((await saved<SoldGoods[]>(owner.get('/returns/sold'))).map(({ no }) => no)).toEqual([
+  expect((await expectOk<SoldGoods[]>(owner.get('/returns/sold'))).map(({ no }) => no)).toEqual([
     other.no,
     his.no,
   ])
@@ -63,7 +63,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   expect(await Promise.all(typed.map(find))).toEqual([[ofRana.no], [], [], []])
 
   // The customer holds the paper of before the edit.
-  const edited = await saved<{ id: string; no: string }>(
+  const edited = await expectOk<{ id: string; no: string }>(
     owner.post(`/sales/${cables.id}/replace`, {
       ...aSale({ party_id: ali.id, misc: [piecesOf(cable, 2, 250)] }),
       reason: 'Wrong price',
@@ -82,7 +82,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     devices: [unitAt({ id: another!.device_id! }, 45_000)],
     misc: [piecesOf(cable, 1, 300)],
   })
-  await saved(
+  await expectOk(
     owner.post('/returns/sale', { invoice_id: both.id, line_ids: [both.lines[0]!.id], settlement: 'refund' }),
   )
   expect(await find('ali')).toEqual([both.no, edited.no, his.no])

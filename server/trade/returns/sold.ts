@@ -1,12 +1,12 @@
 import { foldDigits } from '../../../contract/search.ts'
 import type { SoldGoods } from '../../../contract/trade/returns.ts'
-import { mostSold } from '../../../contract/trade/values.ts'
-import { listLong, noSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { maxSoldResults } from '../../../contract/trade/values.ts'
+import { emptySql, listAsJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { partyIsCalled, partyKnownBy, partyMatches } from '../../parties/parties.ts'
-import { holdsWords, mayNameSomebody } from '../../stock/unit-sql.ts'
+import { canNamePerson, holdsWords } from '../../stock/unit-sql.ts'
 import { goodsOf, isKept, isLive } from '../bill-sql.ts'
-import { findSaleOf, numberOfCode } from '../paper/codes.ts'
+import { documentNumberFromCode, findSaleOf } from '../paper/codes.ts'
 
 /**
  * What a customer may bring back: sold units, each by itself, and the bills that have none. The bill of the typed number comes
@@ -17,7 +17,7 @@ export async function listSoldGoods(
   { shop }: Asker,
   request: RequestTo<'GET /returns/sold'>,
 ) {
-  const typed = (request.q && (await numberOfCode(tx, shop, request.q))) ?? ''
+  const typed = (request.q && (await documentNumberFromCode(tx, shop, request.q))) ?? ''
   // "S 23" is an S23, and "R 43" a repair: no letter that stands somewhere, and a number somewhere else.
   const q = typed.replace(/(?<!\S)([a-z])\s+(?=\d{1,6}(?!\S))/gi, '$1')
   const end = `%${foldDigits(q)}`
@@ -26,9 +26,9 @@ export async function listSoldGoods(
   // The latest are read off an index, as long as nothing else comes first.
   const units = sql`
     select ${rank || sql`2`}, device.id, device.last_event_at
-    from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${isFound(shop, q)}` : noSql}
-    order by ${rank ? sql`${rank},` : noSql} last_event_at desc limit ${q ? mostSold : 30}`
-  return listLong<SoldGoods>(
+    from device where device.shop_id = ${shop} and status = 'sold' ${q ? sql`and ${isFound(shop, q)}` : emptySql}
+    order by ${rank ? sql`${rank},` : emptySql} last_event_at desc limit ${q ? maxSoldResults : 30}`
+  return listAsJson<SoldGoods>(
     tx,
     sql`
     -- Looked up once, for phones and bills alike. A town alone names nobody, but tells one Ali from another.
@@ -44,13 +44,13 @@ export async function listSoldGoods(
     ),
     found as (
       select rank, sale_id, device_id, title, imei, paisa from phone
-      ${q ? await listBills(tx, shop, q) : noSql}
+      ${q ? await listBills(tx, shop, q) : emptySql}
     )
     select sale.id as bill_id, sale.no, sale.day as date, device_id, title, imei, rupees(paisa) as total,
       party.name as party_name, ${partyKnownBy} as party_known_by
     from found join sale on sale.shop_id = ${shop} and sale.id = sale_id
     left join party on party.shop_id = ${shop} and party.id = sale.party_id
-    order by rank, sale.at desc, title limit ${mostSold}`,
+    order by rank, sale.at desc, title limit ${maxSoldResults}`,
   )
 }
 
@@ -58,12 +58,12 @@ const isSeveral = (q: string) => /\s/.test(q)
 
 /** Of several words one may be the buyer's, and another the phone's own. */
 function isFound(shop: string, q: string): Sql {
-  if (!mayNameSomebody(q)) return holdsWords(shop, q, 'nobody')
+  if (!canNamePerson(q)) return holdsWords(shop, q, 'nobody')
   return sql`(device.current_party_id in (select id from buyer) or ${holdsWords(shop, q, isSeveral(q) ? 'buyer' : 'nobody')})`
 }
 
 /** Of the buyers' newest bills. What the list has room for is among them: those that hold a phone stand there by it. */
-const mostLookedAt = 10 * mostSold
+const mostLookedAt = 10 * maxSoldResults
 
 async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql> {
   const isKeptBill = sql`sale.shop_id = ${shop} and ${isLive('sale')} and not is_returned`
@@ -71,18 +71,18 @@ async function listBills(tx: Transaction, shop: string, q: string): Promise<Sql>
   const bill = (rank: number) => sql`
     union all select ${rank}::int, sale.id, null, ${goodsOf('sale')}, null, total_paisa - returned_paisa from sale`
   // A few digits are some of his number only where no phone has them.
-  const buyers = sql`select id from buyer ${mayNameSomebody(q) ? noSql : sql`where not exists (select from phone)`}`
+  const buyers = sql`select id from buyer ${canNamePerson(q) ? emptySql : sql`where not exists (select from phone)`}`
   // What is older than a hundred phones would not be shown. An array, so that an index finds his bills.
   return sql`
-    ${meant ? sql`${bill(0)} where ${isKeptBill} and id = ${meant.id}` : noSql}
+    ${meant ? sql`${bill(0)} where ${isKeptBill} and id = ${meant.id}` : emptySql}
     ${bill(2)} where ${isKeptBill} and id is distinct from ${meant?.id ?? null}::uuid and id in (
       select id from (
         select id, at from sale
         where ${isKeptBill} and party_id = any(array(${buyers}))
-          and day >= (select case when count(*) = ${mostSold} then min(day) else '-infinity' end from phone)
+          and day >= (select case when count(*) = ${maxSoldResults} then min(day) else '-infinity' end from phone)
         order by at desc limit ${mostLookedAt}
       ) latest
       where (select count(device_id) from sale_line line where line.shop_id = ${shop} and sale_id = latest.id and ${isKept}) = 0
-      order by at desc limit ${mostSold}
+      order by at desc limit ${maxSoldResults}
     )`
 }

@@ -3,7 +3,7 @@ import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { buy, enterItem, phoneLine, piecesOf, saved, sell, unitAt } from '../../testing/goods.ts'
+import { buy, enterItem, expectOk, phoneLine, piecesOf, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { readTradeState } from '../../testing/trade-state.ts'
 
@@ -67,18 +67,18 @@ test.each([
   async ({ terms, lines, due, khata, net, ...given }) => {
     const { shop, owner, bill, back, get } = await startWithPurchase(given.bill)
     const before = await readTradeState(shop.id)
-    const shown = await saved<ChangePreview>(owner.post('/returns/purchase/preview', back(terms, lines)))
+    const shown = await expectOk<ChangePreview>(owner.post('/returns/purchase/preview', back(terms, lines)))
     expect(shown).toMatchObject({ khata: [{ after: khata }], profit: net })
     const confirmed = { ...back(terms, lines), reason_code: 'fault', preview_token: shown.token }
-    const { id } = await saved<SavedReturn>(owner.post('/returns/purchase', confirmed))
+    const { id } = await expectOk<SavedReturn>(owner.post('/returns/purchase', confirmed))
     expect((await owner.post('/returns/purchase', confirmed)).code).toBe('preview_stale')
     expect((await get(`/purchases/${bill.id}`)).balance_due).toBe(due)
     expect((await get(`/parties/${bill.party_id}`)).balance).toBe(khata)
     expect((await get('/returns/report')).purchase.totals).toMatchObject({ count: 1, net })
     await checkBooks(shop.id)
-    await saved(owner.post(`/returns/${id}/void`, why))
+    await expectOk(owner.post(`/returns/${id}/void`, why))
     expect(await readTradeState(shop.id)).toEqual(before)
-    await saved(owner.post(`/purchases/${bill.id}/void`, why))
+    await expectOk(owner.post(`/purchases/${bill.id}/void`, why))
     expect((await readTradeState(shop.id)).ledger).toEqual({})
   },
 )
@@ -103,10 +103,10 @@ test('sold goods cannot go back until the customer has brought them, nor is the 
     ],
   })
   expect((await owner.post('/returns/purchase', back())).code).toBe('not_returnable')
-  await saved(
+  await expectOk(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
   )
-  const { id } = await saved<SavedReturn>(owner.post('/returns/purchase', back()))
+  const { id } = await expectOk<SavedReturn>(owner.post('/returns/purchase', back()))
   expect((await owner.post('/returns/purchase', back())).code).toBe('already_returned')
 
   await buy(owner, { devices: [await phoneLine(35_000, { imei1: bill.lines[0]!.imei1 })] })
@@ -130,16 +130,16 @@ test('a phone that was sold and bought again goes back on its later purchase alo
 test('a salesman sends back what another bought without learning its price, and settles only his own purchases', async () => {
   const { shop, back } = await startWithPurchase()
   const salesman = await shop.hire('salesman')
-  const shown = await saved(salesman.post('/returns/purchase/preview', back()))
+  const shown = await expectOk(salesman.post('/returns/purchase/preview', back()))
   expect((await salesman.post('/returns/purchase/preview', back({ refund_amount: 50_000 }))).code).toBe(
     'return_money_needs_manager',
   )
-  const made = await saved<SavedReturn>(salesman.post('/returns/purchase', back()))
+  const made = await expectOk<SavedReturn>(salesman.post('/returns/purchase', back()))
   const his = [
     shown,
     made,
-    await saved(salesman.get(`/returns/${made.id}`)),
-    await saved(salesman.get('/returns/report')),
+    await expectOk(salesman.get(`/returns/${made.id}`)),
+    await expectOk(salesman.get('/returns/report')),
   ]
   expect(JSON.stringify(his)).not.toMatch(/:-?[246]0000\b/)
 
@@ -168,12 +168,12 @@ test('what the seller had paid back for a corrected price stays so when the retu
   const { shop, owner, phone, bill, back, get } = await startWithPurchase({ misc: [], paid: 40_000 })
   const { party_id } = bill
   const price = { device_id: phone.id, cost: 33_000, mode: 'khata', reason: 'Agreed later' }
-  await saved(owner.post('/purchases/cost', price))
-  await saved(owner.post('/payments', { party_id, direction: 'in', amount: 7000 }))
+  await expectOk(owner.post('/purchases/cost', price))
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 7000 }))
   const other = await buy(owner, { party_id, devices: [await phoneLine(20_000)] })
-  const { id } = await saved<SavedReturn>(owner.post('/returns/purchase', back({ refund_amount: 20_000 })))
+  const { id } = await expectOk<SavedReturn>(owner.post('/returns/purchase', back({ refund_amount: 20_000 })))
   expect((await get(`/purchases/${other.id}`)).balance_due).toBe(7000)
-  await saved(owner.post(`/returns/${id}/void`, why))
+  await expectOk(owner.post(`/returns/${id}/void`, why))
   expect((await get(`/purchases/${other.id}`)).balance_due).toBe(20_000)
   await checkBooks(shop.id)
 })

@@ -4,17 +4,17 @@ import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
 import { listItemBlockers, moveItems, movesByLine } from '../../accessories/moves.ts'
-import { post } from '../../books/ledger.ts'
+import { postEntry } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
+import { nextNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, mayManage, type RequestTo } from '../../core/http/requests.ts'
-import { nextNumber } from '../../core/numbers.ts'
+import { type Asker, canManage, type RequestTo } from '../../core/http/requests.ts'
 import { findDebt } from '../../money/debts.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
 import { readUnits } from '../../stock/units.ts'
-import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
+import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsLines, purchaseReturnEntry } from '../entries.ts'
-import { whatHolds } from '../purchases/void.ts'
+import { listUnitBlockers } from '../purchases/void.ts'
 import { accountOfRefund, type BillLine, readOpenLines, refuseWhileBlocked, saveReturn } from './rows.ts'
 
 type Request = RequestTo<'POST /returns/purchase'>
@@ -32,7 +32,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
   const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
   const typed = sumOf(lines, (line) => (line.device_id || line.item_id ? 0 : line.booked_paisa))
   const entry = purchaseReturnEntry({ party, cash, goods, value, cut, refund, typed })
-  await post(tx, asker, { type: 'purchase_return', ...cause }, entry)
+  await postEntry(tx, asker, { type: 'purchase_return', ...cause }, entry)
   return saveReturn(
     tx,
     asker,
@@ -110,23 +110,23 @@ async function sendGoodsBack(
 /** A salesman knows the prices of a purchase only when he entered it himself. */
 export async function knowsPrices(tx: Transaction, asker: Asker, purchase: string) {
   const isHis = sql`select 1 from purchase where shop_id = ${asker.shop} and id = ${purchase} and user_id = ${asker.user.id}`
-  return mayManage(asker) || Boolean(await tx.find(isHis))
+  return canManage(asker) || Boolean(await tx.find(isHis))
 }
 
 /** What the shop still owes on the bill is cancelled first. Only the rest can come back as money. */
 async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: Paisa, request: Request) {
   const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
   // A seller who keeps the whole price has been given the goods.
-  if (cut > 0 && !mayManage(asker)) throw new Refusal('cut_needs_manager')
+  if (cut > 0 && !canManage(asker)) throw new Refusal('cut_needs_manager')
   // By trying amounts in the preview he would find the price, and leave no trace.
   const mayTry = await knowsPrices(tx, asker, bill.id)
   if (refund > 0 && !mayTry) throw new Refusal('return_money_needs_manager')
-  const mayOwe = mayManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
+  const mayOwe = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
   // Also the price beside what is still due would tell it.
   if (!mayOwe && !mayTry) throw new Refusal('unpaid_return_needs_manager')
-  if (refund + cut > value) throw new Refusal('return_above_value', { value: inFigures(value) })
+  if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
-  if (refund > most) throw new Refusal('refund_above_paid', { most: inFigures(most) })
+  if (refund > most) throw new Refusal('refund_above_paid', { most: formatRupees(most) })
   if (refund < most && !mayOwe) throw new Refusal('unpaid_return_needs_manager')
   return { refund, cut }
 }
@@ -149,7 +149,7 @@ async function listGoodsNotFree(
     const line = lines.find(({ device_id }) => device_id === moved.unit.id)
     if (!line) return []
     const isHere = isOnShelf(moved.unit.status) && moved.unit.round === line.round
-    return whatHolds(isHere ? { ...moved, moved_on: null } : moved)
+    return listUnitBlockers(isHere ? { ...moved, moved_on: null } : moved)
   })
   const movements = lines.flatMap((line) => line.movement_id ?? [])
   return [...units, ...(await listItemBlockers(tx, shop, bill.id, movements))]

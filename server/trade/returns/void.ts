@@ -2,30 +2,30 @@ import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { heldPieces, itemLabel } from '../../accessories/item-sql.ts'
 import { undoItemMoves } from '../../accessories/moves.ts'
-import { type Reversal, reverse } from '../../books/ledger.ts'
-import { crossOut } from '../../core/cross-out.ts'
+import { type Reversal, reverseEntries } from '../../books/ledger.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { markVoided } from '../../core/mark-voided.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { changeDebt } from '../../money/debts.ts'
 import { type HandedOver, handOverBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits, undoUnitMoves } from '../../stock/moves.ts'
 import { nameOf } from '../../stock/units.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
-import { whatHolds } from '../purchases/void.ts'
+import { listUnitBlockers } from '../purchases/void.ts'
 import { queueAfterUndoneReturn } from '../tax-authority/sending.ts'
 import type { LiveReturn } from './rows.ts'
 import { sumUpReturns } from './sums.ts'
 
 /** Goods, money and khata are as before the return, and it stays as deleted. Refused while a blocker stands. */
-export async function takeBackReturn(tx: Transaction, asker: Asker, back: LiveReturn, why: Reversal) {
+export async function reverseReturn(tx: Transaction, asker: Asker, back: LiveReturn, why: Reversal) {
   const { shop } = asker
   const blockers = await listReturnBlockers(tx, shop, back)
   if (blockers.length) throw new Refusal('blocked', { no: back.no }, { blockers })
   await undoUnitMoves(tx, asker, back.id, why)
   await undoItemMoves(tx, asker, back.id, why)
-  const books = await reverse(tx, asker, back.id, why)
+  const books = await reverseEntries(tx, asker, back.id, why)
   if (back.to_khata_paisa) await changeDebt(tx, asker, back.bill_id, { by_paisa: back.to_khata_paisa })
   const sold = await listSoldUnits(tx, shop, back.id)
   await handOverBoxItems(
@@ -36,7 +36,7 @@ export async function takeBackReturn(tx: Transaction, asker: Asker, back: LiveRe
   await tx.run(sql`
     update ${rawSql(back.kind)}_line set return_id = null
     where shop_id = ${shop} and ${rawSql(back.kind)}_id = ${back.bill_id} and return_id = ${back.id}`)
-  await crossOut(tx, asker, 'bill_return', back.id, why.reason)
+  await markVoided(tx, asker, 'bill_return', back.id, why.reason)
   await sumUpReturns(tx, shop, back.kind, back.bill_id)
   await rewriteBillMessages(tx, asker, back.kind, back.bill_id)
   if (back.kind === 'sale') await queueAfterUndoneReturn(tx, shop, back.bill_id)
@@ -55,7 +55,7 @@ export async function listReturnBlockers(
     const isRevalued = sold.some(({ id, cost_paisa }) => id === unit.id && cost_paisa !== unit.cost_paisa)
     if ((moved_on && unit.status !== 'sold') || (!moved_on && isRevalued))
       return [{ code: 'moved_after_return', phone: nameOf(unit), to: `/stock/${unit.id}` }]
-    return whatHolds(moved)
+    return listUnitBlockers(moved)
   })
   return [...units, ...(await listPiecesGone(tx, shop, back.id))]
 }

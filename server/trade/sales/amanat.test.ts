@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Loan } from '../../../contract/stock/loans.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, aSale, enterPhone, readLedger, saved, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, enterPhone, expectOk, readLedger, unitAt } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 
 async function lend() {
@@ -11,7 +11,7 @@ async function lend() {
   const [phone, ali] = [await enterPhone(shop.owner), await addParty(shop.owner)]
   const give = () =>
     salesman.post('/loans', { device_id: phone.id, party_id: ali.id, expected_back_at: '2020-01-01' })
-  const loan = await saved<Loan>(give())
+  const loan = await expectOk<Loan>(give())
   const status = async () => (await salesman.get(`/devices/${phone.id}`)).body.status
   const view = async (name: string) =>
     (await salesman.get(`/loans?status=${name}`)).body.map((row: Loan) => row.status)
@@ -24,7 +24,7 @@ test('a phone on amanat stays in the books, goes to nobody else, and comes back 
   const papers = () =>
     Promise.all(
       ['statement', 'ledger'].map((paper) =>
-        saved<string>(shop.owner.get(`/exports/parties/${ali.id}/${paper}?format=pdf`)),
+        expectOk<string>(shop.owner.get(`/exports/parties/${ali.id}/${paper}?format=pdf`)),
       ),
     )
   expect((await remove()).code, 'his khata is clear').toBe('party_holds_phone')
@@ -48,7 +48,7 @@ test('its holder keeps it: a real bill under the price rules, and deleting that 
   const { shop, salesman, ali, status, view, at } = await lend()
   expect((await salesman.post(`${at}/sell`, { price: 42_000, paid: 0 })).code).toBe('approval_required')
   expect((await salesman.post(`${at}/sell`, { price: 45_000, paid: 50_000 })).status).toBe(422)
-  const { invoice_id } = await saved<Loan>(salesman.post(`${at}/sell`, { price: 45_000, paid: 20_000 }))
+  const { invoice_id } = await expectOk<Loan>(salesman.post(`${at}/sell`, { price: 45_000, paid: 20_000 }))
   expect(await readLedger(shop.id)).toEqual({
     cash: 20_000,
     people: 25_000,
@@ -61,10 +61,10 @@ test('its holder keeps it: a real bill under the price rules, and deleting that 
     balance_due: 25_000,
   })
 
-  await saved(shop.owner.post(`/sales/${invoice_id}/void`, { reason: 'He gave it back' }))
+  await expectOk(shop.owner.post(`/sales/${invoice_id}/void`, { reason: 'He gave it back' }))
   expect([await status(), await view('out'), await view('sold')]).toEqual(['on_loan', ['out'], []])
   expect((await salesman.post(`${at}/cancel`, { reason: 'A mistake' })).status).toBe(403)
-  await saved(shop.owner.post(`${at}/cancel`, { reason: 'A mistake' }))
+  await expectOk(shop.owner.post(`${at}/cancel`, { reason: 'A mistake' }))
   expect([await status(), await view('returned')]).toEqual(['in_stock', ['cancelled']])
   await checkBooks(shop.id)
 })
@@ -84,7 +84,7 @@ test.each([
     const sell = (more = {}) => seller.post(`${at}/sell`, { price: 45_000, paid: 45_000, ...more })
     expect((await seller.get('/loans')).body).toMatchObject([{ verification_status: rule.check }])
     expect((await sell()).code).toBe(rule.refused)
-    await saved(sell({ override_reason: 'My neighbour' }))
+    await expectOk(sell({ override_reason: 'My neighbour' }))
     expect((await shop.owner.get('/shop-audit/security?kind=bypass')).body.rows).toMatchObject([
       { reason: 'My neighbour' },
     ])

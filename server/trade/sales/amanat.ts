@@ -1,12 +1,12 @@
 import { SaleRequest } from '../../../contract/trade/sales.ts'
 import type { Transaction } from '../../core/database/database.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listThingsInBox } from '../../stock/box-items.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { bookSale } from './book.ts'
 
 /** The holder of a unit on amanat keeps it: a sale like any other, with the rest on his khata. */
-export const amanatSales = subject((on) => {
+export const amanatSales = defineRoutes((on) => {
   on.post('/loans/:id/sell', { who: shopStaff, once: true }, sellToHolder)
 })
 
@@ -23,7 +23,7 @@ async function sellToHolder(
     paid,
     override_reason,
     // The form has no tick for it: who may sell below cost has named this price himself.
-    below_cost_ok: mayManage(asker),
+    below_cost_ok: canManage(asker),
   })
   const bill = await bookSale(tx, asker, sale, { fromLoan: loan.device_id })
   return endLoan(tx, asker, loan, { status: 'sold', invoice: bill.id })

@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { rupeesOrNone } from '../../../contract/money.ts'
-import { makeMoves } from '../../accessories/moves.ts'
-import { type Line, post } from '../../books/ledger.ts'
+import { toRupeesOrNull } from '../../../contract/money.ts'
+import { savePlannedMoves } from '../../accessories/moves.ts'
+import { type Line, postEntry } from '../../books/ledger.ts'
 import type { Transaction } from '../../core/database/database.ts'
+import { nextNumber } from '../../core/document-numbers.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { nextNumber } from '../../core/numbers.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { handOverBoxItems } from '../../stock/box-items.ts'
 import { recordUnitEvents } from '../../stock/moves.ts'
 import { recordSkippedChecks } from '../../stock/skipped-checks.ts'
 import type { BookedBill } from '../after-bills.ts'
 import { accountOfBill } from '../bills.ts'
-import { carriedGoods } from '../carried.ts'
+import { carriedGoods } from '../carried-returns.ts'
 import { goodsLines, saleEntry } from '../entries.ts'
 import { type CheckedSale, checkSale, type NewSale, type SaleOptions } from './check.ts'
 import { boxItemsOf, isUnchecked, saveSale } from './save.ts'
@@ -37,7 +37,7 @@ export async function bookSale(
   const goods = [...handed, ...carriedGoods('out', options.replaces?.carried)]
   const cash = await accountOfBill(tx, asker, paid, request, options)
   const replaces = options.replaces?.books
-  await post(
+  await postEntry(
     tx,
     asker,
     { type: 'invoice', ...cause, replaces },
@@ -69,8 +69,8 @@ async function handOver(
         unit,
         type: 'price_changed',
         data: {
-          from: rupeesOrNone(unit.asking_paisa),
-          to: rupeesOrNone(asking_paisa),
+          from: toRupeesOrNull(unit.asking_paisa),
+          to: toRupeesOrNull(asking_paisa),
           source: 'checkout',
           reason,
           approved_by: approved.ofRevision?.name,
@@ -104,7 +104,7 @@ async function handOver(
     asker.shop,
     lines.map((line) => ({ id: line.unit.id, round: line.unit.round, ...boxItemsOf(line) })),
   )
-  const moved = await makeMoves(tx, asker, { ...cause, reason: 'sale' }, pieces)
+  const moved = await savePlannedMoves(tx, asker, { ...cause, reason: 'sale' }, pieces)
   const units = lines.map(({ unit }) => unit)
   return goodsLines('out', units, moved)
 }

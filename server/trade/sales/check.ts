@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
-import { shortestReason } from '../../../contract/reasons.ts'
+import { minReasonLength } from '../../../contract/reasons.ts'
 import { isHeldByLock, isOnShelf } from '../../../contract/stock/values.ts'
 import {
   type EditedSale,
@@ -18,12 +18,12 @@ import { planMoves } from '../../accessories/plan-moves.ts'
 import { readKhata } from '../../books/khata.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, mayManage } from '../../core/http/requests.ts'
+import { type Asker, canManage } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { type Approver, approvePrice, type Offer, refusePrice } from '../../stock/price-rules.ts'
-import { keptFor, nameOf, readUnits, type Unit, wordsFor } from '../../stock/units.ts'
-import { type BillOptions, checkPaid, inFigures, isSameSum, refuseTooLarge } from '../bills.ts'
-import { type Carried, carriedTotals, refuseOtherTerms } from '../carried.ts'
+import { type Approver, approvePrice, type Offer, priceRefusal } from '../../stock/price-rules.ts'
+import { describeReservation, describeUnitState, nameOf, readUnits, type Unit } from '../../stock/units.ts'
+import { type BillOptions, checkPaid, formatRupees, isSameSum, refuseTooLarge } from '../bills.ts'
+import { type Carried, carriedTotals, refuseOtherTerms } from '../carried-returns.ts'
 
 /* What must hold before a sale is saved. */
 
@@ -151,15 +151,15 @@ function refuseUnsellable(
   { party_id, override_reason }: NewSale,
   fromLoan: string | undefined,
 ) {
-  const refusal = (state?: [string, string]) => new Refusal('not_sellable', wordsFor(unit, state))
+  const refusal = (state?: [string, string]) => new Refusal('not_sellable', describeUnitState(unit, state))
   if (!isOnShelf(unit.status) && unit.id !== fromLoan) throw refusal()
-  if (unit.reserved_party_id && unit.reserved_party_id !== party_id) throw refusal(keptFor(unit))
+  if (unit.reserved_party_id && unit.reserved_party_id !== party_id) throw refusal(describeReservation(unit))
   if (isHeldByLock(unit)) throw refusal(['still locked', 'ابھی لاک ہے'])
   if (
     unit.verification_status === 'flagged' &&
-    (asker.user.role !== 'owner' || (override_reason ?? '').length < shortestReason)
+    (asker.user.role !== 'owner' || (override_reason ?? '').length < minReasonLength)
   )
-    throw new Refusal('device_flagged', wordsFor(unit))
+    throw new Refusal('device_flagged', describeUnitState(unit))
   if (unit.verification_status === 'pending' && !override_reason)
     throw refusal(['waiting for its ID check', 'شناختی کارڈ چیک کے انتظار میں ہے'])
 }
@@ -232,7 +232,7 @@ async function checkPrices(
   judged: JudgedLine[],
   pinOf: Approver | null | undefined,
 ) {
-  if (mayManage(asker)) {
+  if (canManage(asker)) {
     // The screen offers the tick for units only.
     const atLoss = judged.slice(0, units.length).find((line) => line.paisa < line.cost_paisa)
     if (atLoss && !sale.below_cost_ok) throw new Refusal('below_cost', { what: atLoss.name })
@@ -245,7 +245,7 @@ async function checkPrices(
   const ofPrice = cheap ? await approvePrice(tx, asker, 'below_asking', cheap, pinOf) : null
   // Last: only a price that he may ask for at all tells him anything of the cost.
   const atLoss = judged.find((line) => line.paisa < line.cost_paisa)
-  if (atLoss) throw refusePrice(atLoss)
+  if (atLoss) throw priceRefusal(atLoss)
   return { ofRevision, ofBill: ofPrice ?? ofRevision }
 }
 
@@ -272,7 +272,7 @@ function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   // Less than a rupee is the rate's rounding.
   const isOther = (paisa: Paisa) => Math.abs(paisa - paid) >= 100
   if (isOther(Math.min(arrived, toPay)))
-    throw new Refusal('not_as_sent', { sent: inFigures(arrived), paid: inFigures(paid) })
+    throw new Refusal('not_as_sent', { sent: formatRupees(arrived), paid: formatRupees(paid) })
   const advance = isOther(arrived) ? arrived - paid : 0
   if (advance && !party_id) throw new Refusal('advance_needs_customer')
   return { kept, advance }

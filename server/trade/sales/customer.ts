@@ -2,19 +2,19 @@ import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { correctItemBuyer } from '../../accessories/sellers.ts'
 import { readKhata } from '../../books/khata.ts'
-import { credit, debit, post } from '../../books/ledger.ts'
+import { credit, debit, postEntry } from '../../books/ledger.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
-import { findDebt, moveDebt, openDebt } from '../../money/debts.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
+import { createDebt, findDebt, moveDebt } from '../../money/debts.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
 import { rewriteBillMessages } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
 import { listSaleBlockers } from './void.ts'
 
 /** A bill that was put on the wrong person, or on nobody. */
-export const saleCustomer = subject((on) => {
+export const saleCustomer = defineRoutes((on) => {
   on.post('/sales/:id/customer', { who: ownerOrManager, once: true }, changeCustomer)
 })
 
@@ -41,14 +41,14 @@ async function changeCustomer(
     debit({ party, movement: 'udhaar_given' }, sign * sale.total_paisa),
     credit({ party, movement: 'udhaar_given' }, sign * paid),
   ]
-  await post(
+  await postEntry(
     tx,
     asker,
     { type: 'invoice', document, day, party: right.id, memo: `Moved from ${from} to ${right.name}` },
     [...(wrong ? onKhata(wrong.id, -1) : []), ...onKhata(right.id, 1)],
   )
   if (wrong) await moveDebt(tx, asker, id, right.id)
-  else await openDebt(tx, asker, { type: 'invoice', document, party: right.id, day, amount_paisa: 0 })
+  else await createDebt(tx, asker, { type: 'invoice', document, party: right.id, day, amount_paisa: 0 })
 
   await correctItemBuyer(tx, shop, id, right.id)
   await rewriteBillMessages(tx, asker, 'sale', id)

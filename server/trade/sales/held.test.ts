@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
+import { enterPhone, expectOk, sell, unitAt } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
 test('a held cart is there for every till of its shop, holds no goods, and tells a salesman no cost', async () => {
@@ -13,8 +13,8 @@ test('a held cart is there for every till of its shop, holds no goods, and tells
       { label: ' Ali ', total: 43_500, items: 1, cart },
       { 'Idempotency-Key': phone.id },
     )
-  const { id } = await saved<{ id: string }>(hold())
-  await saved(hold())
+  const { id } = await expectOk<{ id: string }>(hold())
+  await expectOk(hold())
 
   expect((await owner.get('/sales/held')).body).toEqual([
     {

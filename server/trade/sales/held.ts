@@ -2,10 +2,10 @@ import { toPaisa } from '../../../contract/money.ts'
 import type { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 
 /** Carts that were put aside, for every till of the shop. They move nothing. */
-export const heldSales = subject((on) => {
+export const heldSales = defineRoutes((on) => {
   on.get('/sales/held', { who: shopStaff }, (tx, { shop }) =>
     tx.list<HeldSale>(
       sql`select ${columns} from held_sale where shop_id = ${shop} order by held_sale.created_at desc`,

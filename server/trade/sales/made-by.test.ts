@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { AuditSecurity, AuditStaff, SecurityEvent } from '../../../contract/reports/audit-staff.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { Sale } from '../../../contract/trade/sales.ts'
-import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitAt } from '../../testing/goods.ts'
 import { givePin, staffPin, startShop } from '../../testing/shop.ts'
 
 test('a sale that the owner sends for his salesman is judged and booked as the salesman’s', async () => {
@@ -15,11 +15,11 @@ test('a sale that the owner sends for his salesman is judged and booked as the s
 
   expect((await send()).code, 'under the asking price').toBe('approval_required')
   const sale_rules = { below_asking: 'pin', asking_change: 'manager' } as const
-  await saved(owner.patch('/shops/current', { sale_rules }))
+  await expectOk(owner.patch('/shops/current', { sale_rules }))
   expect((await send()).code).toBe('pin_required')
   expect((await send(staffPin)).code).toBe('pin_wrong')
   // Dismissed since: what he sold is sold.
-  await saved(owner.patch(`/staff/${salesman.id}`, { is_active: false }))
+  await expectOk(owner.patch(`/staff/${salesman.id}`, { is_active: false }))
   const { body } = await send('4321')
   expect(body).toMatchObject({ created_by_name: 'salesman', sent_by_name: 'Bilal' })
   expect((await send()).body, 'sent once more').toEqual(body)
@@ -42,7 +42,7 @@ test('what a manager sends of yesterday is dated back once, by who made it', asy
   const [{ id: category_id }] = (await owner.get('/expenses/categories')).body
   const made_at = new Date(Date.now() - 86_400_000).toISOString()
   const made = { 'x-made-by': salesman.id, 'x-made-at': made_at }
-  await saved(manager.post('/expenses', { category_id, amount: 500 }, made))
+  await expectOk(manager.post('/expenses', { category_id, amount: 500 }, made))
   const { rows } = (await owner.get('/shop-audit/security?preset=today')).body
   expect(rows.map(({ kind, user_name }: SecurityEvent) => `${kind} ${user_name}`).sort()).toEqual([
     'dated_back salesman',
@@ -96,8 +96,8 @@ test('what the owner edits stays his salesman’s, and says who edited it', asyn
   const ofAli = { party_id: ali.id, devices: [unitAt(phone, 45_000)], paid: 45_000 }
   const sale = await sell(salesman, ofAli)
   const lower = { ...aSale(ofAli), devices: [unitAt(phone, 44_000)], paid: 44_000, reason: 'Agreed less' }
-  const once = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, lower))
-  const edited = await saved<Sale>(owner.post(`/sales/${once.id}/replace`, lower))
+  const once = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, lower))
+  const edited = await expectOk<Sale>(owner.post(`/sales/${once.id}/replace`, lower))
   const names = { created_by_name: 'salesman', edited_by_name: 'Bilal' }
   expect([sale.edited_by_name, edited]).toMatchObject([null, names])
   expect((await owner.get(`/sales/${edited.id}/receipt`)).body).toContain('salesman')
@@ -105,13 +105,13 @@ test('what the owner edits stays his salesman’s, and says who edited it', asyn
   const devices = [await phoneLine(20_000)]
   const bill = await buy(salesman, { devices, party_id: ali.id })
   const again = { kind: 'supplier', party_id: ali.id, devices, paid: 100, reason: 'Paid a little' }
-  const bought = await saved<Purchase>(owner.post(`/purchases/${bill.id}/replace`, again))
+  const bought = await expectOk<Purchase>(owner.post(`/purchases/${bill.id}/replace`, again))
   expect(bought).toMatchObject(names)
-  await saved(salesman.post('/payments', { party_id: ali.id, direction: 'out', amount: 500 }))
+  await expectOk(salesman.post('/payments', { party_id: ali.id, direction: 'out', amount: 500 }))
   const [payment] = (await owner.get('/payments')).body
-  await saved(owner.put(`/payments/${payment.id}`, { amount: 600, reason: 'Typed wrong' }))
+  await expectOk(owner.put(`/payments/${payment.id}`, { amount: 600, reason: 'Typed wrong' }))
 
-  const { rows } = await saved<AuditStaff>(owner.get('/shop-audit/staff?preset=today'))
+  const { rows } = await expectOk<AuditStaff>(owner.get('/shop-audit/staff?preset=today'))
   expect(
     rows.map(({ user_name, sales, purchases, payments }) => [
       user_name,
@@ -124,7 +124,7 @@ test('what the owner edits stays his salesman’s, and says who edited it', asyn
     ['Bilal', undefined, undefined, undefined],
   ])
   // The price is the owner's.
-  const { rows: bent } = await saved<AuditSecurity>(
+  const { rows: bent } = await expectOk<AuditSecurity>(
     owner.get('/shop-audit/security?preset=today&kind=below_asking'),
   )
   expect(bent).toMatchObject([{ user_name: 'Bilal', after: 44_000 }])

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { aSale, piecesOf, readLedger, saved, sell, startStockedShop, unitAt } from '../../testing/goods.ts'
+import { aSale, expectOk, piecesOf, readLedger, sell, startStockedShop, unitAt } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
 /** A phone and all ten cables, 8,000 of it on udhaar. */
@@ -18,7 +18,7 @@ async function startWithSale() {
 test('an edited bill takes the goods of the old one, once, and the books know only the new', async () => {
   const { shop, owner, cable, sale, edit, path } = await startWithSale()
   const key = { 'Idempotency-Key': randomUUID() }
-  const edited = await saved<SavedSale>(owner.post(path, edit, key))
+  const edited = await expectOk<SavedSale>(owner.post(path, edit, key))
   expect(edited).toMatchObject({
     no: 'INV-000002',
     total: 47_000,
@@ -55,13 +55,13 @@ test('an asking price that a sale has set outlives its edit, and neither its del
   const other = { ...aSale({ misc: [piecesOf(cable, 1, 300)] }), reason: 'Another thing' }
 
   const first = await sell(owner, revised)
-  const edited = await saved<SavedSale>(owner.post(`/sales/${first.id}/replace`, dearer))
+  const edited = await expectOk<SavedSale>(owner.post(`/sales/${first.id}/replace`, dearer))
   expect([await asking(), await changes()]).toEqual([52_000, [[45_000, 52_000]]])
-  await saved(owner.post(`/sales/${edited.id}/void`, { reason: 'Never sold' }))
+  await expectOk(owner.post(`/sales/${edited.id}/void`, { reason: 'Never sold' }))
   expect([await asking(), await changes()]).toEqual([45_000, []])
 
   const second = await sell(owner, revised)
-  await saved(owner.post(`/sales/${second.id}/replace`, other))
+  await expectOk(owner.post(`/sales/${second.id}/replace`, other))
   expect(await asking()).toBe(45_000)
 })
 
@@ -83,7 +83,7 @@ test('an edit that is refused, early or halfway, leaves the old bill whole and u
   expect(await readLedger(shop.id)).toEqual(before)
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('sold')
 
-  await saved(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
+  await expectOk(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
   expect((await owner.post(path, edit)).body.error.details.blockers).toMatchObject([
     { code: 'later_payment' },
   ])
@@ -99,22 +99,24 @@ test('an edit that is refused, early or halfway, leaves the old bill whole and u
 
 test('an edit is refused once the bill has changed since it was opened, and goes through after a payment or another bill', async () => {
   const { shop, owner, phone, cable, ali, sale, edit, path } = await startWithSale()
-  const seen = async () => (await saved<SavedSale>(owner.get(`/sales/${sale.id}`))).bill_token
+  const seen = async () => (await expectOk<SavedSale>(owner.get(`/sales/${sale.id}`))).bill_token
   const bill_token = await seen()
-  await saved(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000, allocations: [] }))
+  await expectOk(
+    owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000, allocations: [] }),
+  )
   await sell(owner, { party_id: ali.id, misc: [{ description: 'A case', qty: 1, unit_price: 200 }] })
   expect(await seen()).toBe(bill_token)
 
   const [line] = sale.lines.filter(({ device_id }) => device_id)
   const back = { invoice_id: sale.id, line_ids: [line!.id], settlement: 'refund' }
-  await saved(owner.post('/returns/sale', { ...back, item_condition: 'ok' }))
+  await expectOk(owner.post('/returns/sale', { ...back, item_condition: 'ok' }))
   const before = await readLedger(shop.id)
   expect((await owner.post(path, { ...edit, bill_token })).code).toBe('preview_stale')
   expect(await readLedger(shop.id)).toEqual(before)
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
 
   const misc = [piecesOf(cable, 10, 250)]
-  await saved(
+  await expectOk(
     owner.post(path, { ...edit, devices: [], misc, discount: 0, paid: 0, bill_token: await seen() }),
   )
   await checkBooks(shop.id)

@@ -9,10 +9,10 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
   readLedger,
-  saved,
   sell,
   startStockedShop,
   unitAt,
@@ -73,15 +73,15 @@ test('a sale moves stock, money and khata, and deleting it leaves all as before'
   expect((await salesman.post(`/sales/${sale.id}/void`, reason)).code).toBe('forbidden')
   await checkBooks(id)
 
-  const payment = await saved<{ id: string }>(
+  const payment = await expectOk<{ id: string }>(
     owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 22_800 }),
   )
   expect((await owner.get(`/sales/${sale.id}`)).body).toMatchObject({ status: 'paid', paid: 52_800 })
   expect((await owner.post(`/sales/${sale.id}/void`, reason)).body.error.details.blockers).toMatchObject([
     { code: 'later_payment' },
   ])
-  await saved(owner.post(`/payments/${payment.id}/void`, reason))
-  await saved(owner.post(`/sales/${sale.id}/void`, reason))
+  await expectOk(owner.post(`/payments/${payment.id}/void`, reason))
+  await expectOk(owner.post(`/sales/${sale.id}/void`, reason))
   expect(await readLedger(id)).toEqual(before)
   expect((await owner.get(`/devices/${phone.id}`)).body).toEqual({
     ...phone,
@@ -158,7 +158,7 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   const offer = async (price: number, more = {}) =>
     (await salesman.post('/sales', aSale({ devices: [unitAt(phone, price)], ...more }))).code
   expect(await offer(44_000)).toBe('approval_required')
-  await saved(
+  await expectOk(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }),
   )
   expect(await offer(44_000), 'no owner has a PIN').toBe('approval_required')
@@ -210,7 +210,7 @@ test('a salesman who tries prices is not told by which goods he is refused, and 
   const offer = (price: number, otherPrice: number) =>
     salesman.post('/sales', aSale({ devices: [unitAt(phone, price), unitAt(other, otherPrice)] }))
   const setRule = (below_asking: string) =>
-    saved(owner.patch('/shops/current', { sale_rules: { below_asking, asking_change: 'manager' } }))
+    expectOk(owner.patch('/shops/current', { sale_rules: { below_asking, asking_change: 'manager' } }))
 
   await setRule('allow')
   const answers = [await offer(39_999, 0.01), await offer(40_000, 0.01)]
@@ -250,7 +250,7 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   expect((await manager.post('/sales', sale)).code).toBe('device_flagged')
   const asOwner = await manager.post('/sales', sale, { 'x-made-by': owner.id })
   expect(asOwner.code, 'in the owner’s name').toBe('made_by_owner')
-  await saved(owner.post('/sales', sale))
+  await expectOk(owner.post('/sales', sale))
   const { timeline } = (await owner.get(`/devices/${phone.id}/money`)).body
   expect(timeline.at(-1), 'the phone’s history').toMatchObject({
     kind: 'sale',
@@ -264,7 +264,7 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
 
 test('kept change pays old udhaar, too much from abroad stays as an advance, and held tax is no income', async () => {
   const { id, owner } = await startShop()
-  await saved(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
+  await expectOk(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
   const party_id = (await addParty(owner)).id
   const old = await sell(owner, {
     party_id,
@@ -313,13 +313,13 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
   ])
   // Also once a word of the payment was corrected, which is another paper by then.
   const [advanced, kept] = (await owner.get('/payments')).body
-  await saved(owner.put(`/payments/${kept.id}`, { amount: 500, notes: 'Of Eid', reason: 'A note' }))
+  await expectOk(owner.put(`/payments/${kept.id}`, { amount: 500, notes: 'Of Eid', reason: 'A note' }))
   expect((await owner.get(`/delete-check/sale/${change.id}`)).body.blockers).toMatchObject([
     { code: 'later_payment', amount: 500 },
   ])
   expect((await owner.get(`/sales/${change.id}/receipt`)).body).toMatch(/Kept against old udhaar.*500/s)
   expect((await owner.post(`/sales/${advance.id}/void`, reason)).code).toBe('blocked')
-  await saved(owner.post(`/payments/${advanced.id}/void`, reason))
-  await saved(owner.post(`/sales/${advance.id}/void`, reason))
+  await expectOk(owner.post(`/payments/${advanced.id}/void`, reason))
+  await expectOk(owner.post(`/sales/${advance.id}/void`, reason))
   await checkBooks(id)
 })

@@ -3,11 +3,17 @@ import { toRupees } from '../../../contract/money.ts'
 import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
-import { listTexts, noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { emptySql, listJsonChunks, sql, type Transaction } from '../../core/database/database.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
-import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { nextRows } from '../../core/long-lists.ts'
-import { refuseUnseen } from '../../core/seen.ts'
+import {
+  type Asker,
+  defineRoutes,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+} from '../../core/http/requests.ts'
+import { nextPageSql } from '../../core/pagination.ts'
+import { checkStateToken } from '../../core/state-tokens.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
@@ -26,12 +32,12 @@ import {
   withDebt,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
-import { carryGoods } from '../carried.ts'
+import { carryGoods } from '../carried-returns.ts'
 import { heldPaisa } from '../installments/plans.ts'
 import { bookSale, nextSaleNumber } from './book.ts'
-import { listSaleBlockers, takeBackSale } from './void.ts'
+import { listSaleBlockers, reverseSale } from './void.ts'
 
-export const sales = subject((on) => {
+export const sales = defineRoutes((on) => {
   on.get('/sales', { who: shopStaff }, listSales)
   on.get('/sales/:id', { who: shopStaff }, (tx, asker, { id }) => readSale(tx, asker.shop, id))
   on.post(
@@ -53,7 +59,7 @@ export async function voidSale(
   asker: Asker,
   { id, reason }: RequestTo<'POST /sales/:id/void'>,
 ) {
-  const { no, total_paisa } = await takeBackSale(tx, asker, id, { cause: 'void', reason })
+  const { no, total_paisa } = await reverseSale(tx, asker, id, { cause: 'void', reason })
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'invoice',
@@ -70,7 +76,7 @@ async function replaceSale(
   { id, reason, bill_token, total, ...request }: RequestTo<'POST /sales/:id/replace'>,
 ) {
   await readLiveBill(tx, asker.shop, 'sale', id)
-  refuseUnseen(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
+  checkStateToken(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
   const document = { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
   // Taking the bill back puts a unit on amanat again that was sold from there.
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
@@ -88,7 +94,7 @@ async function replaceSale(
   })
   const carried = await carryGoods(tx, asker.shop, 'sale', id, document)
   const sold = await listMovedUnits(tx, asker.shop, id, 'sold')
-  const old = await takeBackSale(tx, asker, id, { cause: 'correction', reason, replaced_by: document.no })
+  const old = await reverseSale(tx, asker, id, { cause: 'correction', reason, replaced_by: document.no })
   const replaces = { ...old, carried }
   const edited = { ...request, devices }
   const sale = await bookSale(tx, asker, edited, {
@@ -117,7 +123,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
   // Said twice, so that the few unpaid bills are found from their debts and not among years of paid ones.
   const isUnpaid = status === 'open' || status === 'partially_paid'
   return new JsonAnswer(
-    await listTexts(
+    await listJsonChunks(
       tx,
       sql`
       select ${rowColumns}, (
@@ -126,8 +132,8 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
           from (select distinct on (label, device_id is null) label, device_id, position ${ofItsLines} order by label, device_id is null, position) line
         ) as lines
       from sale ${withDebt('sale')}
-      where ${status ? sql`${saleStatus} = ${status} and` : noSql} ${isUnpaid ? sql`debt.due_paisa > 0 and` : noSql}
-        ${await nextRows(tx, shop, 'sale', before)}`,
+      where ${status ? sql`${saleStatus} = ${status} and` : emptySql} ${isUnpaid ? sql`debt.due_paisa > 0 and` : emptySql}
+        ${await nextPageSql(tx, shop, 'sale', before)}`,
     ),
   )
 }

@@ -5,12 +5,12 @@ import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
 import { madeBy } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { type NewDebt, openDebt } from '../../money/debts.ts'
+import { createDebt, type NewDebt } from '../../money/debts.ts'
 import { bookPayment } from '../../money/payments.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
-import { carryLines, handOnDebt, returnedToKhata } from '../carried.ts'
+import { carryLines, returnedToKhata, transferDebt } from '../carried-returns.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
 
 /** Keeps a sale whose goods and books are done: its debt, the money that came beside it, the bill, its installments. */
@@ -41,10 +41,10 @@ export async function saveSale(
         due_date: request.due_date ?? null,
       }
     : null
-  if (replaces) await handOnDebt(tx, asker, replaces, debt)
+  if (replaces) await transferDebt(tx, asker, replaces, debt)
   // For his old udhaar, whatever of it is due: a new bill is not there yet.
   const change_payment_id = await take(sale.kept, { notes: `Change of ${no}` })
-  if (debt && !replaces) await openDebt(tx, asker, debt)
+  if (debt && !replaces) await createDebt(tx, asker, debt)
 
   const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {

@@ -2,7 +2,7 @@ import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import type { Reversal } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import { takeBackBoxItems } from '../../stock/box-items.ts'
+import { undoBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits } from '../../stock/moves.ts'
 import { nameOf } from '../../stock/units.ts'
 import { paymentBeside } from '../bill-sql.ts'
@@ -10,25 +10,25 @@ import {
   findReturnedMoves,
   type LiveBill,
   listBillBlockers,
+  type ReverseBillOptions,
   readLiveBill,
-  type TakeBackOptions,
-  undoBill,
+  reverseBill,
 } from '../bills.ts'
 
 /** Deletes a sale, or makes way for its correction. Refused while a blocker stands. */
-export async function takeBackSale(
+export async function reverseSale(
   tx: Transaction,
   asker: Asker,
   id: string,
   why: Reversal,
-  options: TakeBackOptions = {},
+  options: ReverseBillOptions = {},
 ) {
   const sale = await readLiveBill(tx, asker.shop, 'sale', id)
   const blockers = await listSaleBlockers(tx, asker.shop, sale, why.cause === 'correction')
-  const books = await undoBill(tx, asker, 'sale', sale, why, { ...options, blockers })
+  const books = await reverseBill(tx, asker, 'sale', sale, why, { ...options, blockers })
   const units = await tx.list<{ device_id: string }>(sql`
     select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null and return_id is null`)
-  await takeBackBoxItems(
+  await undoBoxItems(
     tx,
     asker.shop,
     units.map((line) => line.device_id),

@@ -5,9 +5,9 @@ import { type Database, sql, type Transaction } from '../../core/database/databa
 import type { Environment } from '../../core/environment.ts'
 import { addJob, type Job, type JobName, type JobWorker } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { unseal } from '../../core/vault.ts'
+import { decryptSecret } from '../../core/vault.ts'
 import { type IssuedBill, readIssuedBill } from '../paper/bill.ts'
-import { askAuthority, mobilePhones, toInvoice } from './wire.ts'
+import { mobilePhones, submitInvoice, toInvoice } from './wire.ts'
 
 /*
  * A bill's way to the tax authority. The service knows no idempotency key and can't be asked for a bill, so a bill is tried
@@ -32,7 +32,7 @@ export async function queueAfterUndoneReturn(tx: Transaction, shop: string, sale
 }
 
 /** What is still sold of a bill. */
-export const linesToFile = ({ status, lines }: IssuedBill) =>
+export const linesToSubmit = ({ status, lines }: IssuedBill) =>
   status === 'void' ? [] : lines.filter((line) => !line.is_returned)
 
 type Setup = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
@@ -82,7 +82,7 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
         where ${itsRow}`),
     )
   }
-  const lines = linesToFile(bill)
+  const lines = linesToSubmit(bill)
   // `left_at` stays: the bill may be with the authority, also once it is deleted here.
   const leaveUnclear = async () => {
     await database.transaction((tx) =>
@@ -97,12 +97,12 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   // Switched off, it goes on waiting: switching on queues it again.
   if (!setup.enabled || isBinned || !lines.length) return
   if (submission.env !== setup.env) return note('rejected', authorityReasons.other_mode.en)
-  const token = await unseal(DATA_DIR, shop, setup.sealed_token)
+  const token = await decryptSecret(DATA_DIR, shop, setup.sealed_token)
   if (!token) return note('rejected', authorityReasons.no_token.en)
 
   await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where ${itsRow}`))
   const address = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
-  const outcome = await askAuthority(
+  const outcome = await submitInvoice(
     address,
     token,
     toInvoice({ ...bill, lines }, settings, setup),

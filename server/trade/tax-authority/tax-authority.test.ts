@@ -10,8 +10,8 @@ import type { Sale } from '../../../contract/trade/sales.ts'
 import { buildApp } from '../../app.ts'
 import { sql } from '../../core/database/database.ts'
 import { readEnvironment } from '../../core/environment.ts'
-import { aSale, enterItem, enterPhone, piecesOf, saved, sell, unitAt } from '../../testing/goods.ts'
-import { knock, startShop, testApp } from '../../testing/shop.ts'
+import { aSale, enterItem, enterPhone, expectOk, piecesOf, sell, unitAt } from '../../testing/goods.ts'
+import { sendRequest, startShop, testApp } from '../../testing/shop.ts'
 
 const token = 'a-very-secret-token'
 const number = '7000007DI1747119701593'
@@ -62,13 +62,15 @@ async function startFiling(reply: Reply = accepts) {
   const shop = await startShop()
   const { owner } = shop
   const ask = (path: string, body?: object, method?: 'GET' | 'PUT') =>
-    knock(`/fbr${path}`, body, { app, method, token: owner.token, shop: shop.id })
+    sendRequest(`/fbr${path}`, body, { app, method, token: owner.token, shop: shop.id })
   const { kinds } = (await ask('/settings', undefined, 'GET')).body
   const set = (more: object) => ask('/settings', { enabled: true, env: 'sandbox', kinds, ...more }, 'PUT')
   expect((await set({ token })).code).toBe('fbr_needs_ntn')
-  await saved(owner.patch('/shops/current', { ntn: '1234567-8', province: 'punjab', default_locale: 'en' }))
+  await expectOk(
+    owner.patch('/shops/current', { ntn: '1234567-8', province: 'punjab', default_locale: 'en' }),
+  )
   expect((await set({})).code).toBe('fbr_needs_token')
-  await saved(set({ token }))
+  await expectOk(set({ token }))
   const sellCable = () => sell(owner, { misc: [{ description: 'Cable', qty: 1, unit_price: 500 }] })
   const stateOf = async ({ id }: { id: string }) => (await owner.get(`/fbr/invoice/${id}`)).body
   return { shop, owner, database, jobs: app.jobs, standIn, port, received, ask, set, sellCable, stateOf }
@@ -142,7 +144,7 @@ test.each<[string, Reply, string]>([
   const { jobs, standIn, received, ask, sellCable, stateOf } = await startFiling(reply)
   const sale = await sellCable()
   await jobs.runDue()
-  await saved(ask('/send-pending', {}))
+  await expectOk(ask('/send-pending', {}))
   await jobs.runDue(inAnHour())
   const state = await stateOf(sale)
   expect([state.status, state.last_error, received.length]).toEqual([
@@ -161,7 +163,7 @@ test('while the authority is down bills wait; later each goes once, and a delete
   await jobs.runDue()
   expect((await stateOf(kept)).status).toBe('pending')
   expect((await ask('/test', {})).body).toEqual({ ok: false, error: 'FBR could not be reached.' })
-  await saved(owner.post(`/sales/${deleted.id}/void`, { reason: 'twice' }))
+  await expectOk(owner.post(`/sales/${deleted.id}/void`, { reason: 'twice' }))
   await standIn.start(port)
   await jobs.runDue(inAnHour())
   expect(received).toHaveLength(1)
@@ -177,7 +179,7 @@ test('a deleted bill that may have been filed stays on the list, and is not sent
   const { owner, jobs, received, ask, sellCable, stateOf } = await startFiling((answer) => answer.destroy())
   const sale = await sellCable()
   await jobs.runDue()
-  await saved(owner.post(`/sales/${sale.id}/void`, { reason: 'twice' }))
+  await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'twice' }))
   const { counts, rows } = (await owner.get('/fbr/submissions')).body
   expect([counts.rejected, rows]).toMatchObject([1, [{ last_error: expect.stringContaining('IRIS') }]])
   expect((await ask(`/submissions/${(await stateOf(sale)).id}/send`, {})).code).toBe('fbr_deleted_bill')
@@ -190,10 +192,10 @@ test('no bill goes blindly: not after a stop in mid-air, not while it is off, no
   await database.transaction((tx) =>
     tx.run(sql`update fbr_submission set left_at = now() where sale_id = ${cutOff.id}`),
   )
-  await saved(set({ enabled: false }))
+  await expectOk(set({ enabled: false }))
   await jobs.runDue()
   expect([await stateOf(await sellCable()), (await stateOf(waiting)).status]).toEqual([null, 'pending'])
-  await saved(set({ env: 'production' }))
+  await expectOk(set({ env: 'production' }))
   await jobs.runDue()
   expect((await stateOf(cutOff)).last_error).toContain('IRIS')
   expect([(await stateOf(waiting)).status, received]).toEqual(['rejected', []])
@@ -223,7 +225,7 @@ test('the number under which bills are filed is changed, but not emptied: the NT
   await sellCable()
   await jobs.runDue()
   expect(received).toMatchObject([{ bill: { sellerNTNCNIC: '3520212345671' } }])
-  await saved(set({ enabled: false }))
+  await expectOk(set({ enabled: false }))
   expect(await save({ owner_cnic: null })).toBeUndefined()
 })
 
@@ -235,7 +237,7 @@ test('what goes out is what is still sold, and what was filed and changed since 
   ]
   const make = () => sell(owner, { misc: goods, tax_rate: 18, paid: 2950 })
   const takeBack = async ({ id, lines }: Sale, count: number) =>
-    saved<{ id: string }>(
+    expectOk<{ id: string }>(
       owner.post('/returns/sale', {
         invoice_id: id,
         line_ids: lines.slice(0, count).map((line) => line.id),
@@ -251,14 +253,14 @@ test('what goes out is what is still sold, and what was filed and changed since 
 
   // Edited, the bill keeps what came back as its own line.
   const edited = { ...aSale({ misc: goods.slice(1), tax_rate: 18, paid: 590 }), reason: 'Wrong' }
-  const next = await saved<Sale>(owner.post(`/sales/${filed.id}/replace`, edited))
+  const next = await expectOk<Sale>(owner.post(`/sales/${filed.id}/replace`, edited))
   const whole = await make()
   const back = await takeBack(whole, 2)
   await jobs.runDue()
   expect(received.slice(1)).toMatchObject([{ bill: { items: [{ productDescription: 'Cable' }] } }])
   expect([(await stateOf(next)).to_correct, await stateOf(whole)]).toEqual([null, null])
   expect((await stateOf(filed)).to_correct).toEqual({ filed_tax: 450, tax: 0 })
-  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   await jobs.runDue()
   expect(received).toHaveLength(3)
   const { counts, rows } = (await ask('/submissions?limit=1', undefined, 'GET')).body
@@ -273,12 +275,12 @@ test('a bill that was filed while a part of it was back owes the tax of that par
     { description: 'Cable', qty: 1, unit_price: 500 },
   ]
   const sale = await sell(owner, { misc, tax_rate: 18, paid: 59_590 })
-  const back = await saved<{ id: string }>(
+  const back = await expectOk<{ id: string }>(
     owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
   )
   await jobs.runDue()
   expect([received.length, (await stateOf(sale)).to_correct]).toEqual([1, null])
-  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   expect(await stateOf(sale)).toMatchObject({ status: 'sent', to_correct: { filed_tax: 90, tax: 9_090 } })
 })
 
@@ -288,12 +290,12 @@ test('a taxed phone that came back is to be put right also where as much is sold
   const misc = [{ description: 'Phone', qty: 1, unit_price: 10_000 }, piecesOf(untaxed, 1, 11_800)]
   const sale = await sell(owner, { misc, tax_rate: 18, paid: 23_600 })
   const takeBack = ({ id }: Sale['lines'][number]) =>
-    saved<{ id: string }>(
+    expectOk<{ id: string }>(
       owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [id], settlement: 'refund' }),
     )
   const back = await takeBack(sale.lines[1]!)
   await jobs.runDue()
-  await saved(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
+  await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   await takeBack(sale.lines[0]!)
   expect((await stateOf(sale)).to_correct).toEqual({ filed_tax: 1800, tax: 0 })
 })
@@ -304,7 +306,7 @@ test('what somebody has put right by hand leaves the list, is not sent again, an
     sell(owner, { misc: [1, 2].map((n) => ({ description: `Cable ${n}`, qty: 1, unit_price: 500 })) })
   const [changed, refused, deleted] = [await cables(), await cables(), await cables()]
   const takeBack = (line: number) =>
-    saved<{ id: string }>(
+    expectOk<{ id: string }>(
       owner.post('/returns/sale', {
         invoice_id: changed.id,
         line_ids: [changed.lines[line]!.id],
@@ -312,11 +314,11 @@ test('what somebody has put right by hand leaves the list, is not sent again, an
         refund_amount: 500,
       }),
     )
-  await saved(ask(`/submissions/${(await stateOf(changed)).id}/send`, {}))
+  await expectOk(ask(`/submissions/${(await stateOf(changed)).id}/send`, {}))
   standIn.reply = (answer) => answer.destroy()
   await jobs.runDue()
   const first = await takeBack(0)
-  await saved(owner.post(`/sales/${deleted.id}/void`, { reason: 'twice' }))
+  await expectOk(owner.post(`/sales/${deleted.id}/void`, { reason: 'twice' }))
 
   const manager = await shop.hire('manager')
   const mark = async (bill: Sale, user = manager) =>
@@ -327,22 +329,22 @@ test('what somebody has put right by hand leaves the list, is not sent again, an
   }
   expect(await countOpen()).toEqual([2, 1])
   expect((await mark(changed, await shop.hire('salesman'))).status).toBe(403)
-  for (const bill of [changed, refused, deleted]) await saved(mark(bill))
+  for (const bill of [changed, refused, deleted]) await expectOk(mark(bill))
   expect(await countOpen()).toEqual([0, 0])
   expect(await stateOf(refused)).toMatchObject({ status: 'rejected', corrected: { by: 'manager' } })
   expect((await owner.get(`/sales/${refused.id}/receipt`)).body).not.toContain('waiting to be sent')
 
   standIn.reply = accepts
-  await saved(ask(`/submissions/${(await stateOf(refused)).id}/send`, {}))
+  await expectOk(ask(`/submissions/${(await stateOf(refused)).id}/send`, {}))
   expect(received).toHaveLength(3)
 
   await takeBack(1)
   expect(await countOpen()).toEqual([0, 1])
-  await saved(mark(changed))
-  await saved(owner.post(`/returns/${first.id}/void`, { reason: 'Not his' }))
+  await expectOk(mark(changed))
+  await expectOk(owner.post(`/returns/${first.id}/void`, { reason: 'Not his' }))
   expect(await countOpen()).toEqual([0, 1])
-  await saved(mark(changed))
-  await saved(owner.post(`/sales/${refused.id}/void`, { reason: 'twice' }))
+  await expectOk(mark(changed))
+  await expectOk(owner.post(`/sales/${refused.id}/void`, { reason: 'twice' }))
   expect(await countOpen()).toEqual([0, 1])
 })
 

@@ -2,39 +2,49 @@ import { taxpayerNo } from '../../../contract/settings/settings.ts'
 import { authorityReasons } from '../../../contract/trade/authority-reasons.ts'
 import type { FbrSettings, FbrSubmission, FbrTestResult } from '../../../contract/trade/tax-authority.ts'
 import { logActivity } from '../../core/activity.ts'
-import { type Database, readFirst, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import {
+  type Database,
+  firstOrNotFound,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import {
   type Asker,
+  defineRoutes,
   owner,
   ownerOrManager,
   type RequestTo,
   shopStaff,
-  subject,
 } from '../../core/http/requests.ts'
 import { addJob, runJob } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { seal, unseal } from '../../core/vault.ts'
+import { decryptSecret, encryptSecret } from '../../core/vault.ts'
 import { isKept } from '../bill-sql.ts'
 import { readIssuedBill } from '../paper/bill.ts'
-import { fbrJob, fbrWorker, linesToFile, readSetup } from './sending.ts'
-import { askAuthority, toInvoice } from './wire.ts'
+import { fbrJob, fbrWorker, linesToSubmit, readSetup } from './sending.ts'
+import { submitInvoice, toInvoice } from './wire.ts'
 
 /** What the shop sees and sets of its digital invoicing. */
 export function taxAuthority(environment: Environment) {
   const readToken = async (database: Database, { shop }: Asker) =>
-    unseal(environment.DATA_DIR, shop, (await database.snapshot((tx) => readSetup(tx, shop))).sealed_token)
+    decryptSecret(
+      environment.DATA_DIR,
+      shop,
+      (await database.snapshot((tx) => readSetup(tx, shop))).sealed_token,
+    )
 
   /** The token as it is to be stored: the new one, else the old one while it can be read. */
   async function sealToken(database: Database, asker: Asker, request: { token: string | null }) {
     const token = request.token ?? (await readToken(database, asker))
     // It travels in a header.
     if (token && !/^[!-~]+$/.test(token)) throw new Refusal('fbr_needs_token')
-    return token && seal(environment.DATA_DIR, asker.shop, token)
+    return token && encryptSecret(environment.DATA_DIR, asker.shop, token)
   }
 
-  return subject((on) => {
+  return defineRoutes((on) => {
     on.get('/fbr/settings', { who: owner, before: readToken }, (tx, { shop }, _, token) =>
       readSettings(tx, shop, token !== null),
     )
@@ -110,7 +120,7 @@ async function sendTest(
   }))
   const bill = { day, customer: null, lines: [{ ...testLine, unit: { category: 'phone' as const } }] }
   const invoice = toInvoice(bill, settings, { ...setup, env: 'sandbox' })
-  const outcome = await askAuthority(
+  const outcome = await submitInvoice(
     `${FBR_URL}/validateinvoicedata_sb`,
     token,
     invoice,
@@ -161,7 +171,7 @@ const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
     from ${submissionsOf(shop)} and ${which}`)
 
 async function readSubmission(tx: Transaction, shop: string, id: string) {
-  return readFirst(await selectSubmissions(tx, shop, sql`submission.id = ${id}`))
+  return firstOrNotFound(await selectSubmissions(tx, shop, sql`submission.id = ${id}`))
 }
 
 async function listSubmissions(
@@ -189,7 +199,7 @@ async function queueAgain(tx: Transaction, asker: Asker, id: string) {
   if (submission.status === 'sent' || submission.corrected) return submission
   const { enabled, env } = await readSetup(tx, shop)
   if (!enabled) throw new Refusal('fbr_off')
-  if (!linesToFile(await readIssuedBill(tx, shop, submission.invoice_id)).length)
+  if (!linesToSubmit(await readIssuedBill(tx, shop, submission.invoice_id)).length)
     throw new Refusal('fbr_deleted_bill')
   if (await addJob(tx, fbrJob(shop, submission.invoice_id), { again: true }))
     await tx.run(sql`

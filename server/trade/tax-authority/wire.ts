@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { toRupees } from '../../../contract/money.ts'
 import { type ShopSettings, taxpayerNo } from '../../../contract/settings/settings.ts'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
-import { post } from '../../core/outside.ts'
+import { postJson } from '../../core/external-services.ts'
 import type { IssuedBill, IssuedLine } from '../paper/bill.ts'
 
 /* FBR's Digital Invoicing service, as its technical document (version 1.12) describes it. */
@@ -90,13 +90,13 @@ export type Outcome =
   | { is: 'bad_token' | 'unreachable' | 'unclear' }
 
 /** Never fails, and never tells the token. */
-export async function askAuthority(
+export async function submitInvoice(
   address: string,
   token: string,
   invoice: object,
   signal: AbortSignal,
 ): Promise<Outcome> {
-  const reply = await post(address, token, invoice, signal)
+  const reply = await postJson(address, token, invoice, signal)
   if (reply.is !== 'answered') return { is: reply.is }
   try {
     return readOutcome(reply.status, reply.body.replaceAll(token, '…'))

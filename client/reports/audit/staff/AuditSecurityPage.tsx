@@ -2,7 +2,7 @@ import { Lock, UsersRound } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { concernedName } from '../../../../contract/ledger/account-names.ts'
 import type { AuditSecurity, SecurityEvent } from '../../../../contract/reports/audit-staff.ts'
-import { readUnitNote } from '../../../../contract/words/kept-words.ts'
+import { translateUnitNote } from '../../../../contract/words/stored-texts.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useSession } from '../../../foundation/connection/session.ts'
 import { formatDateTime } from '../../../foundation/format/index.ts'
@@ -171,7 +171,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
           {row.user_name ?? '—'}
           <Num>{formatDateTime(row.at)}</Num>
           {(before ?? after) !== null && <Change before={before} after={after} />}
-          {row.reason && pick(readUnitNote(row.reason))}
+          {row.reason && pick(translateUnitNote(row.reason))}
           {row.approved_by && `${pick('unit.approved')}: ${row.approved_by}`}
         </Facts>
       }

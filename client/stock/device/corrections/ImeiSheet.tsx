@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { shortestOfFix } from '../../../../contract/reasons.ts'
+import { minFixReasonLength } from '../../../../contract/reasons.ts'
 import { isImei } from '../../../../contract/stock/values.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import {
@@ -19,7 +19,7 @@ export function ImeiSheet({ d, onClose }: SheetProps) {
   const [imei1, setImei1] = useState(isImei(d.imei1) ? d.imei1 : '')
   const [imei2, setImei2] = useState(d.imei2 ?? '')
   const [clear2, setClear2] = useState(false)
-  const { reason, isMissing, field } = useReason(shortestOfFix)
+  const { reason, isMissing, field } = useReason(minFixReasonLength)
   const correct = useShopMutation('POST', () => `/api/v1/devices/${d.id}/correct-imei`)
 
   const second = clear2 ? '' : imei2

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
-import { shortestOfFix } from '../../../../contract/reasons.ts'
+import { minFixReasonLength } from '../../../../contract/reasons.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
@@ -36,7 +36,7 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
   const [now] = useState(current)
   const [price, setPrice] = useState(String(now))
   const [mode, setMode] = useState<Mode>()
-  const { reason, isMissing, field } = useReason(shortestOfFix)
+  const { reason, isMissing, field } = useReason(minFixReasonLength)
   const correct = useShopMutation('POST', () => '/api/v1/purchases/cost')
 
   const difference = price === '' ? 0 : toRupees(toPaisa(Number(price)) - toPaisa(now))

@@ -2,7 +2,7 @@ import { ArrowDownLeft, ArrowUpRight, History, PackagePlus, Printer, ShoppingBag
 import { type ReactNode, useId } from 'react'
 import { Link } from 'react-router'
 import type { UnitTimelineEntry } from '../../../../contract/stock/unit-page.ts'
-import { readUnitNote } from '../../../../contract/words/kept-words.ts'
+import { translateUnitNote } from '../../../../contract/words/stored-texts.ts'
 import { formatDate, formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import { Facts, IconButton, RowName, tints } from '../../../foundation/kit/index.ts'
 import { fill, keyOf, type TextValue } from '../../../foundation/text/translator.ts'
@@ -175,7 +175,7 @@ function detailsOf(
   if (event === 'pta_checked' && words(data.result)) lines.push([pick(keyOf('ptachk.r.', `${data.result}`))])
   if (event === 'used_for_parts') lines.push(list(data.parts))
   if (data.lock_removed) lines.push([pick('locked.opened')])
-  const said = (text?: string | null) => text && pick(readUnitNote(text))
+  const said = (text?: string | null) => text && pick(translateUnitNote(text))
   return [...lines, [said(data.note)], [event !== 'price_changed' && said(data.reason)], [user_name]]
 }
 

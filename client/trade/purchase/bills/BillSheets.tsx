@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Party } from '../../../../contract/parties.ts'
-import { shortestOfFix } from '../../../../contract/reasons.ts'
+import { minFixReasonLength } from '../../../../contract/reasons.ts'
 import type { Purchase } from '../../../../contract/trade/purchases.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { RefusalBlockers } from '../../../foundation/corrections/index.ts'
@@ -15,7 +15,7 @@ export interface SheetProps {
 /** The bill was entered under the wrong name. */
 export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
   const [party, setParty] = useState<Party | null>(null)
-  const { reason, isMissing, field } = useReason(shortestOfFix)
+  const { reason, isMissing, field } = useReason(minFixReasonLength)
   const move = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/party`)
   const isReady = party && party.id !== purchase.party_id && !isMissing
   return (

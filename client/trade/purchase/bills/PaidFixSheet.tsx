@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
-import { shortestOfFix } from '../../../../contract/reasons.ts'
+import { minFixReasonLength } from '../../../../contract/reasons.ts'
 import type { PurchasePaidInfo } from '../../../../contract/trade/purchase-corrections.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
@@ -54,7 +54,7 @@ function PaidForm({ purchase, figures, onClose }: SheetProps & { figures: Purcha
   const [typed, setTyped] = useState('')
   const [payment, setPayment] = useState(() => newPaymentDraft())
   const [dueDate, setDueDate] = useState('')
-  const { reason, isMissing, field } = useReason(shortestOfFix)
+  const { reason, isMissing, field } = useReason(minFixReasonLength)
 
   const { paid_at_purchase, max_at_purchase: most, paid_later } = figures
   const amount = typed === '' ? undefined : Number(typed) || 0

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import type { SoldGoods } from '../../../../contract/trade/returns.ts'
-import { mostSold } from '../../../../contract/trade/values.ts'
+import { maxSoldResults } from '../../../../contract/trade/values.ts'
 import { useLongList } from '../../../foundation/connection/longLists.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
@@ -110,8 +110,8 @@ export function FindBill({ onUnit, onBill }: Props) {
               )
             )}
           </div>
-          {q && sold.data?.length === mostSold && (
-            <Text text={withValues('ret.newestOnly', { n: mostSold })} size="sm" tone="muted" />
+          {q && sold.data?.length === maxSoldResults && (
+            <Text text={withValues('ret.newestOnly', { n: maxSoldResults })} size="sm" tone="muted" />
           )}
         </Column>
       )}

@@ -1,6 +1,6 @@
 import { Pencil } from 'lucide-react'
 import { useState } from 'react'
-import { shortestOfFix } from '../../../../contract/reasons.ts'
+import { minFixReasonLength } from '../../../../contract/reasons.ts'
 import type { SaleReturnRequest, SavedReturn } from '../../../../contract/trade/returns.ts'
 import type { Sale } from '../../../../contract/trade/sales.ts'
 import { returnReasons } from '../../../../contract/trade/values.ts'
@@ -74,7 +74,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   const back = workOut(draft, sale, mainAccount(accounts.data)?.id)
   const partyId = sale.party_id ?? bringer?.id
   const missing =
-    correcting && draft.correction.trim().length < shortestOfFix
+    correcting && draft.correction.trim().length < minFixReasonLength
       ? 'ret.fix.why'
       : !back.lines.length
         ? 'counter.whatBack'
@@ -218,7 +218,7 @@ function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
       <Text text="ret.fix.hint" size="sm" tone="inherit" />
       <TextField
         label="ret.fix.why"
-        minLength={shortestOfFix}
+        minLength={minFixReasonLength}
         maxLength={300}
         value={draft.correction}
         onChange={(correction) => set({ correction })}

@@ -1,4 +1,4 @@
-import { less } from '../../../../contract/money.ts'
+import { remainingRupees } from '../../../../contract/money.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
@@ -165,7 +165,7 @@ function CashGiven({ bill, figures, change }: MoneyProps) {
         {tendered !== undefined ? (
           <KeyValueRow
             k={toTake ? 'counter.leftToTake' : 'sale.change'}
-            v={<MoneyAmount value={toTake || less(figures.change, kept)} tone="ink" size="lg" />}
+            v={<MoneyAmount value={toTake || remainingRupees(figures.change, kept)} tone="ink" size="lg" />}
           />
         ) : (
           figures.isCashShort && (

@@ -1,12 +1,12 @@
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import { AuditDocKind, AuditInvoices } from '../../../../contract/reports/audit-bills.ts'
-import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
-import { shopStaff, subject } from '../../../core/http/requests.ts'
+import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
+import { defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { duePaisa, withDebt } from '../../../trade/bill-sql.ts'
 import { billStatus } from '../../figures/by-bill.ts'
 import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
 
-export const auditBills = subject((on) => {
+export const auditBills = defineRoutes((on) => {
   on.get('/shop-audit/invoices', { who: shopStaff }, async (tx, asker, query) =>
     readBillsCheck(tx, asker.shop, await readAuditPeriod(tx, asker, query)),
   )
@@ -27,7 +27,7 @@ export async function readBillsCheck(tx: Transaction, shop: string, period: Peri
     select kind, user_id, (select name from app_user where id = user_id) as user_name, voided_at is not null as is_void,
       count(*) as count, sum(paisa)::bigint as paisa
     from ${documentsOf(shop, period)} document group by kind, user_id, is_void order by user_name`)
-  const voided = await listLong<AuditInvoices['voided'][number]>(
+  const voided = await listAsJson<AuditInvoices['voided'][number]>(
     tx,
     sql`
     select kind, id, bill_id, no, day as date, (select name from app_user where id = voided_by) as by, void_reason as reason,

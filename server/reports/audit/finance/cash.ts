@@ -1,6 +1,6 @@
 import { sumOf, sumRupees, toRupees } from '../../../../contract/money.ts'
 import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
-import { wayWords } from '../../../books/entry-words.ts'
+import { paymentMethodWords } from '../../../books/entry-words.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames } from '../../../core/documents/paper.ts'
@@ -116,7 +116,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
     table(
       cash.by_kind,
       [
-        column('text', 'Account type', 'اکاؤنٹ کی قسم', (row) => wayWords[row.kind]),
+        column('text', 'Account type', 'اکاؤنٹ کی قسم', (row) => paymentMethodWords[row.kind]),
         ...inAndOut(),
         column('rupees', 'End', 'آخر', (row) => row.closing, summed),
       ],
@@ -126,7 +126,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
       table(
         cash.payments_by_method,
         [
-          column('text', 'Method', 'طریقہ', (row) => wayWords[row.method]),
+          column('text', 'Method', 'طریقہ', (row) => paymentMethodWords[row.method]),
           column('count', 'Payments', 'ادائیگیاں', (row) => row.count, summed),
           ...inAndOut(),
         ],

@@ -1,10 +1,10 @@
-import { isNoExpense } from '../../../../contract/ledger/expenses.ts'
+import { isNonExpense } from '../../../../contract/ledger/expenses.ts'
 import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames } from '../../../core/documents/paper.ts'
-import { type Asker, mayManage } from '../../../core/http/requests.ts'
+import { type Asker, canManage } from '../../../core/http/requests.ts'
 import { deletedExpense } from '../../books/accounts.ts'
 import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf, within } from '../../figures/periods.ts'
@@ -16,7 +16,7 @@ const howToRead = (asker: Asker) => [
     en: 'What the owner took out and sales tax paid to the government are listed, but are no expenses and no part of the total.',
     ur: 'مالک کی نکالی ہوئی رقم اور حکومت کو جمع کرایا سیلز ٹیکس فہرست میں ہیں، مگر خرچہ نہیں اور کل میں شامل نہیں۔',
   },
-  mayManage(asker)
+  canManage(asker)
     ? {
         en: 'Lost stock and typed lines of purchase bills count as expenses, without an entry of their own.',
         ur: 'گم یا خراب مال اور خرید کے بلوں کی ہاتھ سے لکھی چیزیں خرچوں میں شامل ہیں، مگر ان کا الگ اندراج نہیں۔',
@@ -46,7 +46,7 @@ export async function readAuditExpenses(
   return {
     total: toRupees(now.total_expenses_paisa),
     previous_total: toRupees(before.total_expenses_paisa),
-    count: sumOf(categories, ({ key, count }) => (isNoExpense(key) ? 0 : count)),
+    count: sumOf(categories, ({ key, count }) => (isNonExpense(key) ? 0 : count)),
     owner_drawing: toRupees(now.owner_drawing_paisa),
     tax_paid: toRupees(now.tax_paid_paisa),
     series: series.map(({ bucket, total_expenses_paisa }) => ({
@@ -108,7 +108,7 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
       ),
     ]),
     table(
-      spent.by_category.filter(({ key }) => !isNoExpense(key)),
+      spent.by_category.filter(({ key }) => !isNonExpense(key)),
       [
         column('text', 'Category', 'قسم', (row) => bothNames(row.name, row.name_ur)),
         column('count', 'Entries', 'اندراج', (row) => row.count, summed),
@@ -139,7 +139,7 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
           column('rupees', 'Amount', 'رقم', (row) => row.amount, summed),
         ],
         {
-          title: spent.by_category.some(({ key }) => isNoExpense(key))
+          title: spent.by_category.some(({ key }) => isNonExpense(key))
             ? { en: 'By employee, with what is no expense', ur: 'ملازم کے حساب سے، جو خرچہ نہیں اس سمیت' }
             : { en: 'By employee', ur: 'ملازم کے حساب سے' },
         },

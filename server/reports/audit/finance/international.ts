@@ -1,8 +1,8 @@
 import { sumRupees } from '../../../../contract/money.ts'
 import type { AuditInternational } from '../../../../contract/reports/audit-finance.ts'
-import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, table } from '../../../core/documents/content.ts'
-import { type Asker, mayManage } from '../../../core/http/requests.ts'
+import { type Asker, canManage } from '../../../core/http/requests.ts'
 import { paymentBeside } from '../../../trade/bill-sql.ts'
 import { liveBills } from '../../figures/by-bill.ts'
 import { type Period, within } from '../../figures/periods.ts'
@@ -17,7 +17,7 @@ export async function readAuditInternational(
   period: Period,
 ): Promise<AuditInternational> {
   const { shop } = asker
-  const rows = await listLong<Remittance>(
+  const rows = await listAsJson<Remittance>(
     tx,
     sql`
     with sold as (
@@ -29,7 +29,7 @@ export async function readAuditInternational(
       ), 0), day, created_at, payment from sold
       union all
       select 'purchase', id, no, party_id, 'out', paid_paisa, day, created_at, payment from purchase
-      where ${liveBills('purchase', shop, period)} and payment->>'method' = 'remittance' and ${mayManage(asker)}
+      where ${liveBills('purchase', shop, period)} and payment->>'method' = 'remittance' and ${canManage(asker)}
       union all
       select 'payment', id, no, party_id, direction, amount_paisa, day, created_at, details from payment
       where shop_id = ${shop} and ${within(period)} and voided_at is null and method = 'remittance'

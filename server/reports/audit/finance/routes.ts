@@ -1,4 +1,4 @@
-import { shopStaff, subject } from '../../../core/http/requests.ts'
+import { defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { forAuditPeriod } from '../section.ts'
 import { readAuditCash } from './cash.ts'
 import { readAuditExpenses } from './expenses.ts'
@@ -6,7 +6,7 @@ import { readAuditInternational } from './international.ts'
 import { readAuditPnl } from './pnl.ts'
 import { readAuditTax } from './tax.ts'
 
-export const auditFinance = subject((on) => {
+export const auditFinance = defineRoutes((on) => {
   on.get('/shop-audit/pnl', { who: shopStaff }, forAuditPeriod(readAuditPnl))
   on.get('/shop-audit/cash', { who: shopStaff }, forAuditPeriod(readAuditCash))
   on.get('/shop-audit/international', { who: shopStaff }, forAuditPeriod(readAuditInternational))

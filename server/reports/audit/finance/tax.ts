@@ -1,6 +1,6 @@
 import { sumRupees, toRupees } from '../../../../contract/money.ts'
 import type { AuditTax } from '../../../../contract/reports/audit-finance.ts'
-import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import type { Asker } from '../../../core/http/requests.ts'
 import { walkIn } from '../../../trade/paper/receipt.ts'
@@ -23,7 +23,7 @@ const howToRead = [
 export async function readAuditTax(tx: Transaction, { shop }: Asker, period: Period): Promise<AuditTax> {
   const { tax_collected_paisa, tax_returned_paisa } = await readProfit(tx, shop, period)
   // A bill whose goods have rates of their own shows that of the line with the most tax.
-  const rows = await listLong<AuditTax['rows'][number]>(
+  const rows = await listAsJson<AuditTax['rows'][number]>(
     tx,
     sql`
     select sale.id as invoice_id, (select name from party where shop_id = ${shop} and id = party_id) as party_name, no,

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
-import { addParty, buy, phoneLine, saved } from '../../../testing/goods.ts'
+import { addParty, buy, expectOk, phoneLine } from '../../../testing/goods.ts'
 import { startShop } from '../../../testing/shop.ts'
-import { goTo } from '../../../testing/worked-example.ts'
+import { travelTo } from '../../../testing/worked-example.ts'
 
 test('len-den on a past day is what it was on that day, whatever came back, was adjusted or deleted since', async () => {
   const { owner } = await startShop()
@@ -16,12 +16,12 @@ test('len-den on a past day is what it was on that day, whatever came back, was 
     direction: string,
     amount: number,
     more: object = { purpose: 'lending' },
-  ) => saved<{ id: string }>(owner.post('/payments', { party_id: id, direction, amount, ...more }))
+  ) => expectOk<{ id: string }>(owner.post('/payments', { party_id: id, direction, amount, ...more }))
   const read = async (query: string): Promise<AuditLending> =>
     (await owner.get(`/shop-audit/lending?${query}`)).body
   const stood = new Map<string, object>()
   const live = async (day: string, work: () => Promise<unknown>) => {
-    await goTo(day)
+    await travelTo(day)
     await work()
     const { owed_to_shop, shop_owes } = await read('preset=today')
     stood.set(day, { owed_to_shop, shop_owes })
@@ -35,14 +35,16 @@ test('len-den on a past day is what it was on that day, whatever came back, was 
     mistake = await pay(ali, 'out', 700)
   })
   await live('2025-03-02', () => pay(ali, 'in', 4_000, {}))
-  await live('2025-03-03', () => saved(owner.post(`/payments/${mistake.id}/void`, { reason: 'A mistake' })))
+  await live('2025-03-03', () =>
+    expectOk(owner.post(`/payments/${mistake.id}/void`, { reason: 'A mistake' })),
+  )
   await live('2025-03-05', async () => {
     await buy(owner, { party_id: zain.id, devices: [await phoneLine(20_000)], paid: 0 })
-    await saved(owner.post(`/payments/settle/${zain.id}`, {}))
+    await expectOk(owner.post(`/payments/settle/${zain.id}`, {}))
     const typed = await pay(umar, 'out', 900)
     const earlier = { amount: 900, date: '2025-03-01', reason: 'Given before' }
-    const moved = await saved<{ id: string }>(owner.put(`/payments/${typed.id}`, earlier))
-    await saved(owner.post(`/payments/${moved.id}/void`, { reason: 'Never given' }))
+    const moved = await expectOk<{ id: string }>(owner.put(`/payments/${typed.id}`, earlier))
+    await expectOk(owner.post(`/payments/${moved.id}/void`, { reason: 'Never given' }))
   })
   for (const [day, open] of stood) expect([day, (await read(`as_of=${day}`)).as_of]).toEqual([day, open])
 
@@ -78,12 +80,12 @@ test('nobody is late with more than he owes in all, however much of his loans is
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner)
   const lend = (amount: number, due_date: string) =>
-    saved(owner.post('/payments', { party_id, direction: 'out', amount, purpose: 'lending', due_date }))
-  await goTo('2025-03-01')
+    expectOk(owner.post('/payments', { party_id, direction: 'out', amount, purpose: 'lending', due_date }))
+  await travelTo('2025-03-01')
   await lend(2_000, '2025-03-02')
   await lend(5_000, '2025-03-03')
   await buy(owner, { party_id, devices: [await phoneLine(4_400)] })
-  await goTo('2025-03-05')
+  await travelTo('2025-03-05')
   const { due }: AuditLending = (await owner.get('/shop-audit/lending?preset=today')).body
   expect(due.map(({ status, amount }) => [status, amount])).toEqual([
     ['late', 2_000],

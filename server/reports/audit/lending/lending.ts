@@ -2,7 +2,7 @@ import type { Day } from '../../../../contract/days.ts'
 import { toPaisa } from '../../../../contract/money.ts'
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
-import { type Asker, shopStaff, subject } from '../../../core/http/requests.ts'
+import { type Asker, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import {
   type AuditPeriod,
   bucketOf,
@@ -14,7 +14,7 @@ import {
 } from '../../figures/periods.ts'
 import { bothSides, openPaisa, sumOpenLendingOn, wasEdited } from './open.ts'
 
-export const auditLending = subject((on) => {
+export const auditLending = defineRoutes((on) => {
   on.get('/shop-audit/lending', { who: shopStaff }, async (tx, asker, query) => {
     const period = await readAuditPeriod(tx, asker, query)
     return {

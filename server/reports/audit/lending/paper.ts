@@ -1,7 +1,7 @@
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
-import { wayWords } from '../../../books/entry-words.ts'
+import { paymentMethodWords } from '../../../books/entry-words.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
-import { dayText } from '../../../core/documents/format.ts'
+import { formatDay } from '../../../core/documents/format.ts'
 import { type AuditSection, listTitle, summed } from '../section.ts'
 import { readAuditLending } from './lending.ts'
 import { sumOpenLendingOn } from './open.ts'
@@ -17,7 +17,7 @@ const person = column('text', 'Name', 'نام', (row: { name: string }) => row.n
 export const lendingSection: AuditSection = async (tx, asker, period, { most }) => {
   const { totals, by_method, due, people, entries, ...now } = await readAuditLending(tx, asker, period, most)
   const then = period.as_of < asker.day && (await sumOpenLendingOn(tx, asker.shop, period.as_of))
-  const day = dayText(period.as_of)
+  const day = formatDay(period.as_of)
   const entered = totals.lent_count + totals.borrowed_count
   return section({ en: 'Len-den', ur: 'لین دین' }, [
     figures([
@@ -33,7 +33,10 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
     by_method.length > 0 &&
       table(
         by_method,
-        [column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => wayWords[row.method]), ...givenAndTaken],
+        [
+          column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => paymentMethodWords[row.method]),
+          ...givenAndTaken,
+        ],
         { title: { en: 'How it moved', ur: 'رقم کیسے آئی گئی' } },
       ),
     due.length > 0 &&

@@ -2,7 +2,7 @@ import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { Refusal } from '../../../core/http/refusal.ts'
-import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import type { BillKind } from '../../../trade/bill-kinds.ts'
 import { isKept } from '../../../trade/bill-sql.ts'
 import { keptPaisa, lineProfitPaisa, liveBills } from '../../figures/by-bill.ts'
@@ -11,9 +11,9 @@ import { countPartiesByKinds, endOf } from '../../figures/people.ts'
 import { type AuditPeriod, readAuditPeriod, within } from '../../figures/periods.ts'
 import { sharePct } from '../../figures/shares.ts'
 
-export const auditRankings = subject((on) => {
+export const auditRankings = defineRoutes((on) => {
   on.get('/shop-audit/rankings', { who: shopStaff }, async (tx, asker, { metric, limit, ...query }) => {
-    if (metric.endsWith('_profit') && !mayManage(asker)) throw new Refusal('forbidden')
+    if (metric.endsWith('_profit') && !canManage(asker)) throw new Refusal('forbidden')
     const period = await readAuditPeriod(tx, asker, query)
     return {
       ...(await rankParties(tx, asker, period, metric, limit)),
@@ -36,7 +36,7 @@ export async function rankParties(
   most: number,
 ): Promise<Ranking> {
   // Who may not see what was paid must not read it from the order either.
-  const order = rawSql(metric === 'suppliers_purchases' && !mayManage(asker) ? 'count' : 'value')
+  const order = rawSql(metric === 'suppliers_purchases' && !canManage(asker) ? 'count' : 'value')
   const found = await tx.list<
     Omit<Ranking['rows'][number], 'rank' | 'share'> & Record<'value' | 'parties' | 'total', number>
   >(sql`

@@ -1,8 +1,8 @@
 import type { Day } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditProducts, ProductClass, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
-import { listLong, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
-import { shopStaff, subject } from '../../../core/http/requests.ts'
+import { listAsJson, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { onShelf } from '../../../stock/unit-sql.ts'
 import { isKept } from '../../../trade/bill-sql.ts'
@@ -14,14 +14,14 @@ import {
   granularityOf,
   type Period,
   readAuditPeriod,
-  readInStretches,
+  readInChunks,
   within,
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
 import { marginPct, sharePct } from '../../figures/shares.ts'
 import { modelName } from '../../tabs/top-sellers.ts'
 
-export const auditProducts = subject((on) => {
+export const auditProducts = defineRoutes((on) => {
   on.get('/shop-audit/products', { who: shopStaff }, async (tx, asker, { group, ...query }) => {
     const period = await readAuditPeriod(tx, asker, query)
     return {
@@ -111,8 +111,8 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
   const otherGoods = (stretch: Period) => sql`
     select 'item:' || label as key, label, 'item' as kind, item_id, ${sums}
     from ${soldLines(shop, stretch)} line where device_id is null group by label, item_id`
-  const parts = await readInStretches(period, (stretch) =>
-    listLong<Part>(
+  const parts = await readInChunks(period, (stretch) =>
+    listAsJson<Part>(
       tx,
       group === 'model' ? sql`${devices(stretch)} union all ${otherGoods(stretch)}` : devices(stretch),
     ),
@@ -142,7 +142,7 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
 
 /** Devices by what makes them one row, items by their id. */
 async function countInStock(tx: Transaction, shop: string, by: Sql) {
-  const found = await listLong<{ key: string; qty: number }>(
+  const found = await listAsJson<{ key: string; qty: number }>(
     tx,
     sql`
     select ${by}::text as key, count(*) as qty from device where shop_id = ${shop} and ${onShelf} group by ${by}

@@ -6,9 +6,9 @@ import type {
   SecurityEvent,
   SecurityKind,
 } from '../../../../contract/reports/audit-staff.ts'
-import { readUnitNote } from '../../../../contract/words/kept-words.ts'
+import { translateUnitNote } from '../../../../contract/words/stored-texts.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
-import { numberText } from '../../../core/documents/format.ts'
+import { formatNumber } from '../../../core/documents/format.ts'
 import type { Paper, Words } from '../../../core/documents/paper.ts'
 import { checkSkipped } from '../../../stock/unit-words.ts'
 import { type AuditSection, listTitle, summed } from '../section.ts'
@@ -109,7 +109,7 @@ const countsText = (paper: Paper, { kinds }: SecurityCounts, told: SecurityKind[
 
 function describe({ say }: Paper, row: SecurityEvent) {
   const [before, after] = [row.before, row.after].map((value) =>
-    typeof value === 'number' ? numberText(value) : value === null ? '—' : isolated(value),
+    typeof value === 'number' ? formatNumber(value) : value === null ? '—' : isolated(value),
   )
   const deed =
     row.logged && (deedWords[row.logged.action] ?? deedWords[`${row.logged.action} ${row.logged.entity}`])
@@ -119,7 +119,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
     row.ref !== row.label && row.ref,
     (row.before ?? row.after) !== null &&
       say({ en: `${before} → ${after}`, ur: `\u2067${before} سے ${after}\u2069` }),
-    row.reason && say(readUnitNote(row.reason)),
+    row.reason && say(translateUnitNote(row.reason)),
     row.approved_by && say({ en: `approved by ${row.approved_by}`, ur: `منظوری: ${row.approved_by}` }),
   ]
     .filter(Boolean)

@@ -5,13 +5,13 @@ import {
   SecurityKind,
 } from '../../../../contract/reports/audit-staff.ts'
 import { joinSql, sql, type Transaction } from '../../../core/database/database.ts'
-import { owner, subject } from '../../../core/http/requests.ts'
+import { defineRoutes, owner } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
-import { type Period, readAuditPeriod, readInStretches } from '../../figures/periods.ts'
+import { type Period, readAuditPeriod, readInChunks } from '../../figures/periods.ts'
 import { securitySources } from './security/sources.ts'
 
 /** Every record that bent a price or a rule, and who has more of them than he should. */
-export const auditSecurity = subject((on) => {
+export const auditSecurity = defineRoutes((on) => {
   on.get('/shop-audit/security', { who: owner }, async (tx, asker, { kind, ...query }) =>
     readSecurity(tx, asker.shop, await readAuditPeriod(tx, asker, query), { kind }),
   )
@@ -62,7 +62,7 @@ export async function countSecurity(
     pin_wrong: 3,
     price_refused: 5,
   }
-  const stretches = await readInStretches(period, (stretch) => {
+  const stretches = await readInChunks(period, (stretch) => {
     const sources = securitySources(shop, stretch)
     const perUser = kinds.map(
       (kind) =>

@@ -5,9 +5,9 @@ import {
   buy,
   enterItem,
   enterPhone,
+  expectOk,
   phoneLine,
   piecesOf,
-  saved,
   sell,
   unitAt,
 } from '../../../testing/goods.ts'
@@ -32,7 +32,7 @@ beforeAll(async () => {
   const ali = await addParty(owner)
   const old = await sell(salesman, { devices: [unitAt(await phone(), 45_000)] })
   const [category] = (await owner.get('/expenses/categories')).body
-  const rent = await saved<{ id: string }>(
+  const rent = await expectOk<{ id: string }>(
     manager.post('/expenses', { category_id: category.id, amount: 9_000 }),
   )
 
@@ -41,29 +41,31 @@ beforeAll(async () => {
   await sell(manager, { misc: [piecesOf(charger, 3, 1_500)] })
 
   await setClock(day, '00:30')
-  await saved(manager.post(`/sales/${old.id}/void`, { reason: 'Never sold' }))
-  await saved(manager.put(`/expenses/${rent.id}`, { category_id: category.id, amount: 900 }))
+  await expectOk(manager.post(`/sales/${old.id}/void`, { reason: 'Never sold' }))
+  await expectOk(manager.put(`/expenses/${rent.id}`, { category_id: category.id, amount: 900 }))
   for (const price of [39_000, 38_000])
     await sell(manager, { devices: [unitAt(await phone(), price)], below_cost_ok: true })
   const back = await sell(manager, { devices: [unitAt(await phone(), 45_000)] })
   const line_ids = back.lines.map((line) => line.id)
-  const returned = await saved<{ id: string }>(
+  const returned = await expectOk<{ id: string }>(
     manager.post('/returns/sale', { invoice_id: back.id, line_ids, settlement: 'refund' }),
   )
-  await saved(manager.post(`/returns/${returned.id}/void`, { reason: 'Kept it' }))
+  await expectOk(manager.post(`/returns/${returned.id}/void`, { reason: 'Kept it' }))
   const sale = { party_id: ali.id, devices: [unitAt(await phone(), 47_000)], discount: 1_000, paid: 30_000 }
   await sell(salesman, sale)
-  await saved(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
+  await expectOk(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
   await buy(salesman, { party_id: ali.id, devices: [await phoneLine(20_000)] })
-  await saved(owner.patch(`/devices/${(await phone()).id}`, { asking_price: 44_000 }))
+  await expectOk(owner.patch(`/devices/${(await phone()).id}`, { asking_price: 44_000 }))
   const cable = await enterItem(owner, { opening_qty: 10, opening_cost: 100 })
-  await saved(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }))
+  await expectOk(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }))
   const [cash, bank] = (await owner.get('/ledger/accounts')).body
-  await saved(
+  await expectOk(
     owner.post('/ledger/transfers', { from_account_id: cash.id, to_account_id: bank.id, amount: 5_000 }),
   )
-  await saved(owner.delete(`/parties/${(await addParty(owner, 'Nobody')).id}`))
-  await saved(owner.patch(`/staff/${(await shop.hire('technician')).id}`, { password: 'another-password-7' }))
+  await expectOk(owner.delete(`/parties/${(await addParty(owner, 'Nobody')).id}`))
+  await expectOk(
+    owner.patch(`/staff/${(await shop.hire('technician')).id}`, { password: 'another-password-7' }),
+  )
   return () => void vi.useRealTimers()
 })
 

@@ -1,14 +1,14 @@
 import { sumRupees } from '../../../../contract/money.ts'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
-import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { saleProfitPaisa } from '../../../trade/bill-sql.ts'
 import { liveBills, onCreditPaisa } from '../../figures/by-bill.ts'
 import { returnedLines } from '../../figures/by-book.ts'
 import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
 import { countSecurity } from './security.ts'
 
-export const auditStaff = subject((on) => {
+export const auditStaff = defineRoutes((on) => {
   on.get('/shop-audit/staff', { who: shopStaff }, async (tx, asker, query) =>
     readAuditStaff(tx, asker, await readAuditPeriod(tx, asker, query)),
   )
@@ -54,7 +54,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
   // Who has only bought would be an empty card to those who see no purchases.
   const parts = Object.entries({
     sales,
-    ...(mayManage(asker) && { purchases }),
+    ...(canManage(asker) && { purchases }),
     payments,
     expenses,
     security,

@@ -1,17 +1,17 @@
-import { rupeesOrNone } from '../../../../contract/money.ts'
+import { toRupeesOrNull } from '../../../../contract/money.ts'
 import {
   type AuditAgeing,
   type AuditAlertKind,
   StockAgeBand,
 } from '../../../../contract/reports/audit-goods.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
-import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { onShelf } from '../../../stock/unit-sql.ts'
 import { stockAlerts, timesReturned } from '../../figures/stock.ts'
 import { describeUnit, listShelf, type ShelfUnit, worthOf } from './shelf.ts'
 
-export const auditAgeing = subject((on) => {
+export const auditAgeing = defineRoutes((on) => {
   on.get('/shop-audit/inventory/ageing', { who: shopStaff }, readAgeing)
 })
 
@@ -21,7 +21,7 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
   const edges = audit_prefs.age_bands
   const bandOf = ({ days }: ShelfUnit) => StockAgeBand.options[edges.filter((edge) => days > edge).length]!
 
-  const tests = Object.entries(stockAlerts(audit_prefs, asker.day, mayManage(asker))).map(
+  const tests = Object.entries(stockAlerts(audit_prefs, asker.day, canManage(asker))).map(
     ([kind, test]) =>
       sql`json_object_agg(id, ${kind === 'repeat_returns' ? timesReturned : sql`0`}) filter (where ${test}) as ${rawSql(kind)}`,
   )
@@ -51,7 +51,7 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
         verification_status,
         intake_date,
         band: bandOf(unit),
-        asking: rupeesOrNone(unit.asking_paisa),
+        asking: toRupeesOrNull(unit.asking_paisa),
       }
     }),
   }

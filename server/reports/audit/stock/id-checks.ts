@@ -1,14 +1,14 @@
 import type { AuditVerification } from '../../../../contract/reports/audit-goods.ts'
 import type { VerificationStatus } from '../../../../contract/stock/values.ts'
-import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
-import { shopStaff, subject } from '../../../core/http/requests.ts'
+import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
+import { defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { isKnown, joinedLabel, onShelf, withNames } from '../../../stock/unit-sql.ts'
 import { liveBills } from '../../figures/by-bill.ts'
 import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
 import { sharePct } from '../../figures/shares.ts'
 
-export const auditIdChecks = subject((on) => {
+export const auditIdChecks = defineRoutes((on) => {
   on.get('/shop-audit/verification', { who: shopStaff }, async (tx, asker, query) =>
     readIdChecks(tx, asker.shop, await readAuditPeriod(tx, asker, query)),
   )
@@ -31,7 +31,7 @@ export async function readIdChecks(
     from unnest(${checkStatuses}::text[]) asked`)
   const checks = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
     select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${within(period)} group by 1`)
-  const rows = await listLong<AuditVerification['rows'][number]>(
+  const rows = await listAsJson<AuditVerification['rows'][number]>(
     tx,
     sql`
     select device_id, ${joinedLabel} as label, imei1, moment(at) as at, reason, previous,

@@ -1,5 +1,5 @@
 import type { Day } from '../../../../contract/days.ts'
-import { rupeesOrNone, sumOf, toRupees } from '../../../../contract/money.ts'
+import { sumOf, toRupees, toRupeesOrNull } from '../../../../contract/money.ts'
 import type { AuditInventory } from '../../../../contract/reports/audit-goods.ts'
 import {
   deviceCategories,
@@ -9,13 +9,13 @@ import {
   verificationStatuses,
 } from '../../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
-import { type Asker, shopStaff, subject } from '../../../core/http/requests.ts'
+import { type Asker, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { isWrittenOff } from '../../../stock/unit-sql.ts'
 import { readAsOf } from '../../figures/periods.ts'
 import { marginPct } from '../../figures/shares.ts'
 import { describeUnit, listShelf, marginOf, type ShelfUnit, worthOf } from './shelf.ts'
 
-export const auditInventory = subject((on) => {
+export const auditInventory = defineRoutes((on) => {
   on.get('/shop-audit/inventory', { who: shopStaff }, (tx, asker, { as_of }) =>
     readInventory(tx, asker, readAsOf(asker, as_of)),
   )
@@ -73,8 +73,8 @@ const firstFive = (units: ShelfUnit[], measure: (unit: ShelfUnit) => number | nu
     .slice(0, 5)
     .map((unit) => ({
       ...describeUnit(unit),
-      asking: rupeesOrNone(unit.asking_paisa),
-      margin: rupeesOrNone(marginOf(unit)),
+      asking: toRupeesOrNull(unit.asking_paisa),
+      margin: toRupeesOrNull(marginOf(unit)),
     }))
 
 async function countStatuses(tx: Transaction, shop: string): Promise<AuditInventory['status_counts']> {

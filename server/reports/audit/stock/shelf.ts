@@ -1,12 +1,12 @@
 import type { Day } from '../../../../contract/days.ts'
-import { type Paisa, rupeesOrNone, sumOf, toRupees } from '../../../../contract/money.ts'
+import { type Paisa, sumOf, toRupees, toRupeesOrNull } from '../../../../contract/money.ts'
 import type {
   DeviceCategory,
   DeviceCondition,
   PtaStatus,
   VerificationStatus,
 } from '../../../../contract/stock/values.ts'
-import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import { listAsJson, sql, type Transaction } from '../../../core/database/database.ts'
 import type { Asker } from '../../../core/http/requests.ts'
 import { joinedLabel, withNames } from '../../../stock/unit-sql.ts'
 import { marginPct } from '../../figures/shares.ts'
@@ -46,7 +46,7 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
             select from device_event where shop_id = ${shop} and device_id = device.id and undoes_seq = began.seq and day <= ${day}
           )
         ))`
-  return listLong<ShelfUnit>(
+  return listAsJson<ShelfUnit>(
     tx,
     sql`
     select device.id as device_id, ${joinedLabel} as label, imei1, brand.name as brand,
@@ -75,7 +75,7 @@ export function describeUnit(unit: ShelfUnit) {
     label,
     imei1,
     days,
-    cost: rupeesOrNone(cost_paisa || null),
+    cost: toRupeesOrNull(cost_paisa || null),
     margin_pct: margin === null ? null : marginPct(margin, cost_paisa),
   }
 }

@@ -2,13 +2,13 @@ import type { Day } from '../../../../contract/days.ts'
 import { AuditPayStatus, type TradeFilters } from '../../../../contract/reports/audit-trade.ts'
 import {
   joinSql,
-  listLong,
+  listAsJson,
   rawSql,
   type Sql,
   sql,
   type Transaction,
 } from '../../../core/database/database.ts'
-import { isNumber } from '../../../core/numbers.ts'
+import { matchesDocumentNumber } from '../../../core/document-numbers.ts'
 import { partyMatches } from '../../../parties/parties.ts'
 import type { BillKind } from '../../../trade/bill-kinds.ts'
 import { duePaisa, withDebt } from '../../../trade/bill-sql.ts'
@@ -20,7 +20,7 @@ import {
   changePct,
   listBuckets,
   type Period,
-  readInStretches,
+  readInChunks,
   within,
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
@@ -107,7 +107,7 @@ async function listGroups(
 ) {
   const groups = new Map<string, BillGroup>()
   const bucket = bucketOf(period, `${kind}.day`)
-  const stretches = await readInStretches(period, (stretch) =>
+  const stretches = await readInChunks(period, (stretch) =>
     listStretch(tx, kind, shop, stretch, filters, bucket),
   )
   for (const row of stretches.flat()) {
@@ -158,7 +158,7 @@ function listStretch(
       sql`bill where ${both} group by party_id`,
     ),
   ]
-  return listLong<BillGroup>(
+  return listAsJson<BillGroup>(
     tx,
     sql`
     with goods as (
@@ -198,7 +198,7 @@ export const listNewestBills = (
   filters: TradeFilters,
 ) => {
   const bill = rawSql(kind)
-  return listLong<TradeBill>(
+  return listAsJson<TradeBill>(
     tx,
     sql`
     select ${bill}.id, no, ${bill}.day as date, ${payStatus(kind)} as pay_status, rupees(${duePaisa}) as due, rupees(total_paisa) as amount,
@@ -246,7 +246,7 @@ function narrowed(kind: BillKind, shop: string, bills: Sql, { status, user_id, q
   if (status) tests.push(sql`${payStatus(kind)} = ${status}`)
   if (user_id) tests.push(sql`${bill}.user_id = ${user_id}`)
   if (q)
-    tests.push(sql`(strpos(lower(${own[kind].numbers}), ${q.toLowerCase()}) > 0 or ${isNumber(sql`${bill}.no`, q)}
+    tests.push(sql`(strpos(lower(${own[kind].numbers}), ${q.toLowerCase()}) > 0 or ${matchesDocumentNumber(sql`${bill}.no`, q)}
       or ${bill}.party_id in (select id from party where shop_id = ${shop} and ${partyMatches(q)}))`)
   return joinSql(tests, ' and ')
 }

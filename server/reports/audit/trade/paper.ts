@@ -9,7 +9,7 @@ import {
   table,
 } from '../../../core/documents/content.ts'
 import type { Words } from '../../../core/documents/paper.ts'
-import { mayManage } from '../../../core/http/requests.ts'
+import { canManage } from '../../../core/http/requests.ts'
 import { walkIn } from '../../../trade/paper/receipt.ts'
 import { type AuditSection, listTitle, summed } from '../section.ts'
 import { readAuditPurchases, readAuditSales } from './trade.ts'
@@ -77,7 +77,7 @@ export const salesSection: AuditSection = async (tx, asker, period, { most }) =>
 }
 
 export const purchasesSection: AuditSection = async (tx, asker, period, { most }) => {
-  if (!mayManage(asker)) return false
+  if (!canManage(asker)) return false
   const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditPurchases(
     tx,
     asker,

@@ -1,13 +1,13 @@
 import { sumRupees, toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { AuditPurchases, AuditSales, TradeFilters } from '../../../../contract/reports/audit-trade.ts'
 import type { Transaction } from '../../../core/database/database.ts'
-import { type Asker, ownerOrManager, shopStaff, subject } from '../../../core/http/requests.ts'
+import { type Asker, defineRoutes, ownerOrManager, shopStaff } from '../../../core/http/requests.ts'
 import { readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
 import { forAuditPeriod } from '../section.ts'
 import { countTakenBack, listNewestBills, listTakenBack, noBills, sumSentBack, sumTrade } from './bills.ts'
 
-export const auditTrade = subject((on) => {
+export const auditTrade = defineRoutes((on) => {
   on.get('/shop-audit/sales', { who: shopStaff }, forAuditPeriod(readAuditSales))
   on.get('/shop-audit/purchases', { who: ownerOrManager }, forAuditPeriod(readAuditPurchases))
 })

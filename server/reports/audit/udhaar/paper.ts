@@ -1,5 +1,5 @@
 import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
-import { nameGoods } from '../../../../contract/words/other-goods.ts'
+import { adaptToGoods } from '../../../../contract/words/other-goods.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames, type Words } from '../../../core/documents/paper.ts'
 import { movementSigns } from '../../figures/khatas.ts'
@@ -95,7 +95,7 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, mo
       debtorsTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, most),
     hasPhones && phonesTable(udhaar.phones, most),
     ...(installments.open ? installmentBlocks(installments, most) : []),
-    notes([nameGoods(howToRead, goods)]),
+    notes([adaptToGoods(howToRead, goods)]),
   ])
 }
 

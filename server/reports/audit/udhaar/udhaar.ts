@@ -1,8 +1,8 @@
 import type { Day } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
-import { joinSql, listLong, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
-import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { joinSql, listAsJson, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
+import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
 import { type BillKind, billKinds } from '../../../trade/bill-kinds.ts'
 import { listRunningPlans, promisedPaisa, withPlan } from '../../../trade/installments/plans.ts'
 import { isUnpaidBill, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
@@ -12,7 +12,7 @@ import { sumOpenLendingOn } from '../lending/open.ts'
 import { khataSide } from '../overview.ts'
 import { ageDebts, type OpenKhata } from './ageing.ts'
 
-export const auditUdhaar = subject((on) => {
+export const auditUdhaar = defineRoutes((on) => {
   on.get('/shop-audit/udhaar', { who: shopStaff }, async (tx, asker, query) =>
     readUdhaar(tx, asker, await readAuditPeriod(tx, asker, query)),
   )
@@ -42,7 +42,7 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
 
 /** Those who owe the shop (`in`), or whom it owes: the biggest first. Who paid a part with his bill or at the repair desk has paid, too. */
 const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction: 'in' | 'out') =>
-  listLong<OpenKhata>(
+  listAsJson<OpenKhata>(
     tx,
     sql`
     select id as party_id, name, name_ur, abs(balance_paisa) as paisa, coalesce(bills, '[]') as bills, greatest((
@@ -92,8 +92,8 @@ async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string,
       and device_id is not null and return_id is null
     group by document_id, document_no, debt.day, due_date, party.name, label`
   // What is due on a purchase tells what its phones cost.
-  const bills = mayManage(asker) ? [onBills('sale'), onBills('purchase')] : [onBills('sale')]
-  const phones = await listLong<Omit<AuditUdhaar['phones'][number], 'doc_remaining'>>(
+  const bills = canManage(asker) ? [onBills('sale'), onBills('purchase')] : [onBills('sale')]
+  const phones = await listAsJson<Omit<AuditUdhaar['phones'][number], 'doc_remaining'>>(
     tx,
     sql`${joinSql(bills, ' union all ')} order by date, no, label`,
   )

@@ -1,5 +1,5 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
-import { isByHand } from '../../../../accessories/adjustments.ts'
+import { isManualAdjustment } from '../../../../accessories/adjustments.ts'
 import { itemLabel } from '../../../../accessories/item-sql.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
 import { happenedIn, type Period, within } from '../../../figures/periods.ts'
@@ -17,7 +17,7 @@ export function goodsSources(shop: string, period: Period) {
         reason: sql`note`,
         amount_paisa: sql`value_paisa`,
       })}
-      from item_movement movement where shop_id = ${shop} and ${within(period)} and ${isByHand}
+      from item_movement movement where shop_id = ${shop} and ${within(period)} and ${isManualAdjustment}
       union all
       select ${columns({
         ...ofUnit(shop, sql`event.device_id`),

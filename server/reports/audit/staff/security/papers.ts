@@ -1,7 +1,7 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
 import { dealerKinds } from '../../../../../contract/trade/values.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
-import { dayOf } from '../../../../core/periods.ts'
+import { shopDaySql } from '../../../../core/periods.ts'
 import { unitLabel } from '../../../../stock/unit-sql.ts'
 import { happenedIn, type Period, within } from '../../../figures/periods.ts'
 import {
@@ -147,10 +147,10 @@ export function paperSources(shop: string, period: Period) {
         link: paperOfActivity,
       })}
       from (
-        select user_id, max(at) as at, entity, case when count(*) = 1 then min(paper_id::text)::uuid end as paper_id, ${firstAndLast(sql`ref`)} as ref, ${dayOf(sql`at`)} as entered_on, counts_on,
+        select user_id, max(at) as at, entity, case when count(*) = 1 then min(paper_id::text)::uuid end as paper_id, ${firstAndLast(sql`ref`)} as ref, ${shopDaySql(sql`at`)} as entered_on, counts_on,
           sum(amount_paisa) as amount_paisa
         from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and counts_on is not null
-        group by user_id, entity, ${dayOf(sql`at`)}, counts_on
+        group by user_id, entity, ${shopDaySql(sql`at`)}, counts_on
       ) entry`,
   } satisfies Partial<Record<SecurityKind, Sql>>
 }

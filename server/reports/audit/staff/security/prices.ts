@@ -1,7 +1,7 @@
 import type { SecurityKind } from '../../../../../contract/reports/audit-staff.ts'
 import { itemLabel } from '../../../../accessories/item-sql.ts'
 import { type Sql, sql } from '../../../../core/database/database.ts'
-import { dayOf } from '../../../../core/periods.ts'
+import { shopDaySql } from '../../../../core/periods.ts'
 import { pricedBy } from '../../../../trade/bill-sql.ts'
 import { lineProfitPaisa } from '../../../figures/by-bill.ts'
 import { happenedIn, type Period, within } from '../../../figures/periods.ts'
@@ -19,7 +19,7 @@ import {
 
 /** Prices that were changed, gone under, or tried. */
 export function priceSources(shop: string, period: Period) {
-  const isDatedBack = sql`sale.day <> ${dayOf(sql`sale.created_at`)}`
+  const isDatedBack = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
   const wasEntered = happenedIn(period, 'created_at')
   // Nearly all are those of the period's own days.
   const enteredLines = sql`(

@@ -1,0 +1,22 @@
+import type { Api } from './api.ts'
+
+/**
+ * Writes that follow from a look at a record, each with the field by which its screen says which state it has seen. Once that is
+ * gone they are refused as `preview_stale`, and nothing of another's work is undone. Every other write either makes something new
+ * or changes only what it names.
+ */
+export const stateTokenFields = {
+  'POST /sales/:id/replace': 'bill_token',
+  'POST /purchases/:id/replace': 'bill_token',
+  'PUT /devices/:id/verification': 'check_token',
+  'POST /repairs/:id/deliver': 'bill_token',
+  'PUT /repairs/:id/parts': 'parts_token',
+  'POST /returns/sale': 'preview_token',
+  'POST /returns/purchase': 'preview_token',
+  'POST /returns/:id/replace': 'preview_token',
+  'POST /returns/:id/void': 'preview_token',
+  'PUT /expenses/:id': 'expense_token',
+  'PUT /payments/:id': 'payment_token',
+  'POST /expenses/day-close': 'drawer_token',
+  'POST /bulk/import/:kind': 'import_token',
+} as const satisfies Partial<Record<keyof Api, string>>

@@ -1,0 +1,22 @@
+/** Words of our own that a record keeps in English, with what they are read as. */
+export type StoredTexts = [english: RegExp, roman: string, ur: string][]
+
+/** What people typed stays as they typed it. */
+export function translateStored(words: StoredTexts, text: string) {
+  const ours = words.find(([pattern]) => pattern.test(text))
+  if (!ours) return { en: text, roman: text, ur: text }
+  const [pattern, roman, ur] = ours
+  return { en: text, roman: text.replace(pattern, roman), ur: text.replace(pattern, ur) }
+}
+
+const unitNotes: StoredTexts = [
+  [/^Amanat deleted$/, 'Amanat delete hui', 'امانت ڈیلیٹ ہوئی'],
+  [/^Entry deleted$/, 'Entry delete hui', 'اندراج ڈیلیٹ ہوا'],
+  [/^Turned up$/, 'Mil gaya', 'مل گیا'],
+  [/^(\S+) deleted$/, '$1 delete hua', '$1 ڈیلیٹ ہوا'],
+  [/^(\S+) opened again$/, '$1 dobara khuli', '$1 دوبارہ کھلی'],
+  [/^(\S+) edited, replaced by (\S+)$/, '$1 edit hua, is ki jagah $2', '$1 میں ترمیم ہوئی، اس کی جگہ $2'],
+]
+
+/** What a unit's history says of a record that was undone. */
+export const translateUnitNote = (text: string) => translateStored(unitNotes, text)

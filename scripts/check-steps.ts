@@ -1,0 +1,65 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+const total = { passed: 0, failed: 0, skipped: 0 }
+
+/** Types, habits and form of all sources. */
+export async function checkSources() {
+  await check('types', 'typescript/bin/tsc', '--noEmit')
+  await check('lint and format', '@biomejs/biome/bin/biome', 'check')
+}
+
+async function check(name: string, tool: string, ...order: string[]) {
+  heading(name)
+  const passed = await run(tool, order)
+  total[passed ? 'passed' : 'failed']++
+  if (passed) console.log('in order')
+}
+
+/** Runs the tests of these projects (vitest.config.ts) and counts them. */
+export async function runTests(name: string, projects: string[], settings: Record<string, string> = {}) {
+  heading(name)
+  const folder = mkdtempSync(join(tmpdir(), 'veltora-proof-'))
+  const file = join(folder, 'counts.json')
+  const order = ['run', ...projects.flatMap((project) => ['--project', project])]
+  const passed = await run(
+    'vitest/vitest.mjs',
+    [...order, '--reporter=default', '--reporter=json', `--outputFile.json=${file}`],
+    settings,
+  )
+  try {
+    const counts = JSON.parse(readFileSync(file, 'utf8'))
+    total.passed += counts.numPassedTests
+    // A file that can't even be read has no failed test, but is no success either.
+    total.failed += Math.max(counts.numFailedTests, passed ? 0 : 1)
+  } catch {
+    total.failed++
+  }
+  rmSync(folder, { recursive: true })
+}
+
+/** A part that can't run on this machine is said aloud; in CI it is a failure. */
+export function skipPart(reason: string) {
+  console.log(`\n${reason}`)
+  total[process.env.CI ? 'failed' : 'skipped']++
+}
+
+export function reportTotals() {
+  const { passed, failed, skipped } = total
+  console.log(`\n${passed} passed, ${failed} failed${skipped ? `, ${skipped} skipped` : ''}`)
+  process.exitCode = failed ? 1 : 0
+}
+
+const heading = (name: string) => console.log(`\n── ${name}`)
+
+async function run(tool: string, order: string[], settings: Record<string, string> = {}): Promise<boolean> {
+  const work = spawn(process.execPath, [join('node_modules', tool), ...order], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+    env: { ...process.env, ...settings },
+  })
+  const [code] = await once(work, 'exit')
+  return code === 0
+}

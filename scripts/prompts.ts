@@ -1,0 +1,54 @@
+import { createInterface } from 'node:readline'
+import { Writable } from 'node:stream'
+import { z } from 'zod'
+import { phone } from '../contract/fields.ts'
+import type { Database } from '../server/core/database/database.ts'
+import { openDatabase } from '../server/core/database/open-database.ts'
+import { describeFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
+import { Refusal } from '../server/core/http/refusal.ts'
+
+/* For commands that ask the person at the server's keyboard. */
+
+let hidden = false
+const screen = new Writable({
+  write(chunk, _, done) {
+    if (!hidden) process.stdout.write(chunk)
+    done()
+  },
+})
+const keyboard = createInterface({ input: process.stdin, output: screen, terminal: process.stdin.isTTY })
+const lines = keyboard[Symbol.asyncIterator]()
+
+/** Asks until the answer fits. */
+export async function prompt(question: string, schema: z.ZodType<string>, hint: string): Promise<string> {
+  for (;;) {
+    process.stdout.write(question)
+    const line = await lines.next()
+    if (hidden) process.stdout.write('\n')
+    if (line.done) throw new StartRefusal('\nStopped. Nothing was saved.')
+    const answer = schema.safeParse(line.value)
+    if (answer.success) return answer.data
+    console.log(hint)
+  }
+}
+
+export const promptPhone = (question: string) =>
+  prompt(question, z.string().trim().pipe(phone), 'Write it like 03001234567 or +447700900123.')
+
+/** What is typed from now on shows nowhere. */
+export function hideInput() {
+  hidden = true
+}
+
+/** Does the work with the shops' database. Whatever forbids it is one sentence and a non-zero exit. */
+export async function runOnDatabase(work: (database: Database) => Promise<void>) {
+  try {
+    const database = await openDatabase(readEnvironment(process.env))
+    await work(database).finally(() => database.close())
+  } catch (error) {
+    console.error(error instanceof Refusal ? error.message : describeFailure(error))
+    process.exitCode = 1
+  } finally {
+    keyboard.close()
+  }
+}

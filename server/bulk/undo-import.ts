@@ -1,0 +1,133 @@
+import type { BulkTakenBack } from '../../contract/bulk.ts'
+import { cancelOpeningItem } from '../accessories/edits.ts'
+import { logActivity } from '../core/activity.ts'
+import { type Database, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
+import { voidExpense } from '../money/expenses.ts'
+import { voidOpeningBalance } from '../money/opening-balances.ts'
+import { deleteParty } from '../parties/parties.ts'
+import { cancelOpening } from '../stock/changes/write-offs.ts'
+import { voidPurchase } from '../trade/purchases/purchases.ts'
+import { voidSale } from '../trade/sales/sales.ts'
+import { type Chunk, type CreatedRecord, findProgress, processInChunks, singleRowStep } from './chunks.ts'
+import { Row } from './row.ts'
+
+/** A wrong sheet is taken back through the doors by which a shop takes back one record: what was touched since stays. */
+export const undoImport = defineRoutes((on) => {
+  on.post(
+    '/bulk/imports/:id/undo',
+    { who: ownerOrManager, heavy: true, once: true, ownTransactions: true },
+    takeBack,
+  )
+})
+
+interface Taken {
+  tx: Transaction
+  asker: Asker
+  id: string
+  reason: string
+}
+
+const doors: Record<CreatedRecord['kind'], (taken: Taken) => Promise<unknown>> = {
+  party: removePerson,
+  // He was here before.
+  known_party: async () => {},
+  opening_balance: removeBalance,
+  item: ({ tx, asker, ...item }) => cancelOpeningItem(tx, asker, item),
+  device: ({ tx, asker, ...device }) => cancelOpening(tx, asker, device),
+  purchase: ({ tx, asker, ...bill }) => voidPurchase(tx, asker, bill),
+  sale: ({ tx, asker, ...bill }) => voidSale(tx, asker, bill),
+  expense: ({ tx, asker, ...expense }) => voidExpense(tx, asker, expense),
+}
+
+/** Without the balance that it was for, money that moved since would be owed the other way. */
+async function removeBalance({ tx, asker, ...balance }: Taken) {
+  const paid = await tx.find<{ name: string }>(sql`
+    select name from opening_balance opening join party on party.shop_id = opening.shop_id and party.id = party_id
+    where opening.shop_id = ${asker.shop} and opening.id = ${balance.id} and opening.voided_at is null and exists (
+      select from payment where payment.shop_id = party.shop_id and payment.party_id = party.id
+        and payment.voided_at is null and payment.created_at > opening.created_at)`)
+  if (paid) throw new Refusal('party_dealt_with', paid)
+  await voidOpeningBalance(tx, asker, balance)
+}
+
+/** What is lent to him, kept for him or repaired moves no money yet. */
+async function removePerson({ tx, asker, id }: Taken) {
+  const his = (table: string, column = 'party_id') =>
+    sql`exists (select from ${rawSql(table)} his where his.shop_id = party.shop_id and his.${rawSql(column)} = party.id)`
+  const dealtWith = await tx.find<{ name: string }>(sql`
+    select name from party where shop_id = ${asker.shop} and id = ${id} and (
+      exists (select from journal_entry entry where entry.shop_id = party.shop_id and party_id = party.id and not reversed)
+      or ${his('loan')} or ${his('device', 'reserved_party_id')} or ${his('item_reservation')}
+      or ${his('repair_job')} or ${his('lab_trip', 'lab_party_id')})`)
+  if (dealtWith) throw new Refusal('party_dealt_with', dealtWith)
+  await deleteParty(tx, asker, { id })
+}
+
+/** Somebody has taken it back by hand. */
+const isGone = (error: unknown) =>
+  error instanceof Refusal && ['already_voided', 'not_found'].includes(error.body.code)
+
+interface Kept extends CreatedRecord {
+  position: string
+}
+
+async function takeBack(
+  database: Database,
+  asker: Asker,
+  { id, lang }: RequestTo<'POST /bulk/imports/:id/undo'>,
+): Promise<BulkTakenBack> {
+  if (findProgress(asker.shop)) throw new Refusal('in_progress')
+  // Nobody wants two thousand WhatsApp messages about bills that never were.
+  asker.tellsNobody = true
+  const { file_name, records } = await database.transaction(async (tx) => {
+    // One that was cut off is no longer continued: its rows are not in.
+    const found = await tx.read<{ file_name: string }>(sql`
+      update bulk_import set is_whole = true, run = null where shop_id = ${asker.shop} and id = ${id} returning file_name`)
+    await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: found.file_name })
+    // What came last goes first: a sale before its customer.
+    const records = await tx.list<Kept>(sql`
+      select position::text, kind, record_id as id from bulk_import_record
+      where shop_id = ${asker.shop} and import_id = ${id} order by bulk_import_record.position desc`)
+    return { ...found, records }
+  })
+
+  const groups = new Map<Row, Kept[]>()
+  for (const [at, record] of records.entries()) {
+    // A person and his opening balance go together, or stay.
+    const isHis = record.kind.endsWith('party') && records[at - 1]?.kind === 'opening_balance'
+    if (isHis) [...groups.values()].at(-1)!.push(record)
+    else groups.set(new Row(at, { at: 0, name: null, isPlain: false }, {}, [], {}), [record])
+  }
+  const steps = [...groups].map(([row, group]) =>
+    singleRowStep(row, async ({ tx, asker }) => {
+      for (const { kind, id } of group)
+        await doors[kind]({ tx, asker, id, reason: `Import ${file_name}` }).catch((error) => {
+          if (!isGone(error)) throw error
+        })
+    }),
+  )
+
+  const answer: BulkTakenBack = { taken_back: 0, kept: [] }
+  const keep = async ({ tx }: Chunk, rows: Row[], isLast: boolean) => {
+    const gone = rows.filter((row) => row.isSound).flatMap((row) => groups.get(row)!)
+    await tx.run(sql`
+      delete from bulk_import_record
+      where shop_id = ${asker.shop} and import_id = ${id} and position = any(${gone.map(({ position }) => position)}::bigint[])`)
+    if (!isLast) return
+    const [sound, stay] = [true, false].map((isSound) =>
+      [...groups.keys()].filter((row) => row.isSound === isSound),
+    )
+    answer.taken_back = sound!.length
+    answer.kept = stay!.flatMap(({ messages }) => messages.map((message) => message[lang]))
+    if (answer.taken_back)
+      await tx.run(
+        sql`update bulk_import set taken_back_at = ${asker.at} where shop_id = ${asker.shop} and id = ${id}`,
+      )
+    await asker.keepAnswer?.(tx, answer)
+  }
+  const options = { create_catalogue: false, allow_below_cost: false, skip_errors: true }
+  await processInChunks(database, { asker, options, steps, keep })
+  return answer
+}

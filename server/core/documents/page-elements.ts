@@ -1,0 +1,94 @@
+import type { Paisa } from '../../../contract/money.ts'
+import { runWithoutPause } from '../time-slices.ts'
+import { amountInWords } from './amount-in-words.ts'
+import { type Figure, figures, filterVisible, type Line, type Table } from './content.ts'
+import { type Html, html, ltr } from './html.ts'
+import type { Paper, Text } from './paper.ts'
+import { cellText, measureTable, pageWidths, renderTable, renderValue } from './tables.ts'
+
+/* What pages are laid out from by hand: bills, receipts, job sheets. Each piece fits a roll of 80 mm and an A4 sheet. */
+
+export interface Person {
+  name: Text
+  /** Beside his name: phone, CNIC, address. */
+  details?: (string | null | undefined)[]
+}
+
+/** Whom the paper is for, or about. */
+export const person = ({ say }: Paper, { name, details = [] }: Person) =>
+  html`<div class="person"><b><bdi>${say(name)}</bdi></b>${details.map((one) => one && html` <bdi>${one}</bdi>`)}</div>`
+
+export const heading = ({ say }: Paper, text: Text) => html`<h3>${say(text)}</h3>`
+
+export const paragraph = ({ say }: Paper, text: Text) => html`<p class="text" dir="auto">${say(text)}</p>`
+
+/** What nobody may overlook: "Deleted", "Sold as faulty". */
+export const stamp = ({ say }: Paper, text: Text) => html`<p class="stamp">${say(text)}</p>`
+
+/** The last line: what it all comes to, in words. */
+export const result = ({ say }: Paper, text: Text) => html`<p class="result">${say(text)}</p>`
+
+/** The amount that the paper is about, in figures and in words. */
+export const largeAmount = (paper: Paper, paisa: Paisa, { gone = false } = {}) =>
+  html`<div class="amount${gone && ' gone'}"><b>${ltr(paper.money(paisa))}</b><p>${amountInWords(paisa, paper.lang)}</p></div>`
+
+/** Names with their values; on A4 in two columns. */
+export const facts = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'facts', all)
+
+/** The sums under a bill's lines. The one that counts is `strong`. */
+export const totals = (paper: Paper, all: (Figure | false)[]) => listShown(paper, 'totals', all)
+
+const listShown = (paper: Paper, look: string, all: (Figure | false)[]) =>
+  html`${filterVisible(paper, [figures(all)]).map((shown) => renderFigures(paper, look, shown.figures))}`
+
+export function renderFigures(paper: Paper, look: string, shown: Figure[]): Html {
+  const write = ({ kind, name, value, strong, part }: Figure) => {
+    const text = kind === 'money' ? paper.money(value as Paisa) : cellText(paper, kind, value)
+    return html`<div class="${strong ? 'strong' : part && 'part'}"><dt>${paper.say(name)}</dt><dd>${renderValue(kind, text)}</dd></div>\n`
+  }
+  return html`<dl class="${look}">${shown.map(write)}</dl>`
+}
+
+/** The lines of a bill. On a roll the first column has a line to itself when the others would squeeze it. */
+export function lineTable(paper: Paper, wanted: Table): Html {
+  const [shown] = filterVisible(paper, [wanted])
+  if (!shown) return html``
+  const isRoll = paper.format === 'thermal'
+  const whole = runWithoutPause(measureTable(paper, shown))
+  const title = shown.title && heading(paper, shown.title)
+  if (!isRoll || whole.wanted * 12 <= pageWidths.thermal || shown.columns[0]?.kind !== 'text')
+    return html`${title}${runWithoutPause(renderTable(paper, whole, isRoll ? pageWidths.thermal : pageWidths.a4, 12))}`
+  const stacked: Table = {
+    ...shown,
+    // What stays of the first column is empty, and of a kind that is not left out for that.
+    columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
+    lines: [...shown.lines].flatMap((line): Line[] => {
+      const [first, ...rest] = line.cells
+      if (line.label || !first) return [line]
+      return [
+        { look: 'above', label: first as Text, cells: line.cells.map(() => null) },
+        { ...line, cells: [null, ...rest] },
+      ]
+    }),
+  }
+  const measured = runWithoutPause(measureTable(paper, stacked))
+  return html`${title}${runWithoutPause(renderTable(paper, measured, pageWidths.thermal, 12))}`
+}
+
+/** A picture of the shop's files. `printPage` puts it into the page once the transaction is over; a lost one is left out. */
+export const storedPicture = (path: string | null | undefined, heightMm: number) =>
+  path && html`<img data-stored="${path}" style="max-height:${heightMm}mm" alt="">`
+
+export interface Signature {
+  name: Text
+  /** The path of a signature that was given on the screen. */
+  picture?: string | null
+  /** A box for a thumb instead of a line. */
+  thumb?: boolean
+}
+
+export const signatures = ({ say }: Paper, all: Signature[]) =>
+  html`<div class="signatures">${all.map(
+    ({ name, picture, thumb }) =>
+      html`<div><div class="${thumb ? 'thumb' : 'signed'}">${storedPicture(picture, thumb ? 24 : 16)}</div>${say(name)}</div>`,
+  )}</div>`

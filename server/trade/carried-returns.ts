@@ -1,0 +1,170 @@
+import type { Day } from '../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
+import type { LineTotals } from '../../contract/trade/sale-totals.ts'
+import { debit, type Line } from '../books/ledger.ts'
+import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Asker } from '../core/http/requests.ts'
+import { deleteDebt, type NewDebt, replaceDebt } from '../money/debts.ts'
+import type { BillKind } from './bill-kinds.ts'
+import { paidForRestPaisa, withDebt } from './bill-sql.ts'
+import { sumUpReturns } from './returns/sums.ts'
+
+/*
+ * What came back of a bill before the bill was edited. These lines go over to the new bill as they are, with their return:
+ * no goods move for it, wherever they are by now. `carryGoods` before the old bill is taken back, `carryLines` once the new
+ * one is there, and between the two they are booked anew with the rest.
+ */
+
+interface CarriedLine {
+  device_id: string | null
+  item_id: string | null
+  movement_id: string | null
+  /** Quantity times price, and its share of the discount. */
+  amount_paisa: Paisa
+  discount_paisa: Paisa
+  tax_rate: number
+  tax_inclusive: boolean
+  tax_paisa: Paisa
+  /** Its part of the bill's total. */
+  worth_paisa: Paisa
+  /** What the books have of its goods. */
+  cost_paisa: Paisa
+}
+
+export interface Carried {
+  lines: CarriedLine[]
+  /** The part of the counter's money that was theirs. */
+  paid_paisa: Paisa
+  returns: { id: string; at: Date; to_khata_paisa: Paisa; cleared_paisa: Paisa }[]
+  /** These stand as long as the return does. */
+  no: string
+  party_id: string | null
+  day: Day
+}
+
+const columns = {
+  sale: sql`qty * unit_price_paisa as amount_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa,
+    net_total_paisa as worth_paisa, cost_paisa`,
+  purchase: sql`qty * unit_cost_paisa as amount_paisa, qty * unit_cost_paisa - net_cost_paisa as discount_paisa,
+    0 as tax_rate, false as tax_inclusive, 0 as tax_paisa, landed_cost_paisa as worth_paisa, landed_cost_paisa as cost_paisa`,
+}
+
+/** From now on the history of the returned goods names the new bill, so that taking back the old one leaves them alone. */
+export async function carryGoods(
+  tx: Transaction,
+  shop: string,
+  table: BillKind,
+  old: string,
+  next: { id: string; no: string },
+): Promise<Carried | undefined> {
+  const lines = await tx.list<CarriedLine>(sql`
+    select device_id, item_id, movement_id, ${columns[table]}
+    from ${rawSql(table)}_line where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and return_id is not null order by position`)
+  if (!lines.length) return undefined
+  const bill = await tx.one<Omit<Carried, 'lines' | 'returns'>>(sql`
+    select no, ${rawSql(table)}.party_id, ${rawSql(table)}.day,
+      least(paid_paisa, total_paisa) - ${paidForRestPaisa(table)} as paid_paisa
+    from ${rawSql(table)} ${withDebt(table)} where ${rawSql(table)}.shop_id = ${shop} and id = ${old}`)
+  const returns = await tx.list<Carried['returns'][number]>(sql`
+    select id, at, to_khata_paisa, cleared_paisa from bill_return
+    where shop_id = ${shop} and ${rawSql(table)}_id = ${old} and voided_at is null order by at, no`)
+
+  const units = lines.flatMap((line) => line.device_id ?? [])
+  // What an edit has put on the bill once more goes with the old one.
+  const isCarried = sql`document_id = ${old} and exists (
+    select from device_event back where back.shop_id = device_event.shop_id and back.device_id = device_event.device_id
+      and back.document_id = any(${returns.map(({ id }) => id)}::uuid[]) and back.seq > device_event.seq)`
+  await tx.run(sql`
+    update item_movement set document_id = ${next.id}, document_no = ${next.no}
+    where shop_id = ${shop} and id = any(${lines.flatMap((line) => line.movement_id ?? [])}::uuid[])`)
+  await tx.run(sql`
+    update device_event set
+      document_no = case when ${isCarried} then ${next.no} else document_no end,
+      document_id = case when ${isCarried} then ${next.id} else document_id end,
+      -- A unit that was bought again keeps its earlier purchase here.
+      before = case before ->> 'source_id' when ${old} then before || ${JSON.stringify({ source_id: next.id })}::jsonb else before end
+    where shop_id = ${shop} and device_id = any(${units}::uuid[]) and (document_id = ${old} or before ->> 'source_id' = ${old})`)
+  await tx.run(sql`
+    update device set source_id = ${next.id} where shop_id = ${shop} and id = any(${units}::uuid[]) and source_id = ${old}`)
+  return { ...bill, lines, returns }
+}
+
+/** The return stands in the books of that day and on that khata. */
+export function refuseOtherTerms(carried: Carried, party: string | null, day: Day) {
+  if (carried.party_id !== party || carried.day !== day)
+    throw new Refusal('returned_holds_terms', { no: carried.no })
+}
+
+export const carriedTotals = ({ lines }: Carried): LineTotals[] =>
+  lines.map((line) => ({
+    amount: toRupees(line.amount_paisa),
+    discount: toRupees(line.discount_paisa),
+    rate: line.tax_rate,
+    inclusive: line.tax_inclusive,
+    tax: toRupees(line.tax_paisa),
+    net_total: toRupees(line.worth_paisa),
+  }))
+
+/** The old bill's entry is reversed with them, and the new one's holds them again. */
+export const carriedGoods = (way: 'in' | 'out', carried: Carried | undefined): Line[] =>
+  (carried?.lines ?? []).map(({ device_id: unit, item_id: item, cost_paisa }) =>
+    debit(unit ? { unit } : item ? { item } : 'purchases', way === 'in' ? cost_paisa : -cost_paisa),
+  )
+
+/** What the returns left on the khata: so much less is owed of the bill. */
+export const returnedToKhata = (carried: Carried | undefined): Paisa =>
+  sumOf(carried?.returns ?? [], (back) => back.to_khata_paisa)
+
+/** The edited bill's debt becomes that of the new one, if it has one. */
+export async function transferDebt(
+  tx: Transaction,
+  asker: Asker,
+  { id, carried }: { id: string; carried?: Carried | undefined },
+  debt: NewDebt | null,
+) {
+  if (!debt) return deleteDebt(tx, asker, id)
+  // What came back has left its credit then, and not now.
+  const at = carried?.returns.at(-1)?.at ?? asker.at
+  const due = await replaceDebt(tx, { ...asker, at }, id, debt)
+  if (carried) await carryCleared(tx, asker.shop, carried, due)
+}
+
+/** How much of what came back cleared the bill itself, the first return before the next. */
+async function carryCleared(tx: Transaction, shop: string, { returns }: Carried, due: Paisa) {
+  let left = due + sumOf(returns, (back) => back.cleared_paisa)
+  for (const { id, to_khata_paisa } of returns) {
+    const cleared = Math.max(0, Math.min(to_khata_paisa, left))
+    left -= cleared
+    await tx.run(
+      sql`update bill_return set cleared_paisa = ${cleared} where shop_id = ${shop} and id = ${id}`,
+    )
+  }
+}
+
+/** Hands the lines and their returns to the new bill. The deleted one keeps a copy in words, so that it still adds up. */
+export async function carryLines(tx: Transaction, shop: string, table: BillKind, old: string, next: string) {
+  const bill = rawSql(`${table}_id`)
+  const lines = rawSql(`${table}_line`)
+  const { count } = await tx.one<{ count: number }>(
+    sql`select count(*) as count from ${lines} where shop_id = ${shop} and ${bill} = ${next}`,
+  )
+  const inWords = { device_id: null, round: null, item_id: null, movement_id: null, return_id: null }
+  await tx.run(sql`
+    with moved as (
+      update ${lines} set ${bill} = ${next}, position = position + ${count}, is_void = false
+      where shop_id = ${shop} and ${bill} = ${old} and return_id is not null returning *
+    )
+    insert into ${lines} select copy.* from moved cross join lateral jsonb_populate_record(null::${lines},
+      to_jsonb(moved) || ${JSON.stringify({ ...inWords, [`${table}_id`]: old, is_void: true })}::jsonb || jsonb_build_object(
+        'id', gen_random_uuid(), 'position', position - ${count},
+        'label', concat_ws(' ', label, (select '(' || imei1 || ')' from device where device.shop_id = moved.shop_id and device.id = device_id))
+      )) copy`)
+  await tx.run(sql`
+    update bill_return set ${bill} = ${next} where shop_id = ${shop} and ${bill} = ${old} and voided_at is null`)
+  if (table === 'sale')
+    await tx.run(
+      sql`update loan set invoice_id = ${next} where shop_id = ${shop} and invoice_id = ${old} and status = 'sold'`,
+    )
+  for (const id of [old, next]) await sumUpReturns(tx, shop, table, id)
+}
