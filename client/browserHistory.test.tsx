@@ -4,11 +4,11 @@ import { unstable_HistoryRouter as HistoryRouter, useLocation, useNavigate } fro
 import { expect, test, vi } from 'vitest'
 import { openBrowserHistory } from './browserHistory.ts'
 import { PageHeader } from './foundation/kit/index.ts'
-import { heedBrowserBack, stackSheet } from './foundation/kit/sheetStack.ts'
+import { handleBrowserBack, stackSheet } from './foundation/kit/sheetStack.ts'
 import { useWizardStep } from './foundation/wizardStep.ts'
 
 let history: ReturnType<typeof openBrowserHistory>
-heedBrowserBack(() => history.isUnderWay())
+handleBrowserBack(() => history.isUnderWay())
 
 function openTab() {
   history = openBrowserHistory()

@@ -1,11 +1,11 @@
 import { Component, type ComponentType, lazy, type ReactNode, Suspense, useState } from 'react'
-import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
-import { insist, isFileMissing } from './foundation/connection/insist.ts'
+import { importWithRetry, isImportError } from './foundation/connection/importWithRetry.ts'
+import { removeRecord, savedAnswersKey } from './foundation/connection/localStorage.ts'
 import { useIsOutdated } from './foundation/connection/newRelease.ts'
 import { whenOnline } from './foundation/connection/online.ts'
-import { pause } from './foundation/connection/quietMoment.ts'
+import { sleep } from './foundation/connection/waitUntilIdle.ts'
 import { LoadState } from './foundation/kit/index.ts'
-import { findPage, loadFile, type ScreenFile, shopScreens } from './screens.ts'
+import { findPage, loadScreenFile, type ScreenFile, shopScreens } from './screens.ts'
 
 interface ScreenProps {
   file: ScreenFile
@@ -38,7 +38,7 @@ function waitForPage(file: ScreenFile, page: string): ComponentType {
       name,
       lazy(async () => {
         // Whoever comes again asks again.
-        const pages = await loadFile(file).finally(() => awaited.delete(name))
+        const pages = await loadScreenFile(file).finally(() => awaited.delete(name))
         return { default: pages[page]! }
       }),
     )
@@ -52,7 +52,7 @@ const neededAhead = [...(Object.keys(shopScreens) as ScreenFile[]), 'signin', 's
  * Afterwards every screen opens at once, also without internet. For a signed-in user the lists of the counter follow, until he
  * leaves. Each file fails by itself, and is asked for again once there is a connection.
  */
-export async function loadEverything(leaving?: AbortSignal) {
+export async function preloadApp(leaving?: AbortSignal) {
   const load = async (bring: () => Promise<unknown>) => {
     while (!leaving?.aborted) {
       await new Promise<void>((online) => whenOnline(online))
@@ -62,14 +62,14 @@ export async function loadEverything(leaving?: AbortSignal) {
         () => useIsOutdated.getState(),
       )
       if (isThere) return
-      await pause(10_000)
+      await sleep(10_000)
     }
   }
-  for (const file of neededAhead) await load(() => loadFile(file))
+  for (const file of neededAhead) await load(() => loadScreenFile(file))
   if (!leaving) return
   await load(async () => {
-    const { keepReadingAhead } = await insist(() => import('./readAhead.ts'))
-    void keepReadingAhead(leaving)
+    const { keepOfflineListsFresh } = await importWithRetry(() => import('./offlineLists.ts'))
+    void keepOfflineListsFresh(leaving)
   })
 }
 
@@ -84,7 +84,7 @@ class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown
       <div className="mx-auto max-w-md p-4">
         <LoadState
           error={this.state.error}
-          retry={isFileMissing(this.state.error) ? () => this.setState({ error: null }) : startAnew}
+          retry={isImportError(this.state.error) ? () => this.setState({ error: null }) : startAnew}
         />
       </div>
     )
@@ -93,7 +93,7 @@ class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown
 
 function startAnew() {
   // A saved answer from before an update may be what can't be drawn: it would come back with every reload.
-  removeRecord(savedAnswers)
+  removeRecord(savedAnswersKey)
   location.reload()
 }
 

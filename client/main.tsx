@@ -3,19 +3,19 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { unstable_HistoryRouter as HistoryRouter } from 'react-router'
 import { openBrowserHistory } from './browserHistory.ts'
-import { showReached } from './focusPlaces.ts'
-import { noteFirstReads } from './foundation/connection/firstReads.ts'
-import { heedNewRelease, useIsOutdated } from './foundation/connection/newRelease.ts'
+import { scrollToFocused } from './focusRestoration.ts'
+import { detectNewRelease, useIsOutdated } from './foundation/connection/newRelease.ts'
+import { rememberScreenReads } from './foundation/connection/prefetchScreen.ts'
 import { refreshShop } from './foundation/connection/queries.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
-import { pause, quietMoment } from './foundation/connection/quietMoment.ts'
-import { countHeldEnterOnce } from './foundation/kit/enter.ts'
-import { heedBrowserBack, heedDoubleTaps } from './foundation/kit/sheetStack.ts'
-import { heedLostFocus } from './foundation/kit/standIn.ts'
+import { sleep, waitUntilIdle } from './foundation/connection/waitUntilIdle.ts'
+import { ignoreRepeatedEnter } from './foundation/kit/enter.ts'
+import { restoreLostFocus } from './foundation/kit/focusFallback.ts'
+import { handleBrowserBack, ignoreDoubleTaps } from './foundation/kit/sheetStack.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
-import { copyWithoutMarks } from './foundation/text/marks.ts'
-import { openRegion } from './foundation/text/spoken.ts'
-import { bringLanguage, translator, uiLanguages } from './foundation/text/translator.ts'
+import { handleCopy } from './foundation/text/invisibleMarks.ts'
+import { createLiveRegion } from './foundation/text/screenReader.ts'
+import { ensureLanguage, translator, uiLanguages } from './foundation/text/translator.ts'
 import { onNewDay } from './foundation/today.ts'
 import { Screens } from './routes.tsx'
 
@@ -23,16 +23,16 @@ import { Screens } from './routes.tsx'
 applyAppearance()
 translator.announce()
 const browserHistory = openBrowserHistory()
-heedBrowserBack(browserHistory.isUnderWay)
-countHeldEnterOnce()
-openRegion()
-heedNewRelease()
-document.addEventListener('copy', copyWithoutMarks)
-document.addEventListener('keyup', showReached)
-heedLostFocus()
-heedDoubleTaps()
+handleBrowserBack(browserHistory.isUnderWay)
+ignoreRepeatedEnter()
+createLiveRegion()
+detectNewRelease()
+document.addEventListener('copy', handleCopy)
+document.addEventListener('keyup', scrollToFocused)
+restoreLostFocus()
+ignoreDoubleTaps()
 
-export function drawApp() {
+export function renderApp() {
   createRoot(document.getElementById('root')!).render(
     <StrictMode>
       <QueryClientProvider client={queryCache}>
@@ -49,12 +49,12 @@ export function drawApp() {
 
 async function goOnQuietly(address: string) {
   // The first screen goes before.
-  await pause(2_000)
-  await quietMoment()
-  if (address === location.pathname) noteFirstReads(address)
+  await sleep(2_000)
+  await waitUntilIdle()
+  if (address === location.pathname) rememberScreenReads(address)
   // So that the language switches at once, also without a connection.
   for (const language of uiLanguages) {
-    do await quietMoment()
-    while (!(await bringLanguage(language)) && !useIsOutdated.getState())
+    do await waitUntilIdle()
+    while (!(await ensureLanguage(language)) && !useIsOutdated.getState())
   }
 }

@@ -7,7 +7,7 @@ import { queryCache } from './foundation/connection/queryCache.ts'
 import { useSession } from './foundation/connection/session.ts'
 import { Screens } from './routes.tsx'
 import { aRecord } from './testing/blank.ts'
-import { serve, signIn } from './testing/server.ts'
+import { mockServer, signIn } from './testing/server.ts'
 
 let goBack: () => void
 function Address() {
@@ -29,7 +29,7 @@ const lands = (address: string) =>
 
 beforeEach(() => {
   vi.stubGlobal('scrollTo', () => {})
-  serve()
+  mockServer()
 })
 afterEach(() => useSession.getState().logout())
 
@@ -64,7 +64,7 @@ test.each([
 
 test('phones that are left in such a shop are still found', async () => {
   const status = aRecord(StockStatus)
-  serve({ 'GET /devices/stock-status': { ...status, units: { ...status.units, on_hand: 2 } } })
+  mockServer({ 'GET /devices/stock-status': { ...status, units: { ...status.units, on_hand: 2 } } })
   signIn()
   useSession.setState(({ me }) => ({
     me: { ...me!, plan: { ...me!.plan, modules: ['no_mobiles', 'accessories'] } },

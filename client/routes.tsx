@@ -1,18 +1,18 @@
 import { type ReactNode, Suspense, useEffect } from 'react'
 import { Navigate, Outlet, type RouteObject, useLocation, useRoutes } from 'react-router'
-import { useFocusPlaces } from './focusPlaces.ts'
+import { useFocusRestoration } from './focusRestoration.ts'
 import { useHasGoods } from './foundation/connection/reads.ts'
 import { useSession } from './foundation/connection/session.ts'
-import { lazyPage, loadEverything, PageSpinner } from './lazyPage.tsx'
+import { lazyPage, PageSpinner, preloadApp } from './lazyPage.tsx'
 import {
   controlScreens,
-  openScreens,
+  listScreens,
+  publicScreens,
   type Screens as ScreenTable,
-  screensIn,
   shopScreens,
   signInScreens,
 } from './screens.ts'
-import { useScrollPlaces } from './scrollPlaces.ts'
+import { useScrollRestoration } from './scrollRestoration.ts'
 
 const toItems = { line: 'devices', instead: (search: string) => `/accessories${search}` } as const
 const toItemReports = { line: 'devices', instead: () => '/accessories/reports?kind=value' } as const
@@ -35,7 +35,7 @@ const goodsGuards: Record<string, Omit<GuardProps, 'children'>> = {
 }
 
 const routesOf = (screens: ScreenTable): RouteObject[] =>
-  screensIn(screens).map(({ path, file, page }) => {
+  listScreens(screens).map(({ path, file, page }) => {
     const guard = goodsGuards[path]
     const screen = lazyPage({ file, page })
     return { path, element: guard ? <GoodsGuard {...guard}>{screen}</GoodsGuard> : screen }
@@ -48,15 +48,15 @@ const routeTable: RouteObject[] = [
     children: [{ element: lazyPage({ file: 'frame', page: 'Shell' }), children: routesOf(shopScreens) }],
   },
   { element: lazyPage({ file: 'control', page: 'ControlShell' }), children: routesOf(controlScreens) },
-  ...routesOf(openScreens),
+  ...routesOf(publicScreens),
   { path: '/admin', element: <Navigate to="/control" replace /> },
   { path: '/admin/business', element: <Navigate to="/control/business" replace /> },
   { path: '*', element: <Navigate to="/" replace /> },
 ]
 
 export function Screens() {
-  useScrollPlaces()
-  useFocusPlaces()
+  useScrollRestoration()
+  useFocusRestoration()
   return useRoutes(routeTable)
 }
 
@@ -68,7 +68,7 @@ function AppRouteGuard() {
   useEffect(() => {
     const leaving = new AbortController()
     // The first screen and its figures go before.
-    const start = setTimeout(() => loadEverything(leaving.signal), 5_000)
+    const start = setTimeout(() => preloadApp(leaving.signal), 5_000)
     return () => {
       clearTimeout(start)
       leaving.abort()
@@ -109,7 +109,7 @@ function loadAtFirstTouch() {
   const done = new AbortController()
   const load = () => {
     done.abort()
-    void loadEverything()
+    void preloadApp()
   }
   for (const event of ['pointerdown', 'input']) window.addEventListener(event, load, { signal: done.signal })
   return () => done.abort()

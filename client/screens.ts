@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
 import { landingPaths } from '../contract/site/pages.ts'
-import { insist } from './foundation/connection/insist.ts'
+import { importWithRetry } from './foundation/connection/importWithRetry.ts'
 
 /** The screens of a subject come in one file: nobody waits for those that he did not open. */
 const files = {
@@ -125,7 +125,7 @@ export const controlScreens = {
 } satisfies Screens
 
 /** For everybody. */
-export const openScreens = {
+export const publicScreens = {
   site: Object.fromEntries(landingPaths.map((path) => [path, 'LandingPage'] as const)),
   guides: { '/printer-guide': 'PrinterGuidePage', '/fbr-guide': 'FbrGuidePage' },
   bill: { '/b/:token': 'BillCheckPage' },
@@ -133,7 +133,7 @@ export const openScreens = {
 } satisfies Screens
 
 /** As a list. */
-export const screensIn = (screens: Screens) =>
+export const listScreens = (screens: Screens) =>
   Object.entries(screens).flatMap(([file, pages]) =>
     Object.entries(pages).map(([path, page]) => ({ path, file: file as ScreenFile, page })),
   )
@@ -141,8 +141,8 @@ export const screensIn = (screens: Screens) =>
 type PagesOfFile = Record<string, ComponentType>
 const loaded = new Map<ScreenFile, PagesOfFile>()
 
-export async function loadFile(file: ScreenFile): Promise<PagesOfFile> {
-  const pages = await insist<PagesOfFile>(files[file])
+export async function loadScreenFile(file: ScreenFile): Promise<PagesOfFile> {
+  const pages = await importWithRetry<PagesOfFile>(files[file])
   loaded.set(file, pages)
   return pages
 }
@@ -151,8 +151,8 @@ export async function loadFile(file: ScreenFile): Promise<PagesOfFile> {
 export const findPage = (file: ScreenFile, page: string) => loaded.get(file)?.[page]
 
 /** The file with the screen of an address. */
-export function fileAt(address: string): ScreenFile | undefined {
-  const all = [shopScreens, signInScreens, controlScreens, openScreens].flatMap(screensIn)
+export function screenFileOf(address: string): ScreenFile | undefined {
+  const all = [shopScreens, signInScreens, controlScreens, publicScreens].flatMap(listScreens)
   const fits = (path: string) => new RegExp(`^${path.replace(/:\w+/g, '[^/]+')}$`).test(address)
   return (all.find(({ path }) => path === address) ?? all.find(({ path }) => fits(path)))?.file
 }

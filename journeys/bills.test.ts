@@ -1,9 +1,9 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { expect, test } from 'vitest'
-import { findBarriers } from './barriers.ts'
-import { readCode, save } from './papers.ts'
-import { openPage, signUp, startServer } from './product.ts'
+import { findA11yProblems } from './accessibility.ts'
+import { openPage, signUp, startServer } from './harness.ts'
+import { readQrCode, saveByApi } from './papers.ts'
 
 test.each([
   { language: 'ur', width: 390, button: 'sale.printThermal' },
@@ -19,9 +19,9 @@ test.each([
       window.print = () => void Object.assign(window, { isPrinted: true })
     })
     await signUp(visit)
-    const customer = await save(page, '/parties', { name: 'Usman Ghani', kinds: ['customer'] })
+    const customer = await saveByApi(page, '/parties', { name: 'Usman Ghani', kinds: ['customer'] })
     const misc = [{ description: 'Charger', qty: 2, unit_price: 1500 }]
-    const sale = await save(page, '/sales', { party_id: customer.id, misc, paid: 1000 })
+    const sale = await saveByApi(page, '/sales', { party_id: customer.id, misc, paid: 1000 })
 
     await page.goto(`${server.address}/sales`)
     await page.getByText(sale.no).click()
@@ -31,7 +31,7 @@ test.each([
     ])
     await expect.poll(() => paper.evaluate(() => 'isPrinted' in window)).toBe(true)
     await paper.getByText('Usman Ghani').waitFor()
-    const address = await readCode(await paper.screenshot({ fullPage: true }))
+    const address = await readQrCode(await paper.screenshot({ fullPage: true }))
 
     const stranger = await openPage(server, look)
     await stranger.page.goto(address!)
@@ -39,7 +39,7 @@ test.each([
     const shown = await stranger.page.locator('main').innerText()
     expect(shown).toMatch(/Charger.*Rs\. 2,000/s)
     expect(shown).not.toContain('Usman')
-    expect(await findBarriers(stranger.page)).toEqual([])
+    expect(await findA11yProblems(stranger.page)).toEqual([])
   },
 )
 
@@ -47,18 +47,18 @@ test('a bill that is edited with a reason alone moves no money, whatever the sho
   const visit = await openPage(await startServer())
   const { page, server, say } = visit
   await signUp(visit)
-  const customer = await save(page, '/parties', { name: 'Usman Ghani', kinds: ['customer'] })
+  const customer = await saveByApi(page, '/parties', { name: 'Usman Ghani', kinds: ['customer'] })
   const payment = { method: 'online', bank: 'HBL' }
   const misc = [{ description: 'Charger', qty: 1, unit_price: 30_000 }]
-  const sale = await save(page, '/sales', {
+  const sale = await saveByApi(page, '/sales', {
     party_id: customer.id,
     misc,
     tax_rate: 18,
     paid: 35_400,
     payment,
   })
-  await save(page, '/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 })
-  await save(page, '/shops/current', { tax_enabled: true, tax_inclusive: true }, 'PATCH')
+  await saveByApi(page, '/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 })
+  await saveByApi(page, '/shops/current', { tax_enabled: true, tax_inclusive: true }, 'PATCH')
 
   await page.goto(`${server.address}/sale/new?replace=${sale.id}`)
   await page.getByLabel(say('common.reason'), { exact: true }).fill('A word was missing')

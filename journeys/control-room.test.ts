@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openPage, signIn, startServer, type Visit } from './product.ts'
+import { openPage, signIn, startServer, type Visit } from './harness.ts'
 
 const provider = { phone: '03330001111', password: 'behind the counter' }
 const rashid = { phone: '03017654321', password: '' }

@@ -1,15 +1,15 @@
 import type { TextKey } from '../client/texts/index.ts'
-import { beginning, signUp, type Visit } from './product.ts'
+import { signUp, startingWith, type Visit } from './harness.ts'
 
 /** The hands of somebody in a new shop who buys or takes goods in, in his own language. */
-export async function atTheCounter(visit: Visit) {
+export async function openCounter(visit: Visit) {
   const { page, server } = visit
   await signUp(visit)
   const asked = page.waitForRequest((request) => 'x-shop-id' in request.headers())
   await page.goto(`${server.address}/purchase/new`)
   const headers = (await asked).headers()
   return {
-    ...handsOf(visit),
+    ...createPageActions(visit),
     async api(path: string, data?: object) {
       const method = data ? 'POST' : 'GET'
       return (await page.request.fetch(`${server.address}/api/v1${path}`, { method, headers, data })).json()
@@ -17,7 +17,7 @@ export async function atTheCounter(visit: Visit) {
   }
 }
 
-export function handsOf({ page, say }: Visit) {
+export function createPageActions({ page, say }: Visit) {
   // The last of a name: a sheet lies over its page.
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
   const tap = (key: TextKey) => press(say(key))
@@ -28,11 +28,11 @@ export function handsOf({ page, say }: Visit) {
     tap,
     write,
     async chooseSeller(card: TextKey, name: string) {
-      await page.getByRole('button', { name: beginning(say(card)) }).click()
+      await page.getByRole('button', { name: startingWith(say(card)) }).click()
       await tap('party.new')
       await write('party.name', name)
       await tap('common.save')
-      await page.getByRole('button', { name: beginning(say('counter.change')) }).waitFor()
+      await page.getByRole('button', { name: startingWith(say('counter.change')) }).waitFor()
       await tap('common.next')
     },
     async addPhone(imei: string, cost: string, button: TextKey = 'purchase.addDevice') {

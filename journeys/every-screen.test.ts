@@ -2,7 +2,7 @@ import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, inject, test } from 'vitest'
-import { controlScreens, openScreens, screensIn, shopScreens, signInScreens } from '../client/screens.ts'
+import { controlScreens, listScreens, publicScreens, shopScreens, signInScreens } from '../client/screens.ts'
 import { landingPaths } from '../contract/site/pages.ts'
 import { partLongWord } from '../contract/words/urdu.ts'
 import { fillShop } from '../scripts/demo/fill-shop.ts'
@@ -10,12 +10,12 @@ import type { Staff } from '../scripts/demo/staff.ts'
 import { buildApp } from '../server/app.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
 import { readEnvironment } from '../server/core/environment.ts'
-import { findBarriers } from './barriers.ts'
-import { newFolder, openPage, settle, signIn, startServer, type Visit } from './product.ts'
+import { findA11yProblems } from './accessibility.ts'
+import { createTempFolder, openPage, signIn, startServer, type Visit, waitUntilSettled } from './harness.ts'
 
 // Every screen of the table, in the demo shop: a new one is here by itself.
-const tables = [shopScreens, signInScreens, controlScreens, openScreens]
-const routes = [...tables.flatMap(screensIn).map(({ path }) => path), '/admin', '/admin/business']
+const tables = [shopScreens, signInScreens, controlScreens, publicScreens]
+const routes = [...tables.flatMap(listScreens).map(({ path }) => path), '/admin', '/admin/business']
 const beforeSignIn = ['/login', '/signup', ...landingPaths]
 
 /** The screen of a record shows the first one of its list, which is named like the screen unless it stands here. */
@@ -28,7 +28,7 @@ let narrow: Visit[]
 let strangers: Visit[]
 
 beforeAll(async () => {
-  const settings = { DATA_DIR: join(await newFolder(), 'data') }
+  const settings = { DATA_DIR: join(await createTempFolder(), 'data') }
   await cp(inject('emptyData'), settings.DATA_DIR, { recursive: true })
   const environment = readEnvironment(settings)
   let close = async () => {}
@@ -83,7 +83,7 @@ test.each(routes)('%s can be read and used, light and dark, on a phone and at a 
     const found = await widthOf(visit)
     for (const theme of ['light', 'dark']) {
       await visit.page.evaluate((theme) => Object.assign(document.documentElement.dataset, { theme }), theme)
-      found.push(...(await findBarriers(visit.page)))
+      found.push(...(await findA11yProblems(visit.page)))
     }
     return found
   }
@@ -128,7 +128,7 @@ async function listen({ page }: Visit, route: string) {
 
 async function open(visit: Visit, path: string) {
   await visit.page.goto(visit.server.address + path)
-  await settle(visit.page)
+  await waitUntilSettled(visit.page)
   return visit
 }
 
@@ -138,7 +138,7 @@ async function goOn(visit: Visit, path: string) {
     history.pushState(null, '', path)
     dispatchEvent(new PopStateEvent('popstate'))
   }, path)
-  await settle(visit.page)
+  await waitUntilSettled(visit.page)
   return visit
 }
 

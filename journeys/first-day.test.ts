@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { newFolder, openPage, signIn, signOut, signUp, startServer } from './product.ts'
+import { createTempFolder, openPage, signIn, signOut, signUp, startServer } from './harness.ts'
 
 test.each([
   { language: 'ur', width: 390 },
@@ -8,7 +8,7 @@ test.each([
 ] as const)(
   'a new shop stands, and still does after a restart ($language, $width px)',
   async ({ language, width }) => {
-    const first = await startServer({ DATA_DIR: join(await newFolder(), 'data') })
+    const first = await startServer({ DATA_DIR: join(await createTempFolder(), 'data') })
     const visit = await openPage(first, { language, width })
     const { page } = visit
     await signUp(visit)

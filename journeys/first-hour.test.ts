@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { handsOf } from './counter.ts'
-import { asOwner, beginning, openPage, signUp, startServer } from './product.ts'
+import { createPageActions } from './counter.ts'
+import { createOwnerClient, openPage, signUp, startingWith, startServer } from './harness.ts'
 
 const imei = '356938035643809'
 
@@ -13,7 +13,7 @@ test.each([
     const server = await startServer()
     const visit = await openPage(server, look)
     const { page, say } = visit
-    const { tap, write, chooseSeller, addPhone, putInStock } = handsOf(visit)
+    const { tap, write, chooseSeller, addPhone, putInStock } = createPageActions(visit)
     const follow = (to: string) => page.locator(`a[href="${to}"]:visible`).first().click()
     async function complete() {
       await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
@@ -43,7 +43,7 @@ test.each([
     await tap('items.sellButton')
     await page.getByRole('dialog').getByText(say('items.noneSell')).waitFor()
     await tap('counter.addStock')
-    await page.getByRole('button', { name: beginning(say('purchase.fromDealer')) }).click()
+    await page.getByRole('button', { name: startingWith(say('purchase.fromDealer')) }).click()
     await page.getByText('Hamza Traders').click()
     await tap('common.next')
     await tap('items.buyButton')
@@ -60,7 +60,7 @@ test.each([
     await page.getByRole('dialog').getByText(/25W/).first().click()
     await complete()
 
-    const ask = await asOwner(server)
+    const ask = await createOwnerClient(server)
     expect(await ask('GET', '/sales')).toMatchObject([{ total: 1_500 }, { total: 45_000 }])
     expect(await ask('GET', '/accessories')).toMatchObject([{ qty: 4 }])
   },

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { atTheCounter } from './counter.ts'
-import { openPage, startServer } from './product.ts'
+import { openCounter } from './counter.ts'
+import { openPage, startServer } from './harness.ts'
 
 const imeis = ['356938035643809', '490154203237518', '352099001761481']
 
 test('half-made work waits behind "back", and a bill under edit is never sold twice', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
-  const counter = await atTheCounter(visit)
+  const counter = await openCounter(visit)
   const { tap, api } = counter
   const place = (to: string) => page.locator(`nav a[href="${to}"]`).last().click()
   const total = (amount: string) =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openPage, signUp, startServer, type Visit } from './product.ts'
+import { openPage, signUp, startServer, type Visit } from './harness.ts'
 
 test('a photo of an ID card fills the form, and nothing is fetched from elsewhere to read it', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TextKey } from '../client/texts/index.ts'
-import { beginning, openPage, signIn, signUp, startServer, type Visit } from './product.ts'
+import { openPage, signIn, signUp, startingWith, startServer, type Visit } from './harness.ts'
 
 const customer = 'Usman Ghani'
 
@@ -11,7 +11,7 @@ test('a day of money comes to the same figures on every screen, at the counter a
   // The last of a name: a sheet lies over its page, and the bar at the bottom comes after both.
   const tap = (key: TextKey) =>
     page
-      .getByRole('button', { name: beginning(say(key)) })
+      .getByRole('button', { name: startingWith(say(key)) })
       .last()
       .click()
   const go = (key: TextKey) =>
@@ -101,6 +101,6 @@ async function checkFigures({ page, server, say }: Visit) {
   await reads(say('pay.cash'), 'Rs. 2,800')
   await page.goto(`${server.address}/expenses`)
   await reads(say('expense.expected'), 'Rs. 2,800')
-  await page.getByRole('button', { name: beginning(say('expense.dayClose')) }).click()
+  await page.getByRole('button', { name: startingWith(say('expense.dayClose')) }).click()
   await page.getByText(say('expense.alreadyClosed')).waitFor()
 }

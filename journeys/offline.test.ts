@@ -2,16 +2,16 @@ import { expect, test } from 'vitest'
 import type { TextKey } from '../client/texts/index.ts'
 import { addDays, shopDay } from '../contract/days.ts'
 import {
-  asOwner,
-  beginning,
+  createOwnerClient,
   openPage,
   scanCode,
   signIn,
   signOut,
   signUp,
+  startingWith,
   startServer,
   type Visit,
-} from './product.ts'
+} from './harness.ts'
 
 const hamza = { name: 'Hamza', phone: '03011112222', password: 'counter 12' }
 const usman = { name: 'Usman', phone: '03013334444', password: 'counter 34' }
@@ -21,7 +21,7 @@ const imei = '356938035643809'
 async function openShop() {
   const server = await startServer()
   await signUp(await openPage(server))
-  const ask = await asOwner(server)
+  const ask = await createOwnerClient(server)
   for (const man of [hamza, usman]) await ask('POST', '/staff', { ...man, role: 'salesman' })
   const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
   await ask('POST', '/devices/opening-stock', {
@@ -125,7 +125,7 @@ test('a till that was only signed in does all four jobs without internet', async
   await page.getByTestId('sale-total').waitFor({ state: 'detached' })
 
   await key('F3')
-  await page.getByRole('button', { name: beginning(say('purchase.fromDealer')) }).click()
+  await page.getByRole('button', { name: startingWith(say('purchase.fromDealer')) }).click()
   await page.getByText('Lahori Traders').click()
   await tap('common.next')
   await tap('purchase.addDevice')

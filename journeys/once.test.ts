@@ -1,7 +1,16 @@
 import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { handsOf } from './counter.ts'
-import { asOwner, beginning, openPage, scanCode, settle, signUp, startServer, type Visit } from './product.ts'
+import { createPageActions } from './counter.ts'
+import {
+  createOwnerClient,
+  openPage,
+  scanCode,
+  signUp,
+  startingWith,
+  startServer,
+  type Visit,
+  waitUntilSettled,
+} from './harness.ts'
 
 /*
  * A line that dies at the worst moment, and what a tired salesman does then: back, a reload, the same button again.
@@ -11,7 +20,7 @@ async function openShop() {
   const server = await startServer()
   const till = await openPage(server, { width: 390 })
   await signUp(till)
-  const ask = await asOwner(server)
+  const ask = await createOwnerClient(server)
   const stock = { opening_qty: 100, opening_cost: 150 }
   const cable = await ask('POST', '/accessories', { name: 'Cable', category: 'cable', price: 300, ...stock })
   await ask('POST', '/parties', { name: 'Sajid Butt', kinds: ['customer', 'supplier'] })
@@ -37,7 +46,7 @@ async function loseAnswer(page: Page, path: string) {
 /** Home, and back by the browser's own button. */
 async function homeAndBack({ page, say }: Visit) {
   await page
-    .getByRole('link', { name: beginning(say('nav.home')) })
+    .getByRole('link', { name: startingWith(say('nav.home')) })
     .last()
     .click()
   await page.waitForURL(/\/$/)
@@ -47,9 +56,9 @@ async function homeAndBack({ page, say }: Visit) {
 test('a sale whose answer is lost is booked once, through back, a reload and another tap', async () => {
   const { till, ask, cable } = await openShop()
   const { page, say } = till
-  const { tap } = handsOf(till)
+  const { tap } = createPageActions(till)
   await page
-    .getByRole('link', { name: beginning(say('counter.sell')) })
+    .getByRole('link', { name: startingWith(say('counter.sell')) })
     .first()
     .click()
   await page.getByRole('heading', { name: say('counter.sell') }).waitFor()
@@ -65,7 +74,7 @@ test('a sale whose answer is lost is booked once, through back, a reload and ano
   expect(await page.getByRole('button', { name: say('sale.complete') }).count()).toBe(0)
   await page.reload()
   await page.getByRole('heading', { name: say('counter.sell') }).waitFor()
-  await settle(page)
+  await waitUntilSettled(page)
   // Where the browser has let the page say goodbye, the sale waits on the device and goes by itself. Else the bill stands here.
   if (await page.getByTestId('cart-line').count()) {
     await tap('sale.complete')
@@ -76,14 +85,14 @@ test('a sale whose answer is lost is booked once, through back, a reload and ano
 
   // What is saved is no draft any more.
   await page.reload()
-  await settle(page)
+  await waitUntilSettled(page)
   expect(await page.getByTestId('cart-line').count()).toBe(0)
 })
 
 test('a payment and an expense typed anew after the page was lost are the same, and what was confirmed is not', async () => {
   const { server, till, ask } = await openShop()
   const { page, say } = till
-  const { tap, write } = handsOf(till)
+  const { tap, write } = createPageActions(till)
   async function spend() {
     await page.goto(`${server.address}/expenses`)
     await tap('expense.new')
@@ -93,7 +102,7 @@ test('a payment and an expense typed anew after the page was lost are the same, 
   }
   async function receive() {
     await page.goto(`${server.address}/khata`)
-    await settle(page)
+    await waitUntilSettled(page)
     await page.getByRole('button', { name: say('counter.gotMoney') }).click()
     await page.getByRole('dialog').getByText('Sajid Butt').click()
     await write('common.amount', '500')
@@ -109,11 +118,11 @@ test('a payment and an expense typed anew after the page was lost are the same, 
     await saved
     // The next page load takes this one away before it has read anything.
     await enter()
-    await settle(page)
+    await waitUntilSettled(page)
   }
   expect(await booked()).toEqual([1, 1])
   await spend()
   await receive()
-  await settle(page)
+  await waitUntilSettled(page)
   expect(await booked()).toEqual([2, 2])
 })

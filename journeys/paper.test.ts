@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises'
 import { inflateSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { readCode, save } from './papers.ts'
-import { beginning, openPage, signUp, startServer, type Visit } from './product.ts'
+import { openPage, signUp, startingWith, startServer, type Visit } from './harness.ts'
+import { readQrCode, saveByApi } from './papers.ts'
 
 /*
  * A customer's khata leaves the shop: as a PDF that the phone makes by itself, and as a receipt from the printer.
@@ -21,10 +21,10 @@ beforeAll(async () => {
     window.print = () => void Object.assign(window, { isPrinted: true })
   })
   await signUp(visit)
-  const { id } = await save(page, '/parties', { name: customer, kinds: ['customer'] })
+  const { id } = await saveByApi(page, '/parties', { name: customer, kinds: ['customer'] })
   const notes = ['قسط\nجمعہ کو\nدکان پر', 'باقی رقم\nاگلے ہفتے ادا کریں گے\nگارنٹی والے صاحب\nساتھ تھے', null]
   for (let i = 0; i < entries; i++) {
-    await save(page, '/payments', {
+    await saveByApi(page, '/payments', {
       party_id: id,
       direction: 'in',
       amount: 500 + i,
@@ -36,7 +36,7 @@ beforeAll(async () => {
 
 test('a khata of many pages becomes a PDF with every entry once, and none is cut in two', async () => {
   await page
-    .getByRole('button', { name: beginning(visit.say('counter.download')) })
+    .getByRole('button', { name: startingWith(visit.say('counter.download')) })
     .last()
     .click()
   const sheet = page.getByRole('dialog')
@@ -95,13 +95,13 @@ test('a receipt prints in a window of its own, where nothing that was typed can 
   const [paper] = await Promise.all([
     page.waitForEvent('popup'),
     page
-      .getByRole('button', { name: beginning(visit.say('unit.printReceipt')) })
+      .getByRole('button', { name: startingWith(visit.say('unit.printReceipt')) })
       .first()
       .click(),
   ])
   await expect.poll(() => paper.evaluate(() => 'isPrinted' in window)).toBe(true)
   expect(await paper.getByText(customer, { exact: true }).count()).toBe(1)
-  expect(await readCode(await paper.screenshot())).toBe(`PAY-000${entries}`)
+  expect(await readQrCode(await paper.screenshot())).toBe(`PAY-000${entries}`)
 
   // Even if a text got out of its place one day.
   const runs = await paper.evaluate(() => {

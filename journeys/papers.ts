@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 
 /** Saves what other screens would have saved. */
-export const save = (page: Page, path: string, record: object, method = 'POST') =>
+export const saveByApi = (page: Page, path: string, record: object, method = 'POST') =>
   page.evaluate(
     async ([path, body, method]) => {
       const { accessToken, activeShopId } = JSON.parse(localStorage.getItem('veltora.auth') ?? '')
@@ -19,7 +19,7 @@ export const save = (page: Page, path: string, record: object, method = 'POST') 
     [path, JSON.stringify(record), method] as const,
   )
 
-export async function readCode(picture: Buffer) {
+export async function readQrCode(picture: Buffer) {
   const wasm = await readFile(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm'))
   prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(wasm).buffer } })
   const [code] = await readBarcodes(new Uint8Array(picture), { formats: ['QRCode'] })

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { refusals } from '../contract/refusals.ts'
-import { beginning, openPage, owner, signIn, signOut, signUp, startServer, type Visit } from './product.ts'
+import { openPage, owner, signIn, signOut, signUp, startingWith, startServer, type Visit } from './harness.ts'
 
 test('a fingerprint signs its owner in until it is turned off, or his password is changed', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
   const press = (key: Parameters<typeof say>[0]) =>
-    page.getByRole('button', { name: beginning(say(key)) }).click()
+    page.getByRole('button', { name: startingWith(say(key)) }).click()
   const touch = page.getByRole('button', { name: say('fp.loginWith') })
   const openMore = () => page.goto(`${server.address}/more`)
   async function turnOn() {

@@ -10,10 +10,10 @@ import { luhnValid } from '../contract/stock/values.ts'
 import type { SaleRequest, SaleRow, SavedSale } from '../contract/trade/sales.ts'
 import type { SignInAnswer } from '../contract/users/users.ts'
 import {
-  asOwner,
+  createOwnerClient,
+  createTempFolder,
   findChromium,
   launch,
-  newFolder,
   openPage,
   owner,
   type Server,
@@ -21,7 +21,7 @@ import {
   signIn,
   signUp,
   startServer,
-} from './product.ts'
+} from './harness.ts'
 
 /** A till without its screens: it signs up once, and works on after every restart. */
 async function openTill({ address }: Server) {
@@ -94,7 +94,7 @@ test('told to stop again and again, as npm and systemd do, it ends only when wha
 test('a power cut while eight tills sell loses no answered sale, and sending all of them again doubles none', async () => {
   const server = await startServer()
   const till = await openTill(server)
-  const ask = await asOwner(server)
+  const ask = await createOwnerClient(server)
   const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
   const cable = await ask('POST', '/accessories', {
     name: 'Cable',
@@ -135,7 +135,7 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
   expect(answered.size).toBeLessThan(sales.length)
 
   const next = await startServer({ DATA_DIR: server.folder })
-  const askNext = await asOwner(next)
+  const askNext = await createOwnerClient(next)
   const listBills = async () =>
     ((await askNext('GET', '/sales?limit=200')) as SaleRow[]).map(({ no }) => no).sort()
   expect(await listBills()).toEqual(expect.arrayContaining([...answered.values()]))
@@ -151,7 +151,7 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
 })
 
 test('a disk that fails ends the server; nothing is answered as saved that is not', async () => {
-  const sign = join(await newFolder(), 'the disk fails')
+  const sign = join(await createTempFolder(), 'the disk fails')
   // Stands in for a broken disk: flushing to it fails from the moment on that the file is there.
   const brokenDisk = `
     import fs from 'node:fs'
@@ -201,7 +201,7 @@ test('what only a till knows outlasts a power cut there: who is signed in, an en
   const visit = await openPage(server)
   const { say } = visit
   await signUp(visit)
-  const folder = await newFolder()
+  const folder = await createTempFolder()
   const scanned = (page: Page) => page.getByTestId('count-scanned')
 
   const before = await openDevice(folder)
@@ -231,6 +231,6 @@ test('what only a till knows outlasts a power cut there: who is signed in, an en
       .catch(() => null)
   }
   await expect.poll(readCount, { timeout: 30_000 }).toBe('3')
-  const ask = await asOwner(server)
+  const ask = await createOwnerClient(server)
   await expect.poll(() => ask('GET', '/expenses'), { timeout: 20_000 }).toMatchObject([{ amount: 700 }])
 })

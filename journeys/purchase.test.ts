@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { atTheCounter } from './counter.ts'
-import { beginning, openPage, startServer } from './product.ts'
+import { openCounter } from './counter.ts'
+import { openPage, startingWith, startServer } from './harness.ts'
 
 const devices = [
   { language: 'ur', width: 390 },
@@ -12,7 +12,7 @@ test.each(devices)(
   async (device) => {
     const visit = await openPage(await startServer(), device)
     const { page, server, say } = visit
-    const { api, press, tap, write, chooseSeller, addPhone, putInStock } = await atTheCounter(visit)
+    const { api, press, tap, write, chooseSeller, addPhone, putInStock } = await openCounter(visit)
     const cable = await api('/accessories', { name: 'Type-C cable', category: 'cable', price: 300 })
 
     await chooseSeller('purchase.fromDealer', 'Hamza Traders')
@@ -47,7 +47,7 @@ test.each(devices)(
     await write('common.reason', 'Shelf forgotten')
     // The form finds the bill's own phone in stock, and lets it pass.
     await page
-      .getByRole('button', { name: beginning(say('common.edit')) })
+      .getByRole('button', { name: startingWith(say('common.edit')) })
       .last()
       .click()
     await write('devx.askingOpt', '45000')
@@ -75,7 +75,7 @@ test.each(devices)(
   async (device) => {
     const visit = await openPage(await startServer(), device)
     const { page, say } = visit
-    const { api, tap, write, chooseSeller, addPhone, putInStock } = await atTheCounter(visit)
+    const { api, tap, write, chooseSeller, addPhone, putInStock } = await openCounter(visit)
 
     await chooseSeller('purchase.fromCustomer', 'Kashif Mehmood')
     await addPhone('356938035643809', '28000')

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import { expect, test } from 'vitest'
 import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 import type { TextKey } from '../client/texts/index.ts'
-import { asOwner, openPage, scanCode, signUp, startServer } from './product.ts'
+import { createOwnerClient, openPage, scanCode, signUp, startServer } from './harness.ts'
 
 function handsOn({ page, say }: Awaited<ReturnType<typeof openPage>>) {
   const field = (key: TextKey) => page.getByLabel(say(key), { exact: true })
@@ -31,7 +31,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
     window.print = () => void Object.assign(window, { isPrinted: true })
   })
   await signUp(visit)
-  const ask = await asOwner(server)
+  const ask = await createOwnerClient(server)
   const currency = { symbol: 'PKR', position: 'after', decimals: 0 }
   await ask('PATCH', '/shops/current', { default_locale: 'ur', currency })
   const zain = await ask('POST', '/parties', { name: 'Zain Abbas', kinds: ['customer'] })
@@ -113,7 +113,7 @@ test('the price that the customer was told is what he is asked for, and a wrong 
   const { page } = visit
   const { sheet, tap, write, holds } = handsOn(visit)
   await signUp(visit)
-  const ask = await asOwner(server)
+  const ask = await createOwnerClient(server)
   const zain = await ask('POST', '/parties', { name: 'Zain Abbas', kinds: ['customer'] })
   const panel = { name: 'A54 panel', category: 'other', price: 2_000, opening_qty: 2, opening_cost: 1_500 }
   const { id: item } = await ask('POST', '/accessories', panel)

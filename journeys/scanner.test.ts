@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { atTheCounter } from './counter.ts'
-import { beginning, openPage, scanCode, signUp, startServer } from './product.ts'
+import { openCounter } from './counter.ts'
+import { openPage, scanCode, signUp, startingWith, startServer } from './harness.ts'
 
 const imei = '356938035643809'
 
@@ -26,7 +26,7 @@ test('a scanner is told from a hand by how fast it types', async () => {
 test('every box that is scanned comes onto the purchase, and none breaks into a payment', async () => {
   const visit = await openPage(await startServer(), { width: 390 })
   const { page, server, say } = visit
-  const { api, chooseSeller, tap } = await atTheCounter(visit)
+  const { api, chooseSeller, tap } = await openCounter(visit)
   await page.getByText(say('purchase.fromDealer'), { exact: true }).waitFor()
   const boxes = [imei, '490154203237518']
   for (const code of boxes) {
@@ -43,7 +43,7 @@ test('every box that is scanned comes onto the purchase, and none breaks into a 
 
   const { id } = await api('/parties', { name: 'Ali', phone: '03001234567', kinds: ['customer'] })
   await page.goto(`${server.address}/parties/${id}`)
-  await page.getByRole('button', { name: beginning(say('counter.gotMoney')) }).click()
+  await page.getByRole('button', { name: startingWith(say('counter.gotMoney')) }).click()
   const amount = sheet.getByLabel(say('common.amount'), { exact: true })
   await amount.fill('500')
   await scanCode(page, imei)

@@ -3,7 +3,15 @@ import { join } from 'node:path'
 import bwip from 'bwip-js/node'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { findChromium, newFolder, openPage, type Server, signIn, signUp, startServer } from './product.ts'
+import {
+  createTempFolder,
+  findChromium,
+  openPage,
+  type Server,
+  signIn,
+  signUp,
+  startServer,
+} from './harness.ts'
 
 /*
  * Real pictures through the real decoder. The camera of this browser is a film of a phone's box.
@@ -18,7 +26,7 @@ let browser: Browser
 let page: Page
 
 beforeAll(async () => {
-  const folder = await newFolder()
+  const folder = await createTempFolder()
   painter = await chromium.launch({ executablePath })
   const film = join(folder, 'box.mjpeg')
   await writeFile(film, Buffer.concat(Array(10).fill(await photographBox(imei1))))

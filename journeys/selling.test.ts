@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 import type { TextKey } from '../client/texts/index.ts'
-import { asOwner, openPage, owner, scanCode, signIn, signUp, startServer, type Visit } from './product.ts'
+import {
+  createOwnerClient,
+  openPage,
+  owner,
+  scanCode,
+  signIn,
+  signUp,
+  startServer,
+  type Visit,
+} from './harness.ts'
 
 const imeis = ['356938035643809', '490154203237518', '352099001761481', '358240051111110']
 const salesman = { phone: '03011112222', password: 'counter 12' }
@@ -152,7 +161,7 @@ test.each(counters)(
 async function openShop(look: (typeof counters)[number]) {
   const visit = await openPage(await startServer(), look)
   await signUp(visit)
-  const ask = await asOwner(visit.server)
+  const ask = await createOwnerClient(visit.server)
   const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
   const phones = []
   for (const imei1 of imeis) {

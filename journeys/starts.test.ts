@@ -3,7 +3,7 @@ import { cp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { openEmbedded } from '../server/core/database/embedded.ts'
-import { launch, newFolder, type Server, startServer } from './product.ts'
+import { createTempFolder, launch, type Server, startServer } from './harness.ts'
 
 /*
  * Starts that can't go on: one clear sentence, an exit code that a script understands, and nothing touched.
@@ -28,14 +28,14 @@ test('a second server on the same data refuses, and the first lives on', async (
 
 test('a port in use is told before any data is made', async () => {
   const { port } = new URL(server.address)
-  const folder = join(await newFolder(), 'data')
+  const folder = join(await createTempFolder(), 'data')
   await refuse({ DATA_DIR: folder, PORT: port }, `Port ${port} is taken`)
   await expect(stat(folder)).rejects.toThrow('ENOENT')
 })
 
 test('a folder that cannot be written', async () => {
   // Root may write into every folder, but nobody into one that is a file.
-  const file = join(await newFolder(), 'a file')
+  const file = join(await createTempFolder(), 'a file')
   await writeFile(file, 'notes')
   await refuse({ DATA_DIR: join(file, 'data') }, "can't be written")
   expect(await readFile(file, 'utf8')).toBe('notes')
@@ -45,7 +45,7 @@ test('data that this release cannot read', async () => {
   const first = await startServer()
   await first.stop()
   const copy = async () => {
-    const folder = join(await newFolder(), 'data')
+    const folder = join(await createTempFolder(), 'data')
     await cp(first.folder, folder, { recursive: true })
     return folder
   }

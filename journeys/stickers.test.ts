@@ -7,7 +7,7 @@ import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 import { type DocumentLanguage, StickerQuery } from '../contract/documents.ts'
 import { printStickers } from '../server/core/documents/stickers.ts'
 import { aPaper, contentOf } from '../server/testing/paper.ts'
-import { findChromium, owner, type Server, startServer } from './product.ts'
+import { findChromium, owner, type Server, startServer } from './harness.ts'
 
 /* Stickers as a printer of 203 dpi puts them on paper, and as a scanner reads them off it. */
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../contract/days.ts'
 import { amountSpellings } from '../contract/typed/spellings.ts'
-import { atTheCounter } from './counter.ts'
-import { asOwner, beginning, openPage, signUp, startServer } from './product.ts'
+import { openCounter } from './counter.ts'
+import { createOwnerClient, openPage, signUp, startingWith, startServer } from './harness.ts'
 
 test('on a phone "back" goes to the open sheet, and the middle of a row opens it', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
@@ -39,7 +39,7 @@ test('on a phone "back" goes to the open sheet, and the middle of a row opens it
 test('of two quick taps the second one counts for nothing that the first has opened or uncovered', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit
-  const { api } = await atTheCounter(visit)
+  const { api } = await openCounter(visit)
   for (let i = 10; i < 22; i++)
     await api('/accessories', { name: `Cable ${i}`, category: 'cable', price: 300, opening_qty: 50 })
   await page.goto(`${server.address}/sale/new`)
@@ -66,7 +66,7 @@ test('of two quick taps the second one counts for nothing that the first has ope
 test('back from a phone, the stock’s cards stand where they were left', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 390 })
   const { page, server } = visit
-  const { api } = await atTheCounter(visit)
+  const { api } = await openCounter(visit)
   const [{ id: brand_id }] = await api('/catalogue/brands?category=phone')
   const [{ id: model_id }] = await api(`/catalogue/models?brand_id=${brand_id}&category=phone`)
   const phone = { brand_id, model_id, condition: 'used', pta_status: 'pta_approved', cost_price: 9000 }
@@ -105,14 +105,14 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
   const visit = await openPage(await startServer(), { width: 360 })
   const { page, server, say } = visit
   await signUp(visit)
-  const ask = await asOwner(server)
+  const ask = await createOwnerClient(server)
   for (let i = 10; i < 22; i++)
     await ask('POST', '/parties', { name: `Customer ${i}`, phone: `030012345${i}`, kinds: ['customer'] })
   await page
     .getByRole('link', { name: say('nav.more') })
     .first()
     .click()
-  await page.getByRole('button', { name: beginning(say('party.title')) }).click()
+  await page.getByRole('button', { name: startingWith(say('party.title')) }).click()
   const heading = page.getByRole('heading', { level: 1 })
   const hasFocus = () => heading.evaluate((one) => one === document.activeElement)
   await expect.poll(hasFocus).toBe(true)

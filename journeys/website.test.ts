@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { openPage, type Server, startServer } from './product.ts'
+import { openPage, type Server, startServer } from './harness.ts'
 
 let server: Server
 beforeAll(async () => {

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { openPage, type Server, settle, signUp, startServer, type Visit } from './product.ts'
+import { openPage, type Server, signUp, startServer, type Visit, waitUntilSettled } from './harness.ts'
 
 let server: Server
 let shop: Visit
@@ -31,7 +31,7 @@ test.each([
   const isOpen = ['/login', '/welcome'].includes(path)
   const visit = isOpen ? await openPage(server, { width: 390, path }) : shop
   if (!isOpen) await visit.page.goto(server.address + path)
-  await settle(visit.page)
+  await waitUntilSettled(visit.page)
   const asked = await askedFirst(visit)
   // As sent: compressed ahead of time.
   const scripts = asked.filter(({ file }) => /\.(js|css)$/.test(file))

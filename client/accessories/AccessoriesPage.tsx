@@ -5,7 +5,9 @@ import type { ItemRow } from '../../contract/accessories/items.ts'
 import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { RowActions } from '../foundation/corrections/index.ts'
+import { useDebouncedText } from '../foundation/debouncedText.ts'
 import { formatNumber } from '../foundation/format/index.ts'
+import { useHistoryState } from '../foundation/historyState.ts'
 import {
   Badge,
   BottomSheet,
@@ -24,17 +26,22 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
-import { useLeftState } from '../foundation/leftState.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
-import { useSettledText } from '../foundation/settledText.ts'
-import { jobTo } from '../foundation/shell/jobs.ts'
+import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { FoundElsewhere, FoundPeople } from '../stock/list/FoundElsewhere.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
 import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
-import { gradeLabel, itemKindLabel, itemTitle, onShelf, useDeleteItem, useItemOptions } from './record.ts'
+import {
+  availableQty,
+  gradeLabel,
+  itemKindLabel,
+  itemTitle,
+  useDeleteItem,
+  useItemOptions,
+} from './record.ts'
 
 const itemListTabs = [
   { value: 'stock', text: 'acc.qty' },
@@ -73,15 +80,15 @@ interface ListProps {
 
 function ItemList({ params, category, onEveryKind }: ListProps) {
   const navigate = useNavigate()
-  const [tab, setTab] = useLeftState<Tab>('tab', params.get('tab') === 'low' ? 'low' : 'stock')
-  const [search, setSearch] = useLeftState('q', params.get('q') ?? '')
-  const [filters, setFilters] = useLeftState<Filters>('filters', {
+  const [tab, setTab] = useHistoryState<Tab>('tab', params.get('tab') === 'low' ? 'low' : 'stock')
+  const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
+  const [filters, setFilters] = useHistoryState<Filters>('filters', {
     brand: '',
     grade: '',
     out: params.get('out') === '1',
   })
   const [adding, setAdding] = useState(false)
-  const q = useSettledText(search.trim())
+  const q = useDebouncedText(search.trim())
   const { out, ...named } = filters
   const query = queryString({
     low_only: tab === 'low' || undefined,
@@ -152,7 +159,7 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
               error={items.error}
               retry={items.refetch}
               empty="acc.none"
-              way={!query && jobTo('addStock')}
+              way={!query && emptyListAction('addStock')}
               keyOf={({ id }) => id}
             >
               {(item) => <ItemListRow item={item} onDelete={mayChange ? remove : undefined} />}
@@ -270,7 +277,11 @@ const ItemListRow = memo(
           </>
         }
         right={
-          <FigureOverMoney figure={formatNumber(onShelf(item))} alarming={item.qty < 0} money={item.price} />
+          <FigureOverMoney
+            figure={formatNumber(availableQty(item))}
+            alarming={item.qty < 0}
+            money={item.price}
+          />
         }
         onClick={() => navigate(`/accessories/${item.id}`)}
         actions={

@@ -3,7 +3,7 @@ import type { ItemRow } from '../../contract/accessories/items.ts'
 import { Badge, MoneyAmount } from '../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { itemKindLabel, onShelf } from './record.ts'
+import { availableQty, itemKindLabel } from './record.ts'
 
 /** An item's name with its colour or size. */
 export function ItemName({ item }: { item: Pick<ItemRow, 'name' | 'name_ur' | 'variant'> }) {
@@ -24,7 +24,7 @@ export const itemFacts = (item: ItemRow, pick: (text: TextValue) => string) => [
 ]
 
 export const LowStockBadge = ({ item }: { item: ItemRow }) =>
-  item.low_stock && <Badge text={onShelf(item) <= 0 ? 'acc.outOfStock' : 'acc.low'} tone="bad" />
+  item.low_stock && <Badge text={availableQty(item) <= 0 ? 'acc.outOfStock' : 'acc.low'} tone="bad" />
 
 interface EndProps {
   figure: ReactNode

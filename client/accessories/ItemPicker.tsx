@@ -5,6 +5,7 @@ import type { LibraryItem } from '../../contract/accessories/variants.ts'
 import { isOnline } from '../foundation/connection/online.ts'
 import { activeShopKey, queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
+import { useDebouncedText } from '../foundation/debouncedText.ts'
 import { formatNumber } from '../foundation/format/index.ts'
 import {
   Button,
@@ -21,13 +22,12 @@ import {
   Text,
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
-import { useSettledText } from '../foundation/settledText.ts'
-import { jobTo } from '../foundation/shell/jobs.ts'
+import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
 import { ItemName, itemFacts } from './ItemLines.tsx'
-import { itemKindLabel, onShelf, searchItems, useItemKinds } from './record.ts'
+import { availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
 
 interface Props {
   /** `buy` also finds things in the library, and makes new items. */
@@ -50,7 +50,7 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
   const [making, setMaking] = useState<{ from?: LibraryItem } | undefined>(code ? {} : undefined)
   const [shown, setShown] = useState(rowsAtOnce)
   const kinds = useItemKinds()
-  const { data: rows, error, refetch } = usePickedFrom(mode, useSettledText(search.trim()), kind)
+  const { data: rows, error, refetch } = usePickedFrom(mode, useDebouncedText(search.trim()), kind)
   const inLibrary = useLibraryHits(isBuying ? search : '')
   useBarcodeScan(setSearch)
 
@@ -116,7 +116,10 @@ export function ItemPicker({ mode, pastZero = false, code, onPick }: Props) {
       )}
       {!rows && <LoadState error={error} retry={refetch} />}
       {rows?.length === 0 && !isBuying && (
-        <EmptyNote text={search || kind ? 'common.nothingFound' : 'items.noneSell'} way={jobTo('addStock')} />
+        <EmptyNote
+          text={search || kind ? 'common.nothingFound' : 'items.noneSell'}
+          way={emptyListAction('addStock')}
+        />
       )}
       {rows?.length === 0 && isBuying && (search ? inLibrary?.length === 0 : kind) && (
         <EmptyNote text="items.noneBuy" />
@@ -141,7 +144,7 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
   return (
     <CardList>
       {rows.map((item) => {
-        const left = onShelf(item)
+        const left = availableQty(item)
         const isOut = mode === 'sell' && left <= 0
         const stock = isOut ? pick('items.out') : `${pick('items.inStock')} \u2066${formatNumber(left)}\u2069`
         return (
@@ -167,7 +170,7 @@ function ItemRows({ rows, mode, pastZero, onPick }: RowsProps) {
 
 /** In place of phones that a counter's search doesn't find: a typed line would leave the item on the shelf. */
 export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'pastZero' | 'onPick'>) {
-  const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useSettledText(q), '')
+  const { data: rows, error, refetch, isFetching } = usePickedFrom('sell', useDebouncedText(q), '')
   // Told too early that the shop has none, the salesman types the line.
   if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />
   if (!rows.length) return <EmptyNote text="common.nothingFound" />
@@ -179,13 +182,13 @@ export function FoundItems({ q, ...rest }: { q: string } & Pick<RowsProps, 'past
 }
 
 /** The whole list. Without internet the search goes through it. */
-export const everyItem = '/api/v1/accessories'
+export const allItemsPath = '/api/v1/accessories'
 
 function usePickedFrom(mode: Props['mode'], q: string, category: string) {
   const all = { sale_only: mode === 'sell' || undefined }
   const query = queryString({ q, category, ...all })
   const known = () => {
-    const items = queryCache.getQueryData<ItemRow[]>([activeShopKey(), everyItem])
+    const items = queryCache.getQueryData<ItemRow[]>([activeShopKey(), allItemsPath])
     const offered = items?.filter(
       (item) => (mode === 'buy' || item.show_in_sale) && (!category || item.category === category),
     )
@@ -193,6 +196,6 @@ function usePickedFrom(mode: Props['mode'], q: string, category: string) {
   }
   return useShopQuery(`/api/v1/accessories${query}`, {
     search: Boolean(q || category),
-    known: () => (isOnline() && q ? undefined : known()),
+    readPlaceholder: () => (isOnline() && q ? undefined : known()),
   })
 }

@@ -6,7 +6,7 @@ import { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
 import { openScreen, tap, type } from '../testing/screen.tsx'
-import { noAnswer, refusal, serve } from '../testing/server.ts'
+import { dropConnection, mockServer, refusal } from '../testing/server.ts'
 import { AccessoriesPage } from './AccessoriesPage.tsx'
 import { type ItemValues, itemFormValues, itemPayload } from './form/values.ts'
 import { ItemPicker } from './ItemPicker.tsx'
@@ -49,7 +49,7 @@ test.each([
 ] as const)(
   'a finished item is picked $picks times to $mode (past zero: $pastZero)',
   async ({ picks, ...picker }) => {
-    serve({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable', qty: 0 })] })
+    mockServer({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable', qty: 0 })] })
     const onPick = vi.fn()
     await openScreen(<ItemPicker {...picker} onPick={onPick} />)
     await tap(screen.getByText('Cable'))
@@ -69,7 +69,7 @@ test.each([
 ])('colours made while buying go to the bill, never into opening stock: $typed', async ({ typed, picks }) => {
   const colours = ['Black', 'White', 'Red']
   const made = vi.fn((_: { body: unknown }) => colours.map((variant) => anItem({ id: variant, variant })))
-  serve({ 'POST /accessories/with-variants': made })
+  mockServer({ 'POST /accessories/with-variants': made })
   const onPick = vi.fn()
   await openScreen(<ItemPicker mode="buy" onPick={onPick} />)
   await tap(button(/New item/))
@@ -119,7 +119,7 @@ const openItem = (role: 'owner' | 'salesman', address = '/i1') =>
 
 test('a colour that the item has is not offered for it again', async () => {
   const black = { id: 'i1', variant: 'Black', sku: 'VQ1', qty: 1, price: 300 }
-  serve({ 'GET /accessories/:id/variants': [black] })
+  mockServer({ 'GET /accessories/:id/variants': [black] })
   await openScreen(<ItemVariantsPanel item={anItem({ variant: 'Black' })} canAdd />)
   await tap(button('Add another colour or size'))
   button('White')
@@ -127,7 +127,7 @@ test('a colour that the item has is not offered for it again', async () => {
 })
 
 test("an item's history calls a movement by its paper where the reason would name another", async () => {
-  serve({
+  mockServer({
     'GET /accessories/:id': anItem(),
     'GET /accessories/:id/timeline': [
       move({ reason: 'void', document_type: 'purchase_void' }),
@@ -149,7 +149,7 @@ test("an item's history calls a movement by its paper where the reason would nam
 })
 
 test('only an adjustment that still stands can be undone, and by no salesman', async () => {
-  serve({
+  mockServer({
     'GET /accessories/:id': anItem(),
     'GET /accessories/:id/timeline': [
       move({ id: 'm3', document_type: 'adjust_undo', document_id: 'm1' }),
@@ -170,9 +170,9 @@ test('only an adjustment that still stands can be undone, and by no salesman', a
 })
 
 test('pieces are counted off by the sign button, and a lost answer is sent again under its key', async () => {
-  const requests = serve({
+  const requests = mockServer({
     'GET /accessories/:id': anItem({ qty: 5 }),
-    'POST /accessories/:id/adjust': noAnswer,
+    'POST /accessories/:id/adjust': dropConnection,
   })
   await openItem('owner')
   await tap(button('Adjust stock'))
@@ -191,7 +191,7 @@ test('pieces are counted off by the sign button, and a lost answer is sent again
 
 test('ended reservations hold nothing, and a refused one keeps its sheet', async () => {
   const hold = { party_name: 'Sana', until: null, note: null }
-  serve({
+  mockServer({
     'GET /accessories/:id': anItem({ qty: 5 }),
     'GET /parties': [aParty({ name: 'Ali' })],
     'GET /accessories/:id/reservations': [
@@ -209,14 +209,14 @@ test('ended reservations hold nothing, and a refused one keeps its sheet', async
 })
 
 test('a list that cannot be read says so, instead of "No items"', async () => {
-  serve({ 'GET /accessories': refusal(403, 'forbidden') })
+  mockServer({ 'GET /accessories': refusal(403, 'forbidden') })
   await openScreen(<AccessoriesPage />)
   await screen.findByTestId('load-error')
   expect(screen.queryByText('No items')).toBeNull()
 })
 
 test('prices are not raised again by a second tap', async () => {
-  serve({ 'POST /accessories/bulk-price': { updated: 12 } })
+  mockServer({ 'POST /accessories/bulk-price': { updated: 12 } })
   await openScreen(<AccessoryReportsPage />)
   await tap(button('Change prices'))
   type(field('Change by %'), '10')

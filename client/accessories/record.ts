@@ -26,14 +26,14 @@ export const searchItems = (items: ItemRow[], typed: string): ItemRow[] =>
   )
 
 /** Whether a scanned code is the item's. With it an item is found without a connection. */
-export const goesBy = (code: string) => (item: Pick<ItemRow, 'sku' | 'barcode' | 'codes'>) =>
+export const matchesCode = (code: string) => (item: Pick<ItemRow, 'sku' | 'barcode' | 'codes'>) =>
   [item.sku, item.barcode, ...(item.codes ?? [])].includes(code.toUpperCase())
 
 /**
  * The pieces that can be taken: those in repaired phones are in stock until the phones are given back. Below 0 are only those
  * that were sold past zero.
  */
-export const onShelf = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =>
+export const availableQty = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =>
   Math.max(qty - fitted, Math.min(qty, 0))
 
 /** What has no label, such as a kind that the shop typed, stands as it is. */

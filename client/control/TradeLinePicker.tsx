@@ -1,4 +1,4 @@
-import { Checkbox, Section, Text, toggled } from '../foundation/kit/index.ts'
+import { Checkbox, Section, Text, toggleValue } from '../foundation/kit/index.ts'
 
 const lines = ['mobiles', 'laptops', 'accessories'] as const
 type Line = (typeof lines)[number]
@@ -30,7 +30,7 @@ export function TradeLinePicker({ value, onChange }: Props) {
                 testid={`trade-${line}`}
                 value={traded.includes(line)}
                 disabled={traded.length === 1 && traded.includes(line)}
-                onChange={() => onChange(toggled(list, entryOf(line)))}
+                onChange={() => onChange(toggleValue(list, entryOf(line)))}
               />
             </div>
           ))}

@@ -6,7 +6,7 @@ import { CustomerShop, PasswordRequest, UsageShop } from '../../contract/control
 import { useSession } from '../foundation/connection/session.ts'
 import { aRecord } from '../testing/blank.ts'
 import { openScreen, tap, type } from '../testing/screen.tsx'
-import { refusal, serve } from '../testing/server.ts'
+import { mockServer, refusal } from '../testing/server.ts'
 import { AdminPage } from './AdminPage.tsx'
 import { ControlShell } from './ControlShell.tsx'
 import { makeShopPassword } from './handover.ts'
@@ -23,7 +23,7 @@ const forgotten = aRecord(PasswordRequest, {
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
 test("a shop's owner reads that this is not his place, and nothing is asked for him", async () => {
-  const requests = serve()
+  const requests = mockServer()
   await openScreen(
     <Routes>
       <Route element={<ControlShell />}>
@@ -60,7 +60,7 @@ test('the last trade line stays on, and what else a list holds keeps its place',
 })
 
 test('a password goes to who asked for it, also while the search hides his shop', async () => {
-  const requests = serve({
+  const requests = mockServer({
     'GET /admin/shops': ({ query }) => (query.q || query.deleted ? [] : [madina]),
     'GET /admin/password-requests': [forgotten],
     'POST /admin/shops/:id/owner-password': { phone: '03001112223' },
@@ -81,7 +81,7 @@ test('a password goes to who asked for it, also while the search hides his shop'
 })
 
 test('the shop that the address names opens once, and one that cannot be entered is not switched to', async () => {
-  serve({ 'GET /admin/shops': [madina], 'GET /me': refusal(403, 'forbidden') })
+  mockServer({ 'GET /admin/shops': [madina], 'GET /me': refusal(403, 'forbidden') })
   await openScreen(<AdminPage />, 'owner', '/control?shop=madina')
   await tap(button('Open this shop'))
   screen.getByText('English forbidden')
@@ -91,7 +91,7 @@ test('the shop that the address names opens once, and one that cannot be entered
 })
 
 test('what cannot be read or saved says so', async () => {
-  serve({
+  mockServer({
     'GET /admin/business/shops': [
       aRecord(UsageShop, { name: 'Madina Mobiles', shop_id: 'madina', deployment: 'cloud' }),
     ],

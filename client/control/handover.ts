@@ -1,4 +1,4 @@
-import { apiBase } from '../foundation/connection/address.ts'
+import { apiBase } from '../foundation/connection/apiBase.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 
 /* What the provider hands to a shop: where it signs in, with what, and the app. */

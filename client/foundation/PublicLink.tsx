@@ -13,7 +13,7 @@ import {
   useLanguage,
 } from './text/translator.ts'
 import { pickFrom } from './text/uiLanguage.ts'
-import { onWaking } from './today.ts'
+import { onPageVisible } from './today.ts'
 
 type PublicShop = PublicBill['shop']
 
@@ -56,7 +56,7 @@ export function PublicLink<Answer extends { shop: PublicShop }>({
     }
   }, [read, token, tries])
   // Whoever comes back to the page, perhaps days later, finds how things stand now. Until then the last answer stays.
-  useEffect(() => onWaking(() => setTries((count) => count + 1)), [])
+  useEffect(() => onPageVisible(() => setTries((count) => count + 1)), [])
   usePageTitle(title, answer ? nameOf(answer.shop) : 'app.name')
   const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
   return (

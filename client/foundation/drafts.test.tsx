@@ -11,7 +11,7 @@ import {
 } from 'react-router'
 import { afterEach, expect, test, vi } from 'vitest'
 import { signIn } from '../testing/server.ts'
-import { forgetLateNews, tellLate } from './connection/lateNews.ts'
+import { addLateResult, clearLateResults } from './connection/lateResults.ts'
 import { ApiError } from './connection/requests.ts'
 import { useSession } from './connection/session.ts'
 import * as drafts from './drafts.ts'
@@ -43,8 +43,8 @@ function openTab(entries: InitialEntry[] = ['/']) {
     entry: () => result.current.location,
   }
 }
-const Screen = () => <Form key={drafts.useVisit()} />
-const FormOfUnit = () => <Form key={drafts.useVisit(useParams().id)} />
+const Screen = () => <Form key={drafts.useFormKey()} />
+const FormOfUnit = () => <Form key={drafts.useFormKey(useParams().id)} />
 /** What the open form would send. */
 let entry: drafts.DraftedEntry
 function Form() {
@@ -127,10 +127,10 @@ test.each([
   // It was sent under this one.
   entry.key = key
   tab.go(-1)
-  tellLate({ key, label: 'Exchange', path: '/api/v1/exchanges', shopId: 'shop', ...news })
+  addLateResult({ key, label: 'Exchange', path: '/api/v1/exchanges', shopId: 'shop', ...news })
   tab.go(1)
   expect(field().value).toBe(opensWith)
-  forgetLateNews()
+  clearLateResults()
 })
 
 test('what was begun under release 1.0.0 goes on after the update', () => {

@@ -2,7 +2,7 @@ import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
 import { useLocation, useNavigationType } from 'react-router'
 import type { Entry } from './connection/entries.ts'
 import { newUuid } from './connection/keys.ts'
-import { useLateNews } from './connection/lateNews.ts'
+import { useLateResults } from './connection/lateResults.ts'
 import { useOutbox } from './connection/outbox.ts'
 import { useSession } from './connection/session.ts'
 
@@ -27,7 +27,7 @@ const presets = new Map<string, unknown>()
  * The visit to a screen that holds a long form: the `key` to draw the form with. A form over one record is one visit, whichever way
  * leads back to it.
  */
-export function useVisit(record?: string): string {
+export function useFormKey(record?: string): string {
   const { key: entry, search } = useLocation()
   const move = useNavigationType()
   const edited = new URLSearchParams(search).get('replace')
@@ -181,7 +181,7 @@ function takeOverOld() {
 function forgetOthers() {
   const sent = new Set([
     ...useOutbox.getState().queue.map(({ id }) => id),
-    ...useLateNews.getState().news.flatMap(({ key, saved }) => (saved ? [key] : [])),
+    ...useLateResults.getState().news.flatMap(({ key, saved }) => (saved ? [key] : [])),
   ])
   const over: string[] = []
   forget((key) => {

@@ -1,4 +1,4 @@
-import { toDataAddress } from './dataAddress.ts'
+import { toDataUrl } from './dataUrl.ts'
 
 /**
  * What the Android app lends to the pages that it shows, in plain calls over its plugins. The app puts its bridge on the
@@ -102,4 +102,4 @@ export const phoneBiometrics = {
 const fileName = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 /** The plugins take bytes as Base64 text: a data address without its head. */
-const toBase64 = async (file: Blob) => (await toDataAddress(file)).replace(/^[^,]*,/, '')
+const toBase64 = async (file: Blob) => (await toDataUrl(file)).replace(/^[^,]*,/, '')

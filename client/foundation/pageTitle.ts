@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { useActiveShop } from './connection/session.ts'
-import { withoutMarks } from './text/marks.ts'
+import { stripInvisibleMarks } from './text/invisibleMarks.ts'
 import { nameOf, type TextValue } from './text/translator.ts'
 import { useUiLanguage } from './text/uiLanguage.ts'
 
@@ -10,6 +10,6 @@ export function usePageTitle(page: TextValue, whose?: TextValue) {
   const shop = useActiveShop()
   const title = `${pick(page)} · ${pick(whose ?? (shop ? nameOf(shop) : 'app.name'))}`
   useEffect(() => {
-    document.title = withoutMarks(title)
+    document.title = stripInvisibleMarks(title)
   }, [title])
 }

@@ -7,7 +7,7 @@ import {
   presetOfRange,
   rangeOfPreset,
   rangeQuery,
-  useMovingPeriod,
+  useCurrentPeriodState,
 } from './periods.tsx'
 
 const on = (day: string) => vi.setSystemTime(new Date(`${day}T12:00:00+05:00`))
@@ -41,7 +41,7 @@ test('days that several names fit go by the shortest; others by none', () => {
 let range: DateRange
 /** Keeps the period, as every screen does. */
 function Screen({ start }: { start: DateRange }) {
-  const [value, setValue] = useMovingPeriod(useState(start))
+  const [value, setValue] = useCurrentPeriodState(useState(start))
   range = value
   return <PeriodPicker value={value} onChange={setValue} />
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Day } from '../../contract/days.ts'
-import { dayAndMonth } from './format/dates.ts'
+import { formatDayAndMonth } from './format/dates.ts'
 import { clampRange, localDate } from './format/index.ts'
 import { ChipLine, HelpButton } from './kit/index.ts'
 import type { TextValue } from './text/translator.ts'
@@ -34,16 +34,16 @@ export function presetOfRange({ from, to }: DateRange): PeriodPreset {
   return (Object.keys(presets) as Preset[]).find(isSame) ?? 'custom'
 }
 
-export function useMoved<Range extends DateRange | undefined>(period: Range): Range | DateRange {
+export function useCurrentPeriod<Range extends DateRange | undefined>(period: Range): Range | DateRange {
   useToday()
   return period?.name ? rangeOfPreset(period.name) : period
 }
 
-/** The period that a screen keeps: `useMovingPeriod(useState(() => rangeOfPreset('month')))`. */
-export const useMovingPeriod = <Choose,>([period, choose]: [DateRange, Choose]): [DateRange, Choose] => [
-  useMoved(period),
-  choose,
-]
+/** The period that a screen keeps: `useCurrentPeriodState(useState(() => rangeOfPreset('month')))`. */
+export const useCurrentPeriodState = <Choose,>([period, choose]: [DateRange, Choose]): [
+  DateRange,
+  Choose,
+] => [useCurrentPeriod(period), choose]
 
 /** The period as the server's reports and exports take it. */
 export const rangeQuery = ({ from, to }: DateRange) => `date_from=${from}&date_to=${to}` as const
@@ -159,7 +159,7 @@ export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProp
         aria-hidden
         className="number pointer-events-none absolute bottom-1 start-2 text-[0.6875rem] leading-none text-muted"
       >
-        {dayAndMonth(day)}
+        {formatDayAndMonth(day)}
       </span>
     </span>
   )

@@ -8,7 +8,7 @@ import { localDate } from './format/dates.ts'
  */
 
 /** Calls whenever somebody comes back to the page. */
-export function onWaking(listener: () => void): () => void {
+export function onPageVisible(listener: () => void): () => void {
   const done = new AbortController()
   const heed = () => document.visibilityState === 'visible' && listener()
   document.addEventListener('visibilitychange', heed, { signal: done.signal })
@@ -28,7 +28,7 @@ export function onNewDay(listener: () => void): () => void {
   }
   // One timer until midnight would stand still while the machine sleeps.
   const clock = setInterval(heed, 60_000)
-  const leave = onWaking(heed)
+  const leave = onPageVisible(heed)
   return () => {
     clearInterval(clock)
     leave()
@@ -39,11 +39,11 @@ export function onNewDay(listener: () => void): () => void {
 export const useToday = (): Day => useSyncExternalStore(onNewDay, localDate)
 
 /** So many days from today, where it was chosen by its name ("Tomorrow" is 1), or else its date. */
-export type NamedDay = Day | number
-export const dayOf = (day: NamedDay): Day => (typeof day === 'number' ? localDate(day) : day)
+export type DayOrOffset = Day | number
+export const resolveDay = (day: DayOrOffset): Day => (typeof day === 'number' ? localDate(day) : day)
 
 /** The same for a field that shows it. */
-export function useDayOf(day: NamedDay): Day {
+export function useResolvedDay(day: DayOrOffset): Day {
   useToday()
-  return dayOf(day)
+  return resolveDay(day)
 }

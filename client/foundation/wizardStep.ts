@@ -77,7 +77,7 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
 }
 
 /** The menu and the scanner lead to a wizard's own screen: once its job is done, they mean the next one. */
-export function useNextOnNewVisit(isDone: boolean, onNext: () => void) {
+export function useRestartOnNewVisit(isDone: boolean, onNext: () => void) {
   const { key: visit, state } = useLocation()
   const move = useNavigationType()
   // A link to the address on view replaces its entry. So do the wizard's own moves, which leave their mark.

@@ -1,6 +1,6 @@
 import { partyKinds } from '../../contract/ledger/books.ts'
 import type { PartyKind } from '../../contract/parties.ts'
-import { ChoiceCards, toggled } from '../foundation/kit/index.ts'
+import { ChoiceCards, toggleValue } from '../foundation/kit/index.ts'
 
 interface Props {
   value: PartyKind[]
@@ -16,6 +16,6 @@ export const KindChoice = ({ value, onChange }: Props) => (
     options={partyKinds.map((kind) => ({ value: kind, text: `party.${kind}` as const }))}
     value={value}
     // In the order of the list, whatever the order of the taps.
-    onChange={(tapped) => onChange(partyKinds.filter((kind) => toggled(value, tapped).includes(kind)))}
+    onChange={(tapped) => onChange(partyKinds.filter((kind) => toggleValue(value, tapped).includes(kind)))}
   />
 )

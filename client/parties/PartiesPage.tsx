@@ -2,10 +2,12 @@ import { UserPlus } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Party, PartyFilter } from '../../contract/parties.ts'
-import { areAnswered, usePartiesQuery } from '../foundation/connection/reads.ts'
+import { arePartiesLoaded, usePartiesQuery } from '../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { RowActions } from '../foundation/corrections/index.ts'
+import { useDebouncedText } from '../foundation/debouncedText.ts'
+import { useHistoryState } from '../foundation/historyState.ts'
 import {
   BottomSheet,
   Column,
@@ -17,11 +19,9 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
-import { useLeftState } from '../foundation/leftState.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
-import { useSettledText } from '../foundation/settledText.ts'
 import type { TextKey } from '../texts/index.ts'
-import { newPartyOf, PartyForm } from './PartyForm.tsx'
+import { newPartyFromSearch, PartyForm } from './PartyForm.tsx'
 import { PartyRow } from './PartyRow.tsx'
 
 const partyFilters = {
@@ -40,15 +40,15 @@ const filterOfKind = (kind: string | null): Filter =>
 export function PartiesPage() {
   const [params] = useSearchParams()
   const navigate = useNavigate()
-  const [filter, setFilter] = useLeftState('kind', () => filterOfKind(params.get('kind')))
-  const [search, setSearch] = useLeftState('q', params.get('q') ?? '')
+  const [filter, setFilter] = useHistoryState('kind', () => filterOfKind(params.get('kind')))
+  const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
   const [adding, setAdding] = useState(false)
-  const q = useSettledText(search)
+  const q = useDebouncedText(search)
   const parties = usePartiesQuery({ ...partyFilters[filter].asks, q })
   const takeOnly = useOnlyMatch({
     typed: search,
     rows: parties.data,
-    isSettled: q === search && areAnswered(parties),
+    isSettled: q === search && arePartiesLoaded(parties),
     onTake: ({ id }) => navigate(`/parties/${id}`),
   })
   const mayDelete = useIsOwnerOrManager()
@@ -103,7 +103,7 @@ export function PartiesPage() {
         </Column>
       </Columns>
       <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
-        <PartyForm typed={newPartyOf(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
+        <PartyForm typed={newPartyFromSearch(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>
     </>
   )

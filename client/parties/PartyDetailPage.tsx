@@ -3,8 +3,8 @@ import { useRef, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Direction } from '../../contract/ledger/payments.ts'
 import type { Party } from '../../contract/parties.ts'
-import { useReader } from '../foundation/connection/entries.ts'
-import { refreshed, useShopQuery } from '../foundation/connection/queries.ts'
+import { useIsMounted } from '../foundation/connection/entries.ts'
+import { useShopQuery, waitForRefresh } from '../foundation/connection/queries.ts'
 import { usePartyQuery } from '../foundation/connection/reads.ts'
 import { apiRequest } from '../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
@@ -24,7 +24,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 // biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
 import { OpenRepairs } from '../repairs/OpenRepairs.tsx'
 // biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
-import { PhonesWithHim } from '../stock/loans/PhonesWithHim.tsx'
+import { LoanedPhones } from '../stock/loans/LoanedPhones.tsx'
 import { ActionTile } from './ActionTile.tsx'
 import { PartyJourneySection } from './journey/PartyJourneySection.tsx'
 import { BalanceCard } from './khata/BalanceCard.tsx'
@@ -58,7 +58,7 @@ export function PartyDetailPage() {
           <BalanceCard party={party} />
           <WayToEntries partyId={party.id} onGo={() => entries.current!.scrollIntoView()} />
           <MoneyTiles party={party} />
-          <PhonesWithHim party={party.id} />
+          <LoanedPhones party={party.id} />
           <OpenRepairs party={party.id} />
           <Details party={party} />
           <div className={`space-y-4 ${unplaced}`}>
@@ -102,11 +102,11 @@ function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean })
   const [sheet, setSheet] = useState(params.get('edit') === '1' ? 'edit' : undefined)
   const close = () => setSheet(undefined)
 
-  const reader = useReader()
+  const isMounted = useIsMounted()
   const remove = async () => {
     await apiRequest('DELETE', `/api/v1/parties/${party.id}`)
-    if (reader.isOpen) navigate('/parties', { replace: true })
-    await refreshed()
+    if (isMounted.current) navigate('/parties', { replace: true })
+    await waitForRefresh()
   }
   return (
     <>

@@ -2,9 +2,10 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { soundsLike } from '../../contract/search.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
-import { areAnswered, usePartiesQuery } from '../foundation/connection/reads.ts'
+import { arePartiesLoaded, usePartiesQuery } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
+import { useDebouncedText } from '../foundation/debouncedText.ts'
 import {
   digitsOnly,
   foldDigits,
@@ -18,17 +19,16 @@ import {
   CardList,
   CnicField,
   ErrorNote,
+  earlyTapMs,
   Form,
   OnOff,
   PhoneField,
   Text,
   TextField,
-  tooSoon,
 } from '../foundation/kit/index.ts'
-import { useSettledText } from '../foundation/settledText.ts'
+import { changedFields } from '../foundation/mergeChanges.ts'
 import { type TextValue, withValues } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { touched } from '../foundation/touched.ts'
 import { CnicPhotoReader, useIsReadingCnic } from './cnic/CnicPhotoReader.tsx'
 import { type CnicReading, cnicNoteLine } from './cnic/parseCnicText.ts'
 import { KindChoice } from './KindChoice.tsx'
@@ -43,7 +43,7 @@ export interface NewParty {
 }
 
 /** What somebody was looked for by is what is known of him. */
-export function newPartyOf(search: string): NewParty {
+export function newPartyFromSearch(search: string): NewParty {
   // "Ali ph 0345 1234567": the word is the number's.
   const typed = withForeignPlus(foldDigits(search.trim())).replace(
     /(^|\P{L})(?:(?:cnic|nic|phone|ph|mob(?:ile)?|cell|contact|number|no)[\s.:#-]*)+(?=\+?\d[\d\s()-]{8,}\d)/giu,
@@ -122,7 +122,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
     if (!namesakes.isAnswered) return setAsking(true)
     const record = recordOf(fields)
     const onSuccess = (saved: Party) => onDone(saved)
-    if (party) edit.mutate(touched(record, opened), { onSuccess })
+    if (party) edit.mutate(changedFields(record, opened), { onSuccess })
     else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
   const goOn = useEffectEvent(() => {
@@ -133,7 +133,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], typed = {}, onDo
   useEffect(() => {
     if (!isAsking || !namesakes.isAnswered) return
     // Who presses Enter twice has not read yet who is called so.
-    const timer = setTimeout(goOn, isKnown ? tooSoon : 0)
+    const timer = setTimeout(goOn, isKnown ? earlyTapMs : 0)
     return () => clearTimeout(timer)
   }, [isAsking, namesakes.isAnswered, isKnown])
 
@@ -227,7 +227,7 @@ function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party
 /** Also the dealer who buys for once. The list that stands there while one types is no answer to what was typed. */
 function useNamesakes(typed: string) {
   const name = typed.trim()
-  const q = useSettledText(name)
+  const q = useDebouncedText(name)
   const isNamed = q.length >= 2
   const found = usePartiesQuery(isNamed ? { q } : null)
   return {
@@ -238,7 +238,7 @@ function useNamesakes(typed: string) {
       (!isNamed ||
         found.isError ||
         found.fetchStatus === 'paused' ||
-        Boolean(found.data && areAnswered(found))),
+        Boolean(found.data && arePartiesLoaded(found))),
   }
 }
 

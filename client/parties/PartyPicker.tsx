@@ -1,7 +1,8 @@
 import { UserPlus } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import { areAnswered, usePartiesQuery } from '../foundation/connection/reads.ts'
+import { arePartiesLoaded, usePartiesQuery } from '../foundation/connection/reads.ts'
+import { useDebouncedText } from '../foundation/debouncedText.ts'
 import {
   BottomSheet,
   Button,
@@ -17,12 +18,11 @@ import {
   Text,
 } from '../foundation/kit/index.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
-import { useSettledText } from '../foundation/settledText.ts'
-import { useSpoken } from '../foundation/text/spoken.ts'
+import { useAnnouncement } from '../foundation/text/screenReader.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
-import { type NewParty, newPartyOf, PartyForm } from './PartyForm.tsx'
+import { type NewParty, newPartyFromSearch, PartyForm } from './PartyForm.tsx'
 import { PartyRow } from './PartyRow.tsx'
 import { partyFacts } from './partyFacts.tsx'
 
@@ -51,7 +51,7 @@ export function PartyPicker({ value, wanted = {}, ...props }: Props) {
     props.onChange(party)
   }
   const isWanted = search !== '' && [wanted.name, wanted.phone].includes(search)
-  const newParty = isWanted ? wanted : newPartyOf(search)
+  const newParty = isWanted ? wanted : newPartyFromSearch(search)
   return <PartySearch {...props} onChange={choose} search={search} onSearch={setSearch} newParty={newParty} />
 }
 
@@ -88,7 +88,7 @@ function ChosenParty({ party, isPicked, onChange }: ChosenProps) {
 const rowsAtOnce = 8
 
 const NothingFound = () => {
-  useSpoken('common.nothingFound')
+  useAnnouncement('common.nothingFound')
   return <Text text="common.nothingFound" tone="muted" />
 }
 
@@ -101,7 +101,7 @@ interface SearchProps extends Omit<Props, 'value' | 'wanted'> {
 function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, none }: SearchProps) {
   const [adding, setAdding] = useState(false)
   const labelId = useId()
-  const q = useSettledText(search)
+  const q = useDebouncedText(search)
   // A dealer buys too, and a search that hid him would make a second one of him. Only a lab can be sent a repair.
   const only = q && kind !== 'technician' ? 'first' : 'kind'
   const found = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
@@ -110,7 +110,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const takeOnly = useOnlyMatch({
     typed: search,
     rows: parties,
-    isSettled: q === search && areAnswered(found),
+    isSettled: q === search && arePartiesLoaded(found),
     onTake: onChange,
   })
   const [shown, setShown] = useState({ q, rows: rowsAtOnce })

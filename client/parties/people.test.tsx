@@ -7,14 +7,14 @@ import { Loan } from '../../contract/stock/loans.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
 import { aRecord } from '../testing/blank.ts'
-import { drawPictures } from '../testing/pictures.ts'
+import { mockPictures } from '../testing/pictures.ts'
 import { aParty } from '../testing/records.ts'
 import { Address, openScreen, tap, type } from '../testing/screen.tsx'
-import { type Answers, type Asked, refusal, serve } from '../testing/server.ts'
+import { type MockAnswers, type MockRequest, mockServer, refusal } from '../testing/server.ts'
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
 import { PartiesPage } from './PartiesPage.tsx'
 import { PartyDetailPage } from './PartyDetailPage.tsx'
-import { newPartyOf, PartyForm } from './PartyForm.tsx'
+import { newPartyFromSearch, PartyForm } from './PartyForm.tsx'
 import { PartyPicker } from './PartyPicker.tsx'
 
 const ali = aParty({ name_ur: 'علی', whatsapp: '03211234567', balance: 15_000 })
@@ -35,8 +35,8 @@ const entry: StatementEntry = {
 let people: Party[]
 let statement: StatementEntry[]
 let canReadPhotos: boolean
-let requests: Asked[]
-let answers: Answers
+let requests: MockRequest[]
+let answers: MockAnswers
 
 beforeEach(() => {
   people = [ali]
@@ -48,7 +48,7 @@ beforeEach(() => {
     'GET /ledger/parties/:id/statement': () => aRecord(Statement, { rows: statement }),
     'GET /ai/status': () => ({ configured: true, reads_photos: canReadPhotos, used_today: 0, limit: 9 }),
   }
-  requests = serve(answers)
+  requests = mockServer(answers)
 })
 
 const show = (screen: React.ReactNode, at = '/', role: Role = 'owner') =>
@@ -155,7 +155,7 @@ const choosePhoto = () =>
   )
 
 test('a photo of a card fills what is missing, and the notes once', async () => {
-  drawPictures()
+  mockPictures()
   const card = {
     cnic: '35202-1234567-1',
     name: 'Ali Raza',
@@ -201,7 +201,7 @@ test('a new person begins as what was looked for, each part in its field', () =>
       ...['0333 4455 66778', '4567', '352021234567'],
       'Ali 35202-1234567-1 0345 1234567',
       'Shop no 2 Ali CNIC 35202-1234567-1 ph no. 0345 1234567 Lahore',
-    ].map(newPartyOf),
+    ].map(newPartyFromSearch),
   ).toEqual([
     { name: 'Ali 2' },
     { phone: '03451234567' },

@@ -21,14 +21,14 @@ import {
   SaveButton,
   Text,
   TextField,
-  toggled,
+  toggleValue,
 } from '../foundation/kit/index.ts'
 import { withValues } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { dayOf, useToday } from '../foundation/today.ts'
+import { resolveDay, useToday } from '../foundation/today.ts'
 import { PartyPicker } from '../parties/PartyPicker.tsx'
-import { blankRepair, type RepairForm, useSaveNewRepair } from './newRepair.ts'
-import { Code, useFaultCodesQuery } from './record.tsx'
+import { newRepairForm, type RepairForm, useSaveNewRepair } from './newRepair.ts'
+import { LtrText, useFaultCodesQuery } from './record.tsx'
 
 /** Gives a field of the kit its value and takes what is typed. */
 type Field = <Name extends keyof RepairForm>(
@@ -40,7 +40,7 @@ export function NewRepairPage() {
   const unitId = useSearchParams()[0].get('device') || null
   const unit = useDeviceQuery(unitId)
   const faults = useFaultCodesQuery()
-  const [form, setForm] = useState(blankRepair)
+  const [form, setForm] = useState(newRepairForm)
   const field: Field = (name) => ({
     value: form[name],
     onChange: (value) => setForm((typed) => ({ ...typed, [name]: value })),
@@ -70,7 +70,7 @@ export function NewRepairPage() {
                   <b className="block text-lg">
                     <bdi>{unit.data ? `${unit.data.brand_name} ${unit.data.model_name}` : '…'}</bdi>
                   </b>
-                  {unit.data?.imei1 && <Code>{unit.data.imei1}</Code>}
+                  {unit.data?.imei1 && <LtrText>{unit.data.imei1}</LtrText>}
                 </Notice>
               ) : (
                 <>
@@ -89,7 +89,7 @@ export function NewRepairPage() {
                 help="repair.faults"
                 options={(faults.data ?? []).map(({ code, en, ur }) => ({ value: code, text: { en, ur } }))}
                 value={form.faults}
-                onChange={(code) => field('faults').onChange(toggled(form.faults, code))}
+                onChange={(code) => field('faults').onChange(toggleValue(form.faults, code))}
               />
               {!faults.data && <LoadState error={faults.error} retry={faults.refetch} />}
               <TextField
@@ -133,7 +133,7 @@ export function NewRepairPage() {
               <DateField
                 label="common.date"
                 min={today}
-                value={dayOf(readyBy.value)}
+                value={resolveDay(readyBy.value)}
                 onChange={readyBy.onChange}
               />
               {!unitId && <MoreDetails field={field} />}
@@ -194,7 +194,7 @@ function Repairer({ field }: { field: Field }) {
           />
           <div className="grid grid-cols-2 items-end gap-3">
             <AmountField compact label="rwho.labQuote" {...field('labQuote')} />
-            <DateField label="rwho.labBack" value={dayOf(back.value)} onChange={back.onChange} />
+            <DateField label="rwho.labBack" value={resolveDay(back.value)} onChange={back.onChange} />
           </div>
         </div>
       )}
@@ -215,7 +215,7 @@ function MoreDetails({ field }: { field: Field }) {
         help="repair.received"
         options={receivedItems.map((value) => ({ value, text: `repair.acc.${value}` as const }))}
         value={received.value}
-        onChange={(item) => received.onChange(toggled(received.value, item))}
+        onChange={(item) => received.onChange(toggleValue(received.value, item))}
       />
     </>
   )

@@ -2,7 +2,7 @@ import { useNavigate } from 'react-router'
 import { amountOfJob } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { CardList, Facts, ListRow, Section } from '../foundation/kit/index.ts'
-import { Code, PromisedDay, RepairStatusChip, Whole } from './record.tsx'
+import { LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
 
 /** On a customer's page: his phones that are in the shop now. */
 export function OpenRepairs({ party }: { party: string }) {
@@ -19,14 +19,14 @@ export function OpenRepairs({ party }: { party: string }) {
               title={job.device_desc}
               sub={
                 <Facts>
-                  <Code>{job.no}</Code>
+                  <LtrText>{job.no}</LtrText>
                   {job.promised_at && <PromisedDay {...job} />}
                 </Facts>
               }
               right={
                 <span className="flex flex-col items-end gap-1">
                   <RepairStatusChip {...job} />
-                  <Whole value={amountOfJob(job)} />
+                  <WholeNumber value={amountOfJob(job)} />
                 </span>
               }
               onClick={() => navigate(`/repairs/${job.id}`)}

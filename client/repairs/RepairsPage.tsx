@@ -3,11 +3,13 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { RepairRow } from '../../contract/repairs/jobs.ts'
 import { amountOfJob, stageOf } from '../../contract/repairs/values.ts'
-import { useLongList } from '../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../foundation/connection/paginatedLists.ts'
 import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { BillActions } from '../foundation/corrections/index.ts'
+import { useDebouncedText } from '../foundation/debouncedText.ts'
 import { ExportButtons } from '../foundation/documents/index.ts'
+import { useHistoryState } from '../foundation/historyState.ts'
 import {
   Button,
   Card,
@@ -24,13 +26,11 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
-import { useLeftState } from '../foundation/leftState.ts'
 import { useIsWideScreen } from '../foundation/look/wideScreen.ts'
 import { useOnlyMatch } from '../foundation/onlyMatch.ts'
-import { PeriodPicker, rangeOfPreset, rangeQuery, useMovingPeriod } from '../foundation/periods.tsx'
-import { useSettledText } from '../foundation/settledText.ts'
+import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../foundation/periods.tsx'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { Code, isChangeable, PromisedDay, RepairStatusChip, Whole } from './record.tsx'
+import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
 
 const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
 /** Whose owners are to fetch them: those that are fixed, then those that could not be. */
@@ -40,9 +40,9 @@ const placeOf = (job: RepairRow) => (isReady(job) ? 0 : job.unfixed ? 1 : 2)
 export function RepairsPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const [openOnly, setOpenOnly] = useLeftState('open', true)
-  const [search, setSearch] = useLeftState('q', '')
-  const q = useSettledText(search.trim())
+  const [openOnly, setOpenOnly] = useHistoryState('open', true)
+  const [search, setSearch] = useHistoryState('q', '')
+  const q = useDebouncedText(search.trim())
   const { rows, isSettled, ...list } = useJobs(openOnly, q)
   const takeOnly = useOnlyMatch({
     typed: search,
@@ -128,7 +128,7 @@ function useJobs(open_only: boolean, q: string) {
   const path = `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
   const options = { search: q !== '' }
   const open = useShopQuery(open_only ? path : null, options)
-  const all = useLongList(open_only ? null : path, options)
+  const all = usePaginatedList(open_only ? null : path, options)
   return open_only
     ? { rows: open.data, error: open.error, retry: open.refetch, isSettled: !open.isPlaceholderData }
     : all
@@ -148,7 +148,7 @@ function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {
           <Facts>
             <bdi>{job.party_name ?? pick('repair.ownStock')}</bdi>
             {job.party_known_by && <bdi>{job.party_known_by}</bdi>}
-            <Code>{no}</Code>
+            <LtrText>{no}</LtrText>
             {promised_at && <PromisedDay {...job} />}
           </Facts>
           {at_lab && (
@@ -162,7 +162,7 @@ function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {
       right={
         <span className="flex flex-col items-end gap-1">
           <RepairStatusChip {...job} />
-          <Whole value={amountOfJob(job)} />
+          <WholeNumber value={amountOfJob(job)} />
         </span>
       }
       onClick={() => navigate(`/repairs/${id}`)}
@@ -179,7 +179,7 @@ const reports = [
 /** On a phone it is folded: opened, it would leave no room for the first job. */
 function RepairReportsCard() {
   const { pick } = useUiLanguage()
-  const [period, setPeriod] = useMovingPeriod(useState(() => rangeOfPreset('month')))
+  const [period, setPeriod] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
   const [isUnfolded, setUnfolded] = useState(false)
   const isWide = useIsWideScreen()
   return (

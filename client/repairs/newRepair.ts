@@ -3,14 +3,14 @@ import type { Party } from '../../contract/parties.ts'
 import type { FaultCode, NewRepair } from '../../contract/repairs/jobs.ts'
 import type { LabSending } from '../../contract/repairs/labs.ts'
 import type { ReceivedItem } from '../../contract/repairs/values.ts'
-import { useReader } from '../foundation/connection/entries.ts'
+import { useIsMounted } from '../foundation/connection/entries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { printDocument } from '../foundation/documents/index.ts'
-import { dayOf, type NamedDay } from '../foundation/today.ts'
+import { type DayOrOffset, resolveDay } from '../foundation/today.ts'
 import { faultOf } from './record.tsx'
 
 /** The form, as it was typed. */
-export const blankRepair = () => ({
+export const newRepairForm = () => ({
   customer: null as Party | null,
   phoneName: '',
   faults: [] as string[],
@@ -20,18 +20,18 @@ export const blankRepair = () => ({
   lab: null as Party | null,
   labTask: '',
   labQuote: '',
-  labBack: 2 as NamedDay,
+  labBack: 2 as DayOrOffset,
   estimate: '',
   advance: '',
-  readyBy: 1 as NamedDay,
+  readyBy: 1 as DayOrOffset,
   imei: '',
   received: [] as ReceivedItem[],
 })
-export type RepairForm = ReturnType<typeof blankRepair>
+export type RepairForm = ReturnType<typeof newRepairForm>
 
 function jobRequest(form: RepairForm, unit: string | null): NewRepair {
   const { customer, imei, faultText, technician } = form
-  const readyBy = dayOf(form.readyBy)
+  const readyBy = resolveDay(form.readyBy)
   return {
     ...(unit
       ? { device_id: unit }
@@ -54,7 +54,7 @@ function jobRequest(form: RepairForm, unit: string | null): NewRepair {
 function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSending {
   const faults = [...form.faults.map((code) => faultOf(code, known).en), form.faultText.trim()]
   const problem = form.labTask.trim() || faults.filter(Boolean).join(', ')
-  const back = dayOf(form.labBack)
+  const back = resolveDay(form.labBack)
   return {
     lab_party_id: form.lab!.id,
     quoted_cost: Number(form.labQuote),
@@ -66,7 +66,7 @@ function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSendin
 /** Makes the job, sends it to its lab, prints its slip and opens it. Once the job is `made`, a further try only sends. */
 export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
   const navigate = useNavigate()
-  const reader = useReader()
+  const isMounted = useIsMounted()
   const create = useShopMutation('POST', () => '/api/v1/repairs', { hasReceipt: true })
   const send = useShopMutation(
     'POST',
@@ -84,7 +84,7 @@ export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | unde
       if (form.who === 'lab') await send.mutateAsync({ id, trip: labRequest(form, faults) })
       // The job is saved whatever the printer does, and its page offers the slip again.
       if (!unit) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
-      if (reader.isOpen) navigate(`/repairs/${id}`, { replace: true })
+      if (isMounted.current) navigate(`/repairs/${id}`, { replace: true })
     } catch {
       // The write that failed keeps its error, and the form shows it.
     }

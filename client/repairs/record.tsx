@@ -39,7 +39,7 @@ export function PromisedDay({ promised_at, overdue }: Pick<RepairRow, 'promised_
   const { pick } = useUiLanguage()
   return (
     <>
-      <Code>{formatDate(promised_at)}</Code>
+      <LtrText>{formatDate(promised_at)}</LtrText>
       {overdue && <b className="text-payable"> {pick('repair.overdue')}</b>}
     </>
   )
@@ -63,7 +63,7 @@ export function FaultChips({ faults, typed }: { faults: FaultCode[]; typed: stri
 }
 
 /** Whole rupees, without the currency. */
-export function Whole({ value, minus, strong }: { value: number; minus?: boolean; strong?: boolean }) {
+export function WholeNumber({ value, minus, strong }: { value: number; minus?: boolean; strong?: boolean }) {
   return (
     <span dir="ltr" className={`number ${strong ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
       {minus && '− '}
@@ -73,7 +73,7 @@ export function Whole({ value, minus, strong }: { value: number; minus?: boolean
 }
 
 /** A date, a job's number, a phone number: in one piece, from left to right. */
-export const Code = ({ children }: { children: string }) => (
+export const LtrText = ({ children }: { children: string }) => (
   <span dir="ltr" className="number whitespace-nowrap">
     {children}
   </span>

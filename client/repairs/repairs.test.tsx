@@ -9,17 +9,21 @@ import { installScanListener } from '../foundation/scan/scanner.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
 import { scan } from '../testing/scan.ts'
-import { Address, isOff, openScreen, tap, type } from '../testing/screen.tsx'
-import { type Answers, type Asked, noAnswer, refusal, serve } from '../testing/server.ts'
+import { Address, isDisabled, openScreen, tap, type } from '../testing/screen.tsx'
+import { dropConnection, type MockAnswers, type MockRequest, mockServer, refusal } from '../testing/server.ts'
 import { RepairStatusPage } from './link/RepairStatusPage.tsx'
 import { NewRepairPage, RepairDetailPage, RepairsPage } from './pages.ts'
 
 const button = (name: string | RegExp) => screen.getAllByRole('button', { name }).at(-1)!
-const writes = (requests: Asked[]) => requests.filter(({ method }) => method !== 'GET')
+const writes = (requests: MockRequest[]) => requests.filter(({ method }) => method !== 'GET')
 
-async function openJob(job: Partial<RepairJob>, answers: Answers = {}, role: Role = 'owner') {
+async function openJob(job: Partial<RepairJob>, answers: MockAnswers = {}, role: Role = 'owner') {
   const whole = aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', ...job })
-  const requests = serve({ 'GET /repairs/:id': whole, 'POST /repairs/:id/deliver': undefined, ...answers })
+  const requests = mockServer({
+    'GET /repairs/:id': whole,
+    'POST /repairs/:id/deliver': undefined,
+    ...answers,
+  })
   await openScreen(
     <Routes>
       <Route path="/repairs/:id" element={<RepairDetailPage />} />
@@ -33,7 +37,7 @@ async function openJob(job: Partial<RepairJob>, answers: Answers = {}, role: Rol
 test('ready phones stand first, and a job without a bill shows its estimate', async () => {
   const row = (id: string, more: Partial<RepairRow>) =>
     aRecord(RepairRow, { id, device_desc: `Phone ${id}`, ...more })
-  serve({
+  mockServer({
     'GET /repairs': [
       row('a', { estimate: 400 }),
       row('b', { status: 'repaired', total: 250, estimate: 400 }),
@@ -68,7 +72,7 @@ test('of the bill for the shop’s own phone it is told what raises no cost', as
 })
 
 test('a form that stood open overnight still promises the phone for tomorrow', async () => {
-  serve()
+  mockServer()
   await openScreen(<NewRepairPage />)
   const isTomorrow = () => [
     screen.getByRole('button', { name: 'Tomorrow', pressed: true }).textContent,
@@ -85,7 +89,7 @@ test('a form that stood open overnight still promises the phone for tomorrow', a
 test('when the sending to the lab fails, Save repeats only the sending', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   let tries = 0
-  const requests = serve({
+  const requests = mockServer({
     'GET /parties': [aParty()],
     'GET /repairs/fault-codes': [{ code: 'screen', en: 'Screen', ur: 'اسکرین' }],
     'POST /repairs': { id: 'job', no: 'R-000007' },
@@ -103,7 +107,7 @@ test('when the sending to the lab fails, Save repeats only the sending', async (
   await tap(button('Screen'))
   type(screen.getByLabelText(/^Other problem/), 'fell in tea')
   await tap(screen.getByText('Outside lab / technician'))
-  expect(isOff(button(/^Save and print/))).toBe(true)
+  expect(isDisabled(button(/^Save and print/))).toBe(true)
   await tap(button(/^Ali/))
   await tap(button(/^Save and print/))
   await screen.findByText(/saved as R-000007/)
@@ -180,7 +184,7 @@ test('a bill whose parts are refused makes no phone ready', async () => {
   // A price without a name would be lost, and with it what the customer was told.
   await tap(button('+ Part'))
   type(screen.getAllByLabelText('Price').at(-1)!, '500')
-  expect([button('Save'), button(/^It is fixed/)].map(isOff)).toEqual([true, true])
+  expect([button('Save'), button(/^It is fixed/)].map(isDisabled)).toEqual([true, true])
 })
 
 test('“It is fixed” whose answer was lost is sent again by the same tap', async () => {
@@ -222,7 +226,7 @@ test('what another has changed on the bill meanwhile stays, and a typed name tha
     'GET /repairs/:id': () => aRecord(RepairJob, { id: 'job', party_id: 'zain', ...job }),
     'GET /accessories': [mic],
     // The other bench has saved since this one looked at the job.
-    'PATCH /repairs/:id': ({ body }: Asked) => {
+    'PATCH /repairs/:id': ({ body }: MockRequest) => {
       if (body.parts_token === 'new') return undefined
       job = { ...job, parts: [{ ...glass, unit_price: 70 }, flex], parts_token: 'new', labour: 800 }
       return refusal(409, 'preview_stale')
@@ -322,10 +326,10 @@ test.each([true, false])(
 
 test.each([
   { when: 'the link is unknown', fails: refusal(404, 'not_found'), isGone: true },
-  { when: 'there is no connection', fails: noAnswer, isGone: false },
+  { when: 'there is no connection', fails: dropConnection, isGone: false },
   { when: 'the server is in trouble', fails: refusal(500, 'server_error'), isGone: false },
 ])('the customer is told that his link is not valid when $when: $isGone', async ({ fails, isGone }) => {
-  serve({ 'GET /public/repair/:token': fails })
+  mockServer({ 'GET /public/repair/:token': fails })
   await openScreen(
     <Routes>
       <Route path="/r/:token" element={<RepairStatusPage />} />
@@ -336,11 +340,11 @@ test.each([
   await screen.findByRole('alert')
   expect(screen.queryByText(/link is not valid/) !== null).toBe(isGone)
   if (isGone) return
-  serve({ 'GET /public/repair/:token': aRecord(PublicRepairStatus, { device: 'Oppo A57' }) })
+  mockServer({ 'GET /public/repair/:token': aRecord(PublicRepairStatus, { device: 'Oppo A57' }) })
   await tap(within(screen.getByTestId('load-error')).getByRole('button'))
   await screen.findByText(/Oppo A57/)
   // He comes back to the page a day later.
-  serve({
+  mockServer({
     'GET /public/repair/:token': aRecord(PublicRepairStatus, { device: 'Oppo A57', status: 'repaired' }),
   })
   fireEvent(document, new Event('visibilitychange'))

@@ -6,7 +6,7 @@ import { BusinessOverview } from '../../contract/reports/overview.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { aRecord } from '../testing/blank.ts'
 import { openScreen } from '../testing/screen.tsx'
-import { serve } from '../testing/server.ts'
+import { mockServer } from '../testing/server.ts'
 import { PurchaseWizard } from '../trade/purchase/PurchaseWizard.tsx'
 import { SaleWizard } from '../trade/sale/SaleWizard.tsx'
 import { AuditReportCenterPage } from './audit/centre/AuditReportCenterPage.tsx'
@@ -30,7 +30,7 @@ test.each([
   ['choice of reports', <ReportTabs key="" first="top" />, /Old stock/],
   ['choice of reports', <ReportTabs key="" first="top" />, /Estimate/],
 ])('the %s says nothing of phones to a shop of accessories alone', async (_, page, words) => {
-  serve({
+  mockServer({
     'GET /reports/day': aRecord(DayReport, {}),
     'GET /reports/overview': aRecord(BusinessOverview, { show_cost: false }),
     'GET /shop-audit/overview': aRecord(AuditOverview, {}),
@@ -42,7 +42,7 @@ test.each([
 })
 
 test('phones that it sold before it gave them up are still counted', async () => {
-  serve({ 'GET /reports/day': aRecord(DayReport, { phones_sold: 2 }) })
+  mockServer({ 'GET /reports/day': aRecord(DayReport, { phones_sold: 2 }) })
   const { container } = await openScreen(<DayReportPage />)
   tradeAccessoriesAlone()
   expect(container.textContent).toContain('2 phones')

@@ -4,7 +4,7 @@ import { topicPaths } from '../../contract/site/pages.ts'
 import { useSession } from '../foundation/connection/session.ts'
 import { switchLanguage } from '../foundation/text/translator.ts'
 import { Address, openScreen, tap, type } from '../testing/screen.tsx'
-import { refusal, serve } from '../testing/server.ts'
+import { mockServer, refusal } from '../testing/server.ts'
 import { FbrGuidePage, PrinterGuidePage } from './guides/pages.ts'
 import { LandingPage } from './landing/LandingPage.tsx'
 import { ShopRequestForm } from './landing/ShopRequestForm.tsx'
@@ -19,7 +19,7 @@ test.each([
   ['/printer-guide', <PrinterGuidePage key="printers" />],
   ['/fbr-guide', <FbrGuidePage key="fbr" />],
 ])('%s finds a text for every entry of its lists', async (address, page) => {
-  serve()
+  mockServer()
   const { container } = await openScreen(page, 'owner', address)
   expect(container.querySelectorAll('h2').length).toBeGreaterThan(7)
   expect(container.textContent).not.toMatch(/(landing|pguide|fguide|modules)\.[a-z]\w*(\.|_)|\{\{/)
@@ -34,7 +34,7 @@ test.each([
     apps: ['/app.apk'],
   },
 ])('only what the provider has is offered: $whatsapp, app $android_app', async ({ chats, apps, ...info }) => {
-  serve({ 'GET /public/info': info })
+  mockServer({ 'GET /public/info': info })
   await openScreen(<LandingPage />)
   expect(links('https://wa.me/').map((link) => /\d+/.exec(link!)?.[0])).toEqual(chats)
   expect(links('/app.apk')).toEqual(apps)
@@ -43,7 +43,7 @@ test.each([
 })
 
 test('a screenshot opens large and leaves its card closed; a tap on the picture does not close it', async () => {
-  serve()
+  mockServer()
   await openScreen(<LandingPage />)
   const guide = screen.getByTestId('landing-guide')
   for (const close of [fireEvent.click, () => fireEvent.keyDown(document, { key: 'Escape' })]) {
@@ -59,7 +59,7 @@ test('a screenshot opens large and leaves its card closed; a tap on the picture 
 
 test('a request goes as it was typed, and a refused one keeps its fields', async () => {
   const sent: unknown[] = []
-  serve({
+  mockServer({
     'POST /public/shop-requests': ({ body }) =>
       sent.push(body) === 1 ? refusal(409, 'nobody_reads_requests') : undefined,
   })

@@ -28,6 +28,6 @@ export function useSay() {
 }
 
 /** For the root of a page that is read rather than worked in. Sizes inside it name no line height of their own. */
-export const useReadingFace = () => (useUiLanguage().ur ? 'urdu leading-[2.15]' : 'leading-[1.55]')
+export const useReadingFontClass = () => (useUiLanguage().ur ? 'urdu leading-[2.15]' : 'leading-[1.55]')
 
 export const countList = (count: number) => Array.from({ length: count }, (_, index) => index + 1)

@@ -6,26 +6,26 @@ import { partsOf } from '../../contract/answers.ts'
 export const aRecord = <Schema extends z.ZodType<object>>(
   schema: Schema,
   changes: Partial<z.output<Schema>> = {},
-): z.output<Schema> => ({ ...(blank(schema) as z.output<Schema>), ...changes })
+): z.output<Schema> => ({ ...(emptyValueOf(schema) as z.output<Schema>), ...changes })
 
 const blankTexts: Record<string, string> = { date: '2026-01-01', datetime: '2026-01-01T09:00:00.000Z' }
 
 /** The emptiest value that fits: no rows, null, 0, false. */
-export function blank(schema: z.core.$ZodType): unknown {
+export function emptyValueOf(schema: z.core.$ZodType): unknown {
   const { def } = (schema as z.core.$ZodTypes)._zod
   switch (def.type) {
     case 'object':
-      return Object.fromEntries(Object.entries(def.shape).map(([name, field]) => [name, blank(field)]))
+      return Object.fromEntries(Object.entries(def.shape).map(([name, field]) => [name, emptyValueOf(field)]))
     case 'intersection':
-      return Object.assign({}, blank(def.left), blank(def.right))
+      return Object.assign({}, emptyValueOf(def.left), emptyValueOf(def.right))
     case 'record': {
       const names = [...(def.keyType._zod.values ?? [])]
-      return Object.fromEntries(names.map((name) => [name, blank(def.valueType)]))
+      return Object.fromEntries(names.map((name) => [name, emptyValueOf(def.valueType)]))
     }
     case 'array':
       return []
     case 'tuple':
-      return def.items.map(blank)
+      return def.items.map(emptyValueOf)
     case 'string':
       return ('format' in def && blankTexts[String(def.format)]) || ''
     case 'number':
@@ -37,14 +37,14 @@ export function blank(schema: z.core.$ZodType): unknown {
     case 'literal':
       return def.values[0]
     case 'union':
-      return blank(def.options[0]!)
+      return emptyValueOf(def.options[0]!)
     case 'pipe':
-      return blank(def.in)
+      return emptyValueOf(def.in)
     case 'default':
     case 'prefault':
       return def.defaultValue
     case 'nonoptional':
-      return blank(partsOf(def.innerType)[0] ?? def.innerType)
+      return emptyValueOf(partsOf(def.innerType)[0] ?? def.innerType)
     case 'optional':
       return undefined
     default:

@@ -1,7 +1,7 @@
 import { useOutbox } from '../foundation/connection/outbox.ts'
 
 /** Nothing waits from the test before. */
-export function emptyOutbox() {
+export function clearOutbox() {
   const { queue, remove } = useOutbox.getState()
   for (const { id } of queue) remove(id)
   useOutbox.setState({ sending: false, lastQueuedAt: null })

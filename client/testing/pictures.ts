@@ -1,7 +1,7 @@
 import { onTestFinished, vi } from 'vitest'
 
 /** The test's page can't draw. Photos of this size can be read, and each is drawn as a small one; answers what was drawn. */
-export function drawPictures(width = 4000, height = 3000) {
+export function mockPictures(width = 4000, height = 3000) {
   const drawn: { size: [number, number]; ground: unknown }[] = []
   vi.stubGlobal('createImageBitmap', async (photo: File) => {
     if (photo.name.startsWith('half')) throw new DOMException('', 'InvalidStateError')

@@ -5,13 +5,13 @@ import { MemoryRouter, useLocation } from 'react-router'
 import { expect } from 'vitest'
 import type { Role } from '../../contract/users/users.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
-import { leftStates } from '../foundation/leftState.ts'
+import { historyStates } from '../foundation/historyState.ts'
 import { signIn } from './server.ts'
 
 /** Draws a screen for a signed-in user and waits until its answers are there. */
 export async function openScreen(screen: ReactNode, role: Role = 'owner', address = '/') {
   queryCache.clear()
-  leftStates.clear()
+  historyStates.clear()
   signIn({ role })
   const page = render(
     <QueryClientProvider client={queryCache}>
@@ -43,6 +43,6 @@ export async function tap(element: HTMLElement) {
 }
 
 /** A button that can't do its job yet: dead, or leading to what it still wants. */
-export const isOff = (button: HTMLElement) => button.matches(':disabled, [aria-disabled=true]')
+export const isDisabled = (button: HTMLElement) => button.matches(':disabled, [aria-disabled=true]')
 
 export const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })

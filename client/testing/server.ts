@@ -7,10 +7,10 @@ import { stateTokenFields } from '../../contract/state-tokens.ts'
 import type { Me } from '../../contract/users/users.ts'
 import { setOnline } from '../foundation/connection/online.ts'
 import { useSession } from '../foundation/connection/session.ts'
-import { blank } from './blank.ts'
+import { emptyValueOf } from './blank.ts'
 import { shopSettings } from './records.ts'
 
-export interface Asked {
+export interface MockRequest {
   /** The row of `contract/api.ts`, such as `GET /parties/:id`. */
   address: keyof Api
   method: string
@@ -24,8 +24,8 @@ export interface Asked {
 }
 
 /** By address: the answer, a `refusal`, or a function that gives one of them. */
-export type Answers = {
-  [Name in keyof Api]?: Reply<Name> | ((asked: Asked) => Reply<Name> | Promise<Reply<Name>>)
+export type MockAnswers = {
+  [Name in keyof Api]?: Reply<Name> | ((asked: MockRequest) => Reply<Name> | Promise<Reply<Name>>)
 }
 type Reply<Name extends keyof Api> =
   | (Api[Name] extends { answer: infer Answer extends z.ZodType } ? z.output<Answer> : never)
@@ -33,15 +33,15 @@ type Reply<Name extends keyof Api> =
   | undefined
 
 /**
- * Stands in for the server, and keeps what was asked: `serve({ 'GET /parties/:id': aParty() })`. The table is read at each
+ * Stands in for the server, and keeps what was asked: `mockServer({ 'GET /parties/:id': aParty() })`. The table is read at each
  * request, so a test may change it on the way. What it leaves open goes to `otherwise`, or is answered as emptily as the
  * contract allows. An address that the server doesn't have, or an answer that it could not give, fails the test.
  */
-export function serve(
-  answers: Answers = {},
-  otherwise?: (asked: Asked) => Refused | undefined | Promise<Refused | undefined>,
-): Asked[] {
-  const requests: Asked[] = []
+export function mockServer(
+  answers: MockAnswers = {},
+  otherwise?: (asked: MockRequest) => Refused | undefined | Promise<Refused | undefined>,
+): MockRequest[] {
+  const requests: MockRequest[] = []
   // A screen catches what a request throws, and shows it as any other failure: so they are told at the end.
   const faults: string[] = []
   onTestFinished(() => expect(faults, 'against contract/api.ts').toEqual([]))
@@ -64,7 +64,7 @@ export function serve(
     const { answer }: Address = api[asked.address]
     if (answer === file) return new Response('')
     const text = JSON.stringify(
-      reply === undefined && answer ? (usual[asked.address] ?? blank(answer)) : reply,
+      reply === undefined && answer ? (usual[asked.address] ?? emptyValueOf(answer)) : reply,
     )
     const { error } = (answer ?? z.undefined()).safeParse(text && JSON.parse(text))
     if (error) faults.push(`${asked.address} can't answer ${text}\n${z.prettifyError(error)}`)
@@ -104,7 +104,7 @@ class WatchedRequest {
 }
 
 /** Where even a new shop has more to say than nothing. */
-const usual: Answers = {
+const usual: MockAnswers = {
   'GET /shops/current': shopSettings(),
   'GET /security': {
     rules: { device_approval: false, hours_on: false, hours_from: '09:00', hours_to: '23:00' },
@@ -114,7 +114,7 @@ const usual: Answers = {
 }
 
 /** Cuts the connection: at one address, or as `otherwise` at all. */
-export const noAnswer = (): never => {
+export const dropConnection = (): never => {
   throw new TypeError('Failed to fetch')
 }
 
@@ -144,7 +144,7 @@ const routes = (Object.keys(api) as (keyof Api)[])
     return { address, pattern: new RegExp(`^${steps.replace('*', '.+')}$`) }
   })
 
-function readRequest(path: string, { method = 'GET', headers, body }: RequestInit): Asked | undefined {
+function readRequest(path: string, { method = 'GET', headers, body }: RequestInit): MockRequest | undefined {
   const { pathname, searchParams } = new URL(path, 'http://shop')
   const line = `${method} ${pathname}`
   const route = routes.find(({ pattern }) => pattern.test(line))

@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest'
 import { ItemPicker } from '../accessories/ItemPicker.tsx'
-import { readRecord, savedAnswers } from '../foundation/connection/device.ts'
+import { readRecord, savedAnswersKey } from '../foundation/connection/localStorage.ts'
 import { cachePersister, queryCache } from '../foundation/connection/queryCache.ts'
 import { ExpensesPage } from '../parties/expenses/ExpensesPage.tsx'
 import { PartyPicker } from '../parties/PartyPicker.tsx'
 import { DeviceForm } from '../stock/form/DeviceForm.tsx'
 import { blankDeviceLine } from '../stock/form/line.ts'
 import { openScreen } from '../testing/screen.tsx'
-import { serve } from '../testing/server.ts'
+import { mockServer } from '../testing/server.ts'
 import { SaleWizard } from './sale/SaleWizard.tsx'
 
 test('what sales, purchases, payments and expenses are entered with is the last to leave a full device', async () => {
-  serve()
+  mockServer()
   const ignore = () => {}
   await openScreen(
     <>
@@ -25,7 +25,7 @@ test('what sales, purchases, payments and expenses are entered with is the last 
   // Of what may go the smallest goes last, so behind it stands all that a full device gives up.
   queryCache.setQueryData(['shop', 'smallest'], 0)
   cachePersister.save()
-  const names = readRecord<{ queries: { queryKey: string[] }[] }>(savedAnswers)!.queries.map(
+  const names = readRecord<{ queries: { queryKey: string[] }[] }>(savedAnswersKey)!.queries.map(
     (one) => one.queryKey[1],
   )
   expect(names.slice(names.indexOf('smallest') + 1).sort()).toEqual([

@@ -15,20 +15,20 @@ import {
   ChoiceChips,
   ErrorNote,
   Form,
+  focusInvalidField,
   LinkButton,
-  leadToUnread,
   NumberField,
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { changedFields } from '../../foundation/mergeChanges.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { touched } from '../../foundation/touched.ts'
 import { itemKindLabel } from '../record.ts'
 import { ItemKindChips } from './ItemKindChips.tsx'
 import { BrandAndQuality, MoreDetails, Pairs } from './MoreDetails.tsx'
 import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from './VariantsEditor.tsx'
-import { filledFrom, type ItemFields, itemFormValues, itemPayload } from './values.ts'
+import { fillFromLibrary, type ItemFields, itemFormValues, itemPayload } from './values.ts'
 
 /** What was bought of the items just made, as typed: the pieces by item, and the cost of one. */
 export interface BoughtInfo {
@@ -56,7 +56,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
   const [values, setValues] = useState(() => {
     const start = itemFormValues(item, initialName)
     if (code) start.supplier_skus = [{ key: newUuid(), party_id: null, sku: code }]
-    return from ? filledFrom(start, from) : start
+    return from ? fillFromLibrary(start, from) : start
   })
   const [opened] = useState(() => itemPayload(itemFormValues(item)))
   const [hit, setHit] = useState(from)
@@ -77,7 +77,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
 
   function save() {
     if (item)
-      return edit.mutate(touched(itemPayload(values), opened), { onSuccess: (saved) => onDone(saved) })
+      return edit.mutate(changedFields(itemPayload(values), opened), { onSuccess: (saved) => onDone(saved) })
     const { opening_qty: qty, opening_cost: cost } = values
     const request = {
       ...itemPayload(values),
@@ -108,7 +108,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
   const take = (picked: LibraryItem) => {
     setHit(picked)
     chooseWay(picked.variant_by)
-    setValues(filledFrom(values, picked))
+    setValues(fillFromLibrary(values, picked))
   }
   const variantsEditor = (
     <VariantsEditor
@@ -195,7 +195,7 @@ export function ItemForm({ item, compact = false, initialName, code, from, onDon
         icon={more ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
         text={more ? 'acc.less' : 'acc.more'}
         // Out of sight, what can't be read would be saved as nothing.
-        onClick={() => (more && leadToUnread()) || setMore(!more)}
+        onClick={() => (more && focusInvalidField()) || setMore(!more)}
       />
       {more && !isBuying && <BrandAndQuality values={values} field={field} />}
       {more && <MoreDetails values={values} field={field} />}

@@ -1,9 +1,9 @@
 import { Plus } from 'lucide-react'
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { Badge, CardList, Facts, ListRow, Notice, Section } from '../../foundation/kit/index.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { itemKindLabel } from '../record.ts'
 
@@ -19,7 +19,7 @@ interface HitsProps {
 /** Undefined until something is typed and answered. */
 export function useLibraryHits(text: string, skip?: string): LibraryItem[] | undefined {
   const typed = text.trim()
-  const q = useSettledText(typed.length >= 2 && typed !== skip ? typed : '', 250)
+  const q = useDebouncedText(typed.length >= 2 && typed !== skip ? typed : '', 250)
   const { data } = useShopQuery(q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null, {
     search: true,
   })
@@ -64,7 +64,7 @@ export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
 /** Keeps the same charger from being entered a second time. */
 export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | 'color', string>) {
   const typed = { name: name.trim(), brand: brand.trim(), color: color.trim() }
-  const query = useSettledText(typed.name.length >= 3 ? queryString(typed) : '', 350)
+  const query = useDebouncedText(typed.name.length >= 3 ? queryString(typed) : '', 350)
   const { data: similar } = useShopQuery(query ? `/api/v1/accessories/similar?${query.slice(1)}` : null, {
     search: true,
   })

@@ -62,7 +62,7 @@ export interface ItemFields {
   ) => { value: ItemValues[Name]; onChange: (value: ItemValues[Name]) => void }
 }
 
-export const filledFrom = (values: ItemValues, hit: LibraryItem): ItemValues => ({
+export const fillFromLibrary = (values: ItemValues, hit: LibraryItem): ItemValues => ({
   ...values,
   ...hit.details,
   name: hit.name,

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { isUnitKind } from '../../../contract/accessories/values.ts'
-import { useReader } from '../../foundation/connection/entries.ts'
+import { useIsMounted } from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import {
@@ -16,14 +16,14 @@ import {
   SquareButton,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { useOffers } from '../../foundation/offers.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useVisibilityFilter } from '../../foundation/visibility.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { ItemReservationsPanel } from '../../stock/reservations/ReservationPanels.tsx'
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { ItemForm } from '../form/ItemForm.tsx'
-import { itemTitle, onShelf, useDeleteItem, useItemQuery } from '../record.ts'
+import { availableQty, itemTitle, useDeleteItem, useItemQuery } from '../record.ts'
 import { AdjustSheet, MakeUnitSheet } from './CountSheets.tsx'
 import { CountCard, DetailsCard } from './ItemCards.tsx'
 import { ItemBatches, ItemTimeline } from './ItemHistory.tsx'
@@ -41,13 +41,13 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   const [params] = useSearchParams()
   const mayChange = useIsOwnerOrManager()
   const mayAddVariants = useSession(({ me }) => me?.user.role !== 'technician')
-  const hasBranches = useOffers()({ needs: 'branches' })
+  const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const [sheet, setSheet] = useState<'edit' | 'delete' | 'adjust' | 'sticker' | 'unit' | undefined>(
     mayChange && params.get('edit') === '1' ? 'edit' : undefined,
   )
   const close = () => setSheet(undefined)
   const remove = useDeleteItem()
-  const reader = useReader()
+  const isMounted = useIsMounted()
   const mayTakeOut = mayChange && item.qty > 0
   const name = itemTitle(item, pick)
   return (
@@ -88,7 +88,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
               onClick={() => setSheet('sticker')}
             />
           </div>
-          <ItemReservationsPanel itemId={item.id} qty={onShelf(item)} />
+          <ItemReservationsPanel itemId={item.id} qty={availableQty(item)} />
           {mayTakeOut && hasBranches && (
             <Action
               icon={<ArrowLeftRight size={20} />}
@@ -129,7 +129,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
         warn="accessory"
         onConfirm={async () => {
           await remove(item.id)
-          if (reader.isOpen) navigate('/accessories', { replace: true })
+          if (isMounted.current) navigate('/accessories', { replace: true })
         }}
       />
     </>

@@ -7,12 +7,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { fittedWords } from '../../stock/units/labels.ts'
 import { LowStockBadge } from '../ItemLines.tsx'
-import { gradeLabel, itemKindLabel, onShelf, unitLabel } from '../record.ts'
+import { availableQty, gradeLabel, itemKindLabel, unitLabel } from '../record.ts'
 
 /** How many there are and what one costs the customer, coloured by how the stock stands. */
 export function CountCard({ item }: { item: AccessoryItem }) {
   const { pick, cls } = useUiLanguage()
-  const tone = onShelf(item) <= 0 ? 'payable' : item.low_stock ? 'gold' : 'ok'
+  const tone = availableQty(item) <= 0 ? 'payable' : item.low_stock ? 'gold' : 'ok'
   return (
     <div className="card space-y-2.5 p-2.5">
       <Figures columns={2}>

@@ -2,6 +2,7 @@ import { Tags } from 'lucide-react'
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { clampRange } from '../../foundation/format/index.ts'
 import {
   Column,
@@ -14,8 +15,7 @@ import {
   Tabs,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
-import { type NamedDay, useDayOf } from '../../foundation/today.ts'
+import { type DayOrOffset, useResolvedDay } from '../../foundation/today.ts'
 import { BulkPriceSheet } from './BulkPriceSheet.tsx'
 import { DeadStockReport, OrderList, StockValueReport } from './StockReports.tsx'
 import { MoversReport, ProfitReport, SuppliersReport } from './TradeReports.tsx'
@@ -35,12 +35,12 @@ const daysOf = (typed: string) => Math.min(730, Math.max(7, Number(typed) || 60)
 export function AccessoryReportsPage() {
   const asked = useSearchParams()[0].get('kind')
   const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === asked)?.value ?? 'low')
-  const [chosen, setDates] = useState<Record<'from' | 'to', NamedDay>>({ from: -29, to: 0 })
-  const [from, to] = [useDayOf(chosen.from), useDayOf(chosen.to)]
+  const [chosen, setDates] = useState<Record<'from' | 'to', DayOrOffset>>({ from: -29, to: 0 })
+  const [from, to] = [useResolvedDay(chosen.from), useResolvedDay(chosen.to)]
   const [group, setGroup] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState('60')
   // "120" is typed by way of 1 and 12.
-  const days = daysOf(useSettledText(typedDays))
+  const days = daysOf(useDebouncedText(typedDays))
   const [changingPrices, setChangingPrices] = useState(false)
   const mayChangePrices = useIsOwnerOrManager()
   const dates = { date_from: from, date_to: to }

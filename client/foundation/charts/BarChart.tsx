@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { EmptyChart, Plot, plotLook } from './Plot.tsx'
+import { EmptyChart, Plot, plotClass } from './Plot.tsx'
 import { axisMaximum } from './scale.ts'
 
 export interface Bar {
@@ -51,7 +51,7 @@ export function BarChart<Item extends Bar>({
   const startOf = (index: number) => first + index * (width + gap)
 
   return (
-    <div data-testid={testid} dir="ltr" className={plotLook}>
+    <div data-testid={testid} dir="ltr" className={plotClass}>
       <BarCaption data={data} selected={selected === undefined ? undefined : data[selected]} />
       <Plot
         height={height}

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { formatWhole } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { EmptyChart, ownColours } from './Plot.tsx'
+import { EmptyChart, keepColoursClass } from './Plot.tsx'
 
 export const chartColours = [
   'var(--accent)',
@@ -67,7 +67,7 @@ export function DonutChart<Item extends Slice>({
 
   let passed = 0
   return (
-    <div data-testid={testid} dir="ltr" className={`flex items-center gap-4 ${ownColours}`}>
+    <div data-testid={testid} dir="ltr" className={`flex items-center gap-4 ${keepColoursClass}`}>
       <div className="relative shrink-0" style={{ width: `${size}rem`, height: `${size}rem` }}>
         <svg role="img" viewBox="0 0 100 100" className="size-full -rotate-90">
           <title>

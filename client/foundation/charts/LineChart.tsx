@@ -2,7 +2,7 @@ import { useId, useState } from 'react'
 import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { EmptyChart, Plot, plotLook } from './Plot.tsx'
+import { EmptyChart, Plot, plotClass } from './Plot.tsx'
 import { smoothCurvePath } from './scale.ts'
 
 interface Series {
@@ -45,7 +45,7 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
   const marked = selected ?? (labels.length === 1 ? 0 : undefined)
 
   return (
-    <div data-testid={testid} dir="ltr" className={plotLook}>
+    <div data-testid={testid} dir="ltr" className={plotClass}>
       <LineCaption labels={labels} series={series} selected={selected} />
       <Plot
         height={height}

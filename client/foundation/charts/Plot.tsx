@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { labelsShown, shortAmount } from './scale.ts'
+import { shortAmount, visibleLabelIndexes } from './scale.ts'
 
 /** The stretch of the plot that belongs to one label, in percent of the width. */
 interface Stretch {
@@ -24,11 +24,11 @@ interface Props {
 }
 
 /** With a contrast theme of Windows too: without its colours nobody could read it. */
-export const ownColours =
+export const keepColoursClass =
   'forced-colors:forced-color-adjust-none forced-colors:bg-surface forced-colors:text-ink'
 
 /** Of the chart around a plot: on the dark ground a thin line needs the lifted form of the main colour. */
-export const plotLook = `${ownColours} in-data-[theme=dark]:[--accent:var(--accent-deep)]`
+export const plotClass = `${keepColoursClass} in-data-[theme=dark]:[--accent:var(--accent-deep)]`
 
 /** What bar and line charts share: axis, grid, labels, and picking a label by pointer, finger or keyboard. */
 export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap, children }: Props) {
@@ -109,7 +109,7 @@ const signWidth = 0.375
 /** Where the plot is too narrow for one row of them, every second label steps down into another. */
 function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) {
   const { ur } = useUiLanguage()
-  const shown = labelsShown(labels.length).map((index) => ({
+  const shown = visibleLabelIndexes(labels.length).map((index) => ({
     index,
     text: labels[index]!,
     ...stretches[index]!,

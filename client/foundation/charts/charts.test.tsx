@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { switchLanguage } from '../text/translator.ts'
 import { BarChart, DonutChart, LineChart } from './index.ts'
-import { axisMaximum, labelsShown, shortAmount } from './scale.ts'
+import { axisMaximum, shortAmount, visibleLabelIndexes } from './scale.ts'
 
 test.each([
   [950, '950'],
@@ -27,7 +27,7 @@ test.each([
 ])('an axis that must reach %d ends at %d', (largest, maximum) => expect(axisMaximum(largest)).toBe(maximum))
 
 test('a month of labels has room for every fifth and the last', () => {
-  expect(labelsShown(30).map((i) => i + 1)).toEqual([1, 6, 11, 16, 21, 26, 30])
+  expect(visibleLabelIndexes(30).map((i) => i + 1)).toEqual([1, 6, 11, 16, 21, 26, 30])
 })
 
 const bars = (container: HTMLElement) =>

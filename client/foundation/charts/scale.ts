@@ -40,7 +40,7 @@ export function smoothCurvePath(points: Point[]): string {
 }
 
 /** Which of `count` labels have room under a chart: every one, every second, or about six; always the last. */
-export function labelsShown(count: number): number[] {
+export function visibleLabelIndexes(count: number): number[] {
   const step = count <= 12 ? 1 : count <= 24 ? 2 : Math.ceil(count / 6)
   return Array.from({ length: count }, (_, i) => i).filter((i) => i % step === 0 || i === count - 1)
 }

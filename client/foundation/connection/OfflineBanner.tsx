@@ -2,12 +2,12 @@ import { useQueryClient } from '@tanstack/react-query'
 import { Check, Send, WifiOff } from 'lucide-react'
 import { useEffect, useReducer, useRef, useState } from 'react'
 import { BottomSheet } from '../kit/index.ts'
-import { speak } from '../text/spoken.ts'
+import { announceToScreenReader } from '../text/screenReader.ts'
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useOnline } from './online.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
-import { flushOutbox, rightsTo } from './sendOutbox.ts'
+import { flushOutbox, permissionsFor } from './sendOutbox.ts'
 import { useSession } from './session.ts'
 import { WaitingList } from './WaitingList.tsx'
 
@@ -67,7 +67,7 @@ function useTold(text: string | undefined, justQueued: boolean) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another one was saved, and the words are the same
   useEffect(() => {
     if (!text) return told.current.clear()
-    if (justQueued || !told.current.has(text)) speak({ en: text })
+    if (justQueued || !told.current.has(text)) announceToScreenReader({ en: text })
     told.current.add(text)
   }, [text, justQueued, lastQueuedAt])
 }
@@ -90,7 +90,7 @@ function useWaiting(): OutboxItem[] {
   const queue = useOutbox((outbox) => outbox.queue)
   const me = useSession((session) => session.me)
   return queue.filter((item) => {
-    const { isOwn, inShop } = rightsTo(item, me)
+    const { isOwn, inShop } = permissionsFor(item, me)
     return isOwn || inShop
   })
 }

@@ -4,12 +4,12 @@ import { minPinLength } from '../../../contract/users/secrets.ts'
 import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
 import { formatDateTime } from '../format/dates.ts'
 import { Button, EmptyNote, Form, OwnerPinField, Text } from '../kit/index.ts'
-import { speak } from '../text/spoken.ts'
+import { announceToScreenReader } from '../text/screenReader.ts'
 import { type TextValue, withValues } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useOnline } from './online.ts'
-import { awaitsPin, type OutboxItem, useOutbox } from './outbox.ts'
-import { rightsTo, sendOutboxItem } from './sendOutbox.ts'
+import { needsPin, type OutboxItem, useOutbox } from './outbox.ts'
+import { permissionsFor, sendOutboxItem } from './sendOutbox.ts'
 
 /** What waits on this device: whose it is, why it still waits, and what can be done about it. */
 export function WaitingList({ items }: { items: OutboxItem[] }) {
@@ -29,7 +29,7 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
 
 /** A refused one waits for somebody, and so does another user's. */
 const goesByItself = (item: OutboxItem) => {
-  const { isOwn, inShop } = rightsTo(item)
+  const { isOwn, inShop } = permissionsFor(item)
   return item.error === null && isOwn && inShop
 }
 
@@ -37,10 +37,10 @@ function WaitingCard({ item }: { item: OutboxItem }) {
   const { cls } = useUiLanguage()
   const cache = useQueryClient()
   const online = useOnline()
-  const { sending, remove, keepAsAnother } = useOutbox()
+  const { sending, remove, requeueAsNew: keepAsAnother } = useOutbox()
   const [asking, setAsking] = useState(false)
-  const { inShop, isOwn, maySend, mayDelete } = rightsTo(item)
-  const wantsPin = maySend && awaitsPin(item)
+  const { inShop, isOwn, maySend, mayDelete } = permissionsFor(item)
+  const wantsPin = maySend && needsPin(item)
   const isRefused = item.error !== null
   const wasSavedBefore = item.refusal === 'saved_before'
 
@@ -93,7 +93,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         hint={isRefused && !wasSavedBefore ? 'offline.deleteRefused' : 'offline.deleteUnanswered'}
         onConfirm={async () => {
           remove(item.id)
-          speak('del.done')
+          announceToScreenReader('del.done')
         }}
       />
     </li>

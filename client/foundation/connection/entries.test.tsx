@@ -5,13 +5,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
 import { type SaleReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { emptyOutbox } from '../../testing/outbox.ts'
+import { clearOutbox } from '../../testing/outbox.ts'
 import { Address } from '../../testing/screen.tsx'
-import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { ErrorNote } from '../kit/index.ts'
-import { type SavedBefore, sendEntry } from './entries.ts'
-import { LateNewsBar } from './LateNewsBar.tsx'
-import { forgetLateNews, pageOf, tellLate, useLateNews } from './lateNews.ts'
+import { type AlreadySavedError, sendEntry } from './entries.ts'
+import { LateResultsBar } from './LateResultsBar.tsx'
+import { addLateResult, clearLateResults, recordPagePath, useLateResults } from './lateResults.ts'
 import { useOutbox } from './outbox.ts'
 import { useShopQuery } from './queries.ts'
 import { queryCache } from './queryCache.ts'
@@ -21,11 +21,11 @@ import { useShopMutation } from './shopMutation.ts'
 const cache = new QueryClient()
 const queue = { kind: 'expense' as const, label: ({ amount }: ExpenseRequest) => `Tea · Rs. ${amount}` }
 const tea = (amount: number) => ({ category_id: 'tea', amount })
-const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
+const keyOf = ({ headers }: MockRequest) => headers['Idempotency-Key']
 
 beforeEach(() => {
-  emptyOutbox()
-  forgetLateNews()
+  clearOutbox()
+  clearLateResults()
   signIn()
 })
 afterEach(() => vi.useRealTimers())
@@ -46,7 +46,7 @@ function openForm(options: object = { queue }) {
 /** The server answers when `answer` is called. */
 function serveSlowly() {
   const answers: (() => void)[] = []
-  const requests = serve({}, () => new Promise((given) => answers.push(() => given(undefined))))
+  const requests = mockServer({}, () => new Promise((given) => answers.push(() => given(undefined))))
   const answer = async (at: number) => {
     await vi.waitFor(() => expect(answers.length).toBeGreaterThan(at))
     answers[at]!()
@@ -87,7 +87,7 @@ test('the same amount from the next user is a write of its own, while the last o
 
 test('a form sends under one key until an answer has come, also when it was changed in between', async () => {
   const answers = [refusal(502), refusal(409, 'in_progress'), refusal(422, 'day_closed')]
-  const requests = serve({}, () => answers.shift())
+  const requests = mockServer({}, () => answers.shift())
   const { save } = openForm({})
   for (const amount of [500, 600, 600, 500, 500]) await save(tea(amount))
   const [first, ...others] = requests.map(keyOf)
@@ -102,7 +102,7 @@ test.each([
   { typed: 'the same, much later,', amount: 500, minutes: 31, isSame: false },
 ])('$typed in a new form after a lost answer is the same entry: $isSame', async (again) => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  const requests = serve({}, () => refusal(502))
+  const requests = mockServer({}, () => refusal(502))
   const lost = openForm()
   await lost.save({ ...tea(500), approval_pin: '9876' } as ExpenseRequest)
   lost.close()
@@ -115,14 +115,14 @@ test.each([
 
 test('typed anew after a lost answer it may be another entry: the server is told, until the user has said so', async () => {
   const answers = [refusal(502), refusal(409, 'saved_before', { id: 'a', no: 'EXP-7' })]
-  const requests = serve({}, () => answers.shift())
+  const requests = mockServer({}, () => answers.shift())
   const lost = openForm({ queue })
   await lost.save(tea(500))
   lost.close()
   const anew = openForm({ queue })
-  const error = (await anew.save(tea(500))) as SavedBefore
+  const error = (await anew.save(tea(500))) as AlreadySavedError
   expect(error.saved.no).toBe('EXP-7')
-  error.isAnother()
+  error.treatAsNew()
   await anew.save(tea(500))
   const [first, second, another] = requests.map(keyOf)
   expect(second).toBe(first)
@@ -138,29 +138,29 @@ test.each([
   { what: 'a rise of all prices', path: 'accessories/bulk-price', page: '/accessories' },
 ])('$what that is typed anew after a lost answer isn’t booked twice unasked', async ({ path, page }) => {
   const answers = [refusal(502), refusal(409, 'saved_before')]
-  const requests = serve({}, () => answers.shift())
+  const requests = mockServer({}, () => answers.shift())
   const write = { method: 'POST', path: `/api/v1/${path}`, body: { amount: 5_000 }, shopId: 'shop' }
   const save = (key: string) => sendEntry({ key, end() {} }, write).catch((error) => error)
   await save('first')
-  const error = (await save('anew')) as SavedBefore
+  const error = (await save('anew')) as AlreadySavedError
   expect(requests.map(keyOf)).toEqual(['first', 'first'])
-  expect(pageOf(error.path, error.saved)).toBe(page)
+  expect(recordPagePath(error.path, error.saved)).toBe(page)
 })
 
 test('typed anew while one like it waits on the device it is asked about, and not told as saved', async () => {
   const cuts: (() => void)[] = []
-  serve({}, () => new Promise((_, fail) => cuts.push(() => fail(new TypeError('Failed to fetch')))))
+  mockServer({}, () => new Promise((_, fail) => cuts.push(() => fail(new TypeError('Failed to fetch')))))
   const first = openForm()
   const waiting = first.send(tea(700))
   await vi.waitFor(() => expect(cuts).toHaveLength(1))
   first.close()
   cuts[0]!()
   await act(() => waiting)
-  serve({}, noAnswer)
+  mockServer({}, dropConnection)
   const next = openForm()
-  const error = (await next.save(tea(700))) as SavedBefore
+  const error = (await next.save(tea(700))) as AlreadySavedError
   expect(error.code).toBe('saved_before')
-  error.isAnother()
+  error.treatAsNew()
   await next.save(tea(700))
   expect(useOutbox.getState().queue).toHaveLength(2)
 })
@@ -184,7 +184,7 @@ test('another change of a record is no second try of the last one, and doesn’t
 
 test('who closes his form while its lists are still read is told that it was saved, and until then it is the same entry', async () => {
   const list: (() => void)[] = []
-  const requests = serve({ 'GET /expenses': () => new Promise((given) => list.push(() => given([]))) })
+  const requests = mockServer({ 'GET /expenses': () => new Promise((given) => list.push(() => given([]))) })
   const shown = renderHook(() => useShopQuery('/api/v1/expenses').data, {
     wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,
   })
@@ -218,13 +218,13 @@ test('the next one at the till reads nothing of the last one’s entry', async (
   signIn({ id: 'usman' })
   await answer(0)
   await act(() => sent)
-  expect(useLateNews.getState().news).toEqual([])
+  expect(useLateResults.getState().news).toEqual([])
 })
 
 test('that something was not saved stays until it is read, whatever is saved meanwhile', async () => {
-  serve({})
-  tellLate({ key: 'a', label: 'Petrol', path: '/api/v1/expenses', shopId: 'shop', saved: {} })
-  tellLate({
+  mockServer({})
+  addLateResult({ key: 'a', label: 'Petrol', path: '/api/v1/expenses', shopId: 'shop', saved: {} })
+  addLateResult({
     key: 'b',
     label: 'Rent',
     path: '/api/v1/expenses',
@@ -232,12 +232,12 @@ test('that something was not saved stays until it is read, whatever is saved mea
     error: new ApiError(422, 'x', 'No', 'No'),
   })
   await openForm().save(tea(500))
-  expect(useLateNews.getState().news.map(({ label }) => label)).toEqual(['Rent'])
+  expect(useLateResults.getState().news.map(({ label }) => label)).toEqual(['Rent'])
 })
 
 test('what was saved before it was changed is named, and only the user says that the form holds another entry', async () => {
   const answers = [refusal(502), refusal(409, 'key_reused', { id: 'a', no: 'INV-7' })]
-  const requests = serve({}, () => answers.shift())
+  const requests = mockServer({}, () => answers.shift())
   const { save } = openForm({})
   await save(tea(500))
   const error = await save(tea(600))
@@ -264,7 +264,7 @@ test.each([
   },
 ])('who has closed his form reads $came', async ({ otherwise, words }) => {
   const answers: (() => void)[] = []
-  serve({}, () => new Promise((given) => answers.push(() => given(otherwise()))))
+  mockServer({}, () => new Promise((given) => answers.push(() => given(otherwise()))))
   const form = openForm()
   const sent = form.send(tea(500)).catch(() => {})
   await vi.waitFor(() => expect(answers).toHaveLength(1))
@@ -273,7 +273,7 @@ test.each([
   await act(() => sent)
   render(
     <MemoryRouter>
-      <LateNewsBar />
+      <LateResultsBar />
     </MemoryRouter>,
   )
   screen.getByText(words)
@@ -283,7 +283,7 @@ test.each([
 
 test('a return, which can’t wait on the device, is told as well, and one without an answer counts once when it is typed anew', async () => {
   const answers = [refusal(502), aRecord(SavedReturn, { no: 'SR-7' })]
-  const requests = serve({ 'POST /returns/sale': () => answers.shift()! })
+  const requests = mockServer({ 'POST /returns/sale': () => answers.shift()! })
   const back: SaleReturnRequest = {
     invoice_id: 'sale',
     line_ids: ['a15'],
@@ -300,7 +300,7 @@ test('a return, which can’t wait on the device, is told as well, and one witho
   }
   render(
     <MemoryRouter>
-      <LateNewsBar />
+      <LateResultsBar />
       <Address />
     </MemoryRouter>,
   )
@@ -315,17 +315,17 @@ test('a return, which can’t wait on the device, is told as well, and one witho
 })
 
 test('what was told after its page was gone is another entry when it is entered again', async () => {
-  const requests = serve({}, () => refusal(502))
+  const requests = mockServer({}, () => refusal(502))
   await openForm().save(tea(500))
   const key = keyOf(requests[0]!)!
-  tellLate({ key, label: 'Tea', path: '/api/v1/expenses', shopId: 'shop', saved: { no: 'EXP-7' } })
-  forgetLateNews()
+  addLateResult({ key, label: 'Tea', path: '/api/v1/expenses', shopId: 'shop', saved: { no: 'EXP-7' } })
+  clearLateResults()
   await openForm().save(tea(500))
   expect(keyOf(requests[1]!)).not.toBe(key)
 })
 
 test('a change of a record may be made again: only a new entry is known by what it holds', async () => {
-  const requests = serve({}, () => refusal(502))
+  const requests = mockServer({}, () => refusal(502))
   const lost = openForm({})
   await lost.save(tea(500))
   lost.close()
@@ -334,11 +334,11 @@ test('a change of a record may be made again: only a new entry is known by what 
 })
 
 test('who waits for his answer reads it in his form alone', async () => {
-  serve({})
+  mockServer({})
   await openForm().save(tea(500))
-  serve({}, noAnswer)
+  mockServer({}, dropConnection)
   await openForm().save(tea(500))
   cleanup()
-  const { container } = render(<LateNewsBar />, { wrapper: MemoryRouter })
+  const { container } = render(<LateResultsBar />, { wrapper: MemoryRouter })
   expect(container.textContent).toBe('')
 })

@@ -1,11 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import { forgetGoodNews, type LateNews, nameOfNew, type SavedRecord, tellLate } from './lateNews.ts'
+import {
+  addLateResult,
+  clearSavedResults,
+  type LateResult,
+  newEntryLabel,
+  type SavedRecord,
+} from './lateResults.ts'
 import { useOutbox } from './outbox.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
-import { findUnanswered, forgetUnanswered, keepUnanswered } from './unanswered.ts'
+import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirmed.ts'
 
 /*
  * An entry counts once, however often it is sent: the server knows it by its key. The key lives as long as the form, or its
@@ -54,31 +60,31 @@ interface Write {
   path: string
   body?: unknown
   shopId: string | null
-  patience?: number | undefined
+  timeout?: number | undefined
 }
 
 /** It says how a record is to be, and adds nothing: with other content it is another write, no second try of the last one. */
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
-export const changeIn = (write: Write) => (isChange(write) ? contentOf(write) : undefined)
+export const fingerprintOfChange = (write: Write) => (isChange(write) ? contentOf(write) : undefined)
 
 /** Who waits for an answer. */
-export interface Reader {
-  isOpen: boolean
+export interface MountedRef {
+  current: boolean
 }
 
-export function useReader(): Reader {
-  const [reader] = useState<Reader>({ isOpen: true })
+export function useIsMounted(): MountedRef {
+  const [reader] = useState<MountedRef>({ current: true })
   useEffect(() => {
-    reader.isOpen = true
+    reader.current = true
     return () => {
-      reader.isOpen = false
+      reader.current = false
     }
   }, [reader])
   return reader
 }
 
 interface Ways<Answer> {
-  reader?: Reader
+  isMounted?: MountedRef
   /** What its form still waits for before it tells that the entry is saved. Who leaves it meanwhile was told nothing. */
   until?: (() => Promise<unknown>) | undefined
   /** Names it to the user where all its forms are closed by the time of the answer. A new entry has a name anyway. */
@@ -93,7 +99,7 @@ interface UnderWay {
   asked: Promise<unknown>
   /** What its readers wait for. */
   answer: Promise<unknown>
-  readers: Set<Reader>
+  readers: Set<MountedRef>
 }
 /** By key: who comes back to his form, or fills it in anew, waits for the same answer. */
 const underWay = new Map<string, UnderWay>()
@@ -102,7 +108,7 @@ const underWay = new Map<string, UnderWay>()
 export const isBeingSent = ({ key }: Entry) => underWay.has(key)
 
 /** Who left his form while it was being saved, and comes back, waits there for the answer. */
-export function useRejoined(entry: Entry, send: () => void) {
+export function useResumeIfSending(entry: Entry, send: () => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
     if (underWay.has(entry.key)) send()
@@ -114,39 +120,39 @@ export async function sendEntry<Answer>(
   entry: Entry,
   write: Write,
   {
-    reader = { isOpen: true },
+    isMounted: reader = { current: true },
     until,
-    label = nameOfNew(write.method, write.path),
+    label = newEntryLabel(write.method, write.path),
     orElse,
   }: Ways<Answer> = {},
 ): Promise<Answer> {
   // Two drafts are two entries, whatever they hold: the next customer may buy the same cable. And a change of a record may be
   // made again within minutes. So only a new entry without a draft is known by what it holds.
   const content = label && !entry.isDraft ? contentOf(write) : undefined
-  const key = (content && findUnanswered(content)) ?? entry.key
+  const key = (content && findUnconfirmed(content)) ?? entry.key
   if (key !== entry.key) entry.isTypedAnew = true
   // Also where it is the same: a draft that is being sent is no old one.
   entry.key = key
   // Sent as that one it would be told as saved, and the waiting list would still hold a single entry.
   if (entry.isTypedAnew && useOutbox.getState().queue.some(({ id }) => id === key)) {
-    forgetUnanswered(key)
-    throw new SavedBefore(waitsAlready(), '', entry)
+    removeUnconfirmed(key)
+    throw new AlreadySavedError(waitsAlready(), '', entry)
   }
 
   function start(): UnderWay {
-    const { method, path, body, shopId, patience } = write
-    const readers = new Set<Reader>()
+    const { method, path, body, shopId, timeout } = write
+    const readers = new Set<MountedRef>()
     const user = useSession.getState().me?.user.id
-    const isRead = () => [...readers].some(({ isOpen }) => isOpen)
-    const tellUnread = (news: Pick<LateNews, 'saved' | 'error'>) => {
+    const isRead = () => [...readers].some(({ current: isMounted }) => isMounted)
+    const tellUnread = (news: Pick<LateResult, 'saved' | 'error'>) => {
       // What was saved without a name, such as a price, stands on its page. A refusal would be known to nobody.
-      if (!isRead() && (label || news.error)) tellLate({ key, label, path, shopId, ...news }, user)
+      if (!isRead() && (label || news.error)) addLateResult({ key, label, path, shopId, ...news }, user)
     }
-    if (content) keepUnanswered(content, key)
+    if (content) addUnconfirmed(content, key)
     const ask = () =>
       sendRequest<Answer>(method, path, body, {
         shopId,
-        patience,
+        timeout,
         idempotencyKey: key,
         isTypedAnew: entry.isTypedAnew,
       })
@@ -168,13 +174,13 @@ export async function sendEntry<Answer>(
       (answer) => {
         // Who goes on to the next entry has read what became of the last one.
         if (isRead()) {
-          forgetUnanswered(key)
-          forgetGoodNews()
+          removeUnconfirmed(key)
+          clearSavedResults()
         }
         return answer
       },
       (error) => {
-        if (!isUndecided(error)) forgetUnanswered(key)
+        if (!isRetryable(error)) removeUnconfirmed(key)
         if (error instanceof ApiError) tellUnread({ error })
         throw error
       },
@@ -190,7 +196,7 @@ export async function sendEntry<Answer>(
     entry.end()
     return answer
   } catch (error) {
-    throw isSavedBefore(error) ? new SavedBefore(error, write.path, entry) : error
+    throw isSavedBefore(error) ? new AlreadySavedError(error, write.path, entry) : error
   }
 }
 
@@ -208,7 +214,7 @@ export const postEntry = <Path extends string>(
   })
 
 /** The server has not judged the write itself: no answer, an ended sign-in, too many at once, a server in trouble. */
-export const isUndecided = (error: unknown) =>
+export const isRetryable = (error: unknown) =>
   error instanceof ApiError &&
   ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
 
@@ -224,16 +230,16 @@ const waitsAlready = () =>
   )
 
 /** An earlier try was saved after all, and the form has been changed or filled in anew since. */
-export class SavedBefore extends ApiError {
+export class AlreadySavedError extends ApiError {
   readonly saved: SavedRecord
   readonly path: string
   /** The user says that what stands in the form is another entry. */
-  readonly isAnother: () => void
+  readonly treatAsNew: () => void
   constructor({ status, code, messageEn, messageUr, details }: ApiError, path: string, entry: Entry) {
     super(status, code, messageEn, messageUr, details)
     this.saved = (details as SavedRecord | undefined) ?? {}
     this.path = path
-    this.isAnother = () => {
+    this.treatAsNew = () => {
       entry.key = newUuid()
       entry.isTypedAnew = false
     }

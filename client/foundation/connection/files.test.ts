@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { drawPictures } from '../../testing/pictures.ts'
-import { serve } from '../../testing/server.ts'
+import { mockPictures } from '../../testing/pictures.ts'
+import { mockServer } from '../../testing/server.ts'
 import { readPhotoWithAi, shrinkPhoto } from './files.ts'
 
 test.each([
@@ -8,14 +8,14 @@ test.each([
   // It names the place where it was taken, too.
   { size: 'small', bytes: 70 },
 ])('a $size photo is drawn anew before it is sent to be read', async ({ bytes }) => {
-  const requests = serve({ 'POST /ai/read-photo': { imei1: '', imei2: '' } })
-  const drawn = drawPictures()
+  const requests = mockServer({ 'POST /ai/read-photo': { imei1: '', imei2: '' } })
+  const drawn = mockPictures()
   await readPhotoWithAi(new File([new Uint8Array(bytes)], 'camera.jpg'), 'imei')
   expect(drawn).toEqual([{ size: [2000, 1500], ground: 'white' }])
   expect(requests[0]!.body.get('file').size).toBe(5)
 })
 
 test('half a photo is refused', async () => {
-  drawPictures()
+  mockPictures()
   await expect(shrinkPhoto(new File(['x'], 'half.jpg'))).rejects.toThrow('can’t be read')
 })

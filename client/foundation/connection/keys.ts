@@ -1,4 +1,4 @@
-import { keepText, readText } from './device.ts'
+import { readText, writeText } from './localStorage.ts'
 
 const keyPlace = 'veltora.device'
 let knownKey: string | undefined
@@ -13,7 +13,7 @@ function readDeviceKey(): string {
   const stored = readText(keyPlace) ?? ''
   if (stored.length >= 20) return stored
   const fresh = newUuid()
-  keepText(keyPlace, fresh)
+  writeText(keyPlace, fresh)
   return fresh
 }
 

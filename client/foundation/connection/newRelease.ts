@@ -4,7 +4,7 @@ import { create } from 'zustand'
 export const useIsOutdated = create(() => false)
 
 /** A file that can't be loaded may be missing for good, or only for lack of a connection: the server's page tells. */
-export function heedNewRelease() {
+export function detectNewRelease() {
   // biome-ignore lint/plugin: for as long as the page is open
   addEventListener('vite:preloadError', async () => {
     const own = document.querySelector('script[type=module]')?.getAttribute('src')

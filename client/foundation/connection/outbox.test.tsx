@@ -2,11 +2,11 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, render, renderHook, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
-import { emptyOutbox } from '../../testing/outbox.ts'
-import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
-import { openRegion } from '../text/spoken.ts'
+import { clearOutbox } from '../../testing/outbox.ts'
+import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
+import { createLiveRegion } from '../text/screenReader.ts'
 import { switchLanguage } from '../text/translator.ts'
-import { useLateNews } from './lateNews.ts'
+import { useLateResults } from './lateResults.ts'
 import { OfflineBanner } from './OfflineBanner.tsx'
 import { setOnline } from './online.ts'
 import { type NewOutboxItem, type OutboxItem, useOutbox } from './outbox.ts'
@@ -22,12 +22,12 @@ const onDevice = (): OutboxItem[] =>
 
 beforeEach(() => {
   vi.restoreAllMocks()
-  emptyOutbox()
+  clearOutbox()
   signIn()
 })
 
 const queue = { kind: 'expense' as const, label: ({ amount }: ExpenseRequest) => `Tea · Rs. ${amount}` }
-const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
+const keyOf = ({ headers }: MockRequest) => headers['Idempotency-Key']
 const tea = (amount: number) => ({ category_id: 'tea', amount })
 
 /** A form whose write may wait, unless told otherwise; `save` presses its button. */
@@ -54,7 +54,7 @@ const wait = (...item: Parameters<typeof anItem>) => outbox().enqueue(anItem(...
 const hear = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
 
 test('a write without a connection waits on the device under the key it was sent with', async () => {
-  const requests = serve({}, noAnswer)
+  const requests = mockServer({}, dropConnection)
   const answer = await openForm().save(tea(500))
   const key = requests[0]!.headers['Idempotency-Key']
   expect(isQueued(answer) && answer.id).toBe(key)
@@ -71,7 +71,7 @@ test('a write without a connection waits on the device under the key it was sent
 })
 
 test('what was saved just before the sign-out waits for the next one when its access token had run out', async () => {
-  serve({
+  mockServer({
     'POST /expenses': () => {
       useSession.getState().logout()
       return refusal(401, 'signed_out')
@@ -82,7 +82,7 @@ test('what was saved just before the sign-out waits for the next one when its ac
 })
 
 test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {
-  serve({}, noAnswer)
+  mockServer({}, dropConnection)
   const approved = { ...tea(500), approval_pin: '9876' }
   await expect(openForm().save(approved)).rejects.toMatchObject({
     code: 'offline',
@@ -100,7 +100,7 @@ test.each([
     if (fullWithout || this.getItem('veltora.cache')) throw new DOMException('full', 'QuotaExceededError')
     setItem.call(this, place, text)
   })
-  serve({}, noAnswer)
+  mockServer({}, dropConnection)
   const answer = await openForm()
     .save(tea(500))
     .catch((error) => error)
@@ -118,11 +118,11 @@ test.each([
   { second: 'is still being saved', answer: () => refusal(409, 'in_progress'), left: { b: null, c: null } },
   { second: 'meets a server in trouble', answer: () => refusal(503), left: { b: null, c: null } },
   { second: 'comes too soon', answer: () => refusal(429, 'slow_down'), left: { b: null, c: null } },
-  { second: 'loses the connection', answer: noAnswer, left: { b: null, c: null } },
+  { second: 'loses the connection', answer: dropConnection, left: { b: null, c: null } },
   { second: 'finds the sign-in ended', answer: () => refusal(401, 'signed_out'), left: { b: null, c: null } },
 ])('of three writes, the second $second', async ({ answer, left }) => {
   for (const id of ['a', 'b', 'c']) wait(id)
-  const requests = serve({}, (asked) => (['a', 'c'].includes(keyOf(asked) ?? '') ? undefined : answer()))
+  const requests = mockServer({}, (asked) => (['a', 'c'].includes(keyOf(asked) ?? '') ? undefined : answer()))
   await flushOutbox(cache)
   expect(Object.fromEntries(onDevice().map(({ id, error }) => [id, error]))).toEqual(left)
   expect(requests[0]!.headers).toMatchObject({ 'Idempotency-Key': 'a', 'X-Shop-Id': 'shop' })
@@ -133,7 +133,7 @@ test.each([
 test('a refused write goes again only when asked to, and a deleted one never', async () => {
   for (const id of ['a', 'b', 'c']) wait(id)
   outbox().setError('a', 'English not_sellable')
-  const requests = serve({}, () => void outbox().remove('c'))
+  const requests = mockServer({}, () => void outbox().remove('c'))
   await flushOutbox(cache)
   expect(requests.map(keyOf)).toEqual(['b'])
   await sendOutboxItem(cache, { id: 'a' })
@@ -157,7 +157,7 @@ test.each<{
 ])('a write waits, and $who signs in: it goes $goes', async ({ user, shops, maker = 'bilal', goes }) => {
   wait('a', 'shop', maker)
   signIn(user, shops)
-  const requests = serve()
+  const requests = mockServer()
   await flushOutbox(cache)
   expect(requests).toHaveLength(goes === 'by itself' ? 1 : 0)
   await sendOutboxItem(cache, { id: 'a' })
@@ -170,7 +170,7 @@ test.each<{
 test('a sale that needs the owner takes his PIN along, and keeps it nowhere', async () => {
   wait('a')
   const answers = ['pin_required', 'pin_wrong', undefined]
-  const requests = serve({}, () => {
+  const requests = mockServer({}, () => {
     const code = answers.shift()
     return code ? refusal(403, code) : undefined
   })
@@ -186,7 +186,7 @@ test('a sale that needs the owner takes his PIN along, and keeps it nowhere', as
 
 test('the waiting list says in the language of its reader why a write was refused', async () => {
   wait('a')
-  serve({}, () => refusal(409, 'not_sellable'))
+  mockServer({}, () => refusal(409, 'not_sellable'))
   await flushOutbox(cache)
   render(
     <QueryClientProvider client={cache}>
@@ -220,7 +220,7 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   expect(outbox().queue.map(({ id }) => id)).toEqual(['a', 'b'])
 
   // The other tab is sending: this one waits, sends what is left, and reads its lists again for both.
-  const requests = serve()
+  const requests = mockServer()
   cache.setQueryData(['shop', 'sales'], [])
   localStorage.setItem('veltora.sending', String(Date.now() + 10_000))
   const flush = flushOutbox(cache)
@@ -279,9 +279,9 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
 test('a power cut brings back what still has to go, and nothing that was sent or deleted', async () => {
   const disk = new Map<string, unknown>()
   let answer = () => {}
-  vi.doMock('./disk.ts', async (original) => ({
+  vi.doMock('./indexedDb.ts', async (original) => ({
     ...(await original<object>()),
-    keepOnDisk: (place: string, entries: [string, unknown][]) => {
+    writeToDisk: (place: string, entries: [string, unknown][]) => {
       if (place !== 'veltora.outbox') return
       for (const [id, value] of entries) value === null ? disk.delete(id) : disk.set(id, value)
     },
@@ -318,22 +318,22 @@ test('a power cut brings back what still has to go, and nothing that was sent or
 
   const after = await start()
   after.signIn()
-  const requests = after.serve()
+  const requests = after.mockServer()
   const sending = after.flushOutbox(cache)
   answer()
   await sending
   expect(requests.map(keyOf)).toEqual(['waits', 'before the update', 'new', 'newest'])
   expect(onDevice()).toEqual([])
-  vi.doUnmock('./disk.ts')
+  vi.doUnmock('./indexedDb.ts')
   vi.resetModules()
 })
 
 test('the banner tells each state once, however often it tries to send, and every write that was kept', async () => {
   switchLanguage('en')
   vi.useFakeTimers()
-  serve({}, noAnswer)
+  mockServer({}, dropConnection)
   const heard: string[] = []
-  vi.spyOn(openRegion(), 'replaceChildren').mockImplementation((...words) => {
+  vi.spyOn(createLiveRegion(), 'replaceChildren').mockImplementation((...words) => {
     heard.push(...words.map((one) => (one as Element).textContent.split(' ')[0]!))
   })
   const after = async (change: () => void) => {
@@ -353,9 +353,9 @@ test('the banner tells each state once, however often it tries to send, and ever
 })
 
 test('the next one at the till reads nothing of what the last one had waiting', async () => {
-  useLateNews.setState({ news: [] })
+  useLateResults.setState({ news: [] })
   wait('a')
-  serve({}, () => void signIn({ id: 'usman' }))
+  mockServer({}, () => void signIn({ id: 'usman' }))
   await flushOutbox(cache)
-  expect(useLateNews.getState().news).toEqual([])
+  expect(useLateResults.getState().news).toEqual([])
 })

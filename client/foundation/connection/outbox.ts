@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import { orAfter } from './disk.ts'
-import { type Entry, openList } from './keptList.ts'
+import { withTimeout } from './indexedDb.ts'
 import { newUuid } from './keys.ts'
+import { createPersistentList, type ListEntry } from './persistentList.ts'
 
 export type OutboxKind = 'sale' | 'purchase' | 'payment' | 'expense'
 
@@ -33,7 +33,7 @@ type Refused = Pick<OutboxItem, 'errorUr' | 'refusal'>
 export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | keyof Refused>
 
 /** The goods have left with the customer, and the owner has yet to type his PIN. */
-export const awaitsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
+export const needsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
 
 interface Outbox {
   queue: OutboxItem[]
@@ -43,7 +43,7 @@ interface Outbox {
   enqueue: (item: NewOutboxItem) => boolean
   remove: (id: string) => void
   /** Its user says that it is no repetition of what was saved: it gets a key of its own, which is answered. */
-  keepAsAnother: (id: string) => string
+  requeueAsNew: (id: string) => string
   setError: (id: string, error: string | null, refused?: Refused) => void
   setSending: (sending: boolean) => void
 }
@@ -60,7 +60,7 @@ interface Written {
   gone: Gone[]
 }
 
-const list = openList<OutboxItem, Written>('veltora.outbox', {
+const list = createPersistentList<OutboxItem, Written>('veltora.outbox', {
   read(written, before) {
     const { queue, gone } = fromEarlier(written, before)
     return {
@@ -84,7 +84,7 @@ const list = openList<OutboxItem, Written>('veltora.outbox', {
 /** Release 1.0.0 has each by itself on the disk. Its tabs, which may stay open for weeks, write a queue without what is gone. */
 function fromEarlier(
   written: Written | Pick<Written, 'queue'> | OutboxItem | Gone,
-  before: Entry<OutboxItem>[],
+  before: ListEntry<OutboxItem>[],
 ): Written {
   if ('gone' in written) return written
   if ('goneAt' in written) return { queue: [], gone: [written] }
@@ -96,7 +96,7 @@ function fromEarlier(
 }
 
 /** Nothing is sent before. */
-export const joined = orAfter(10, list.joined)
+export const outboxRestored = withTimeout(10, list.joined)
 
 /** The last write that this tab itself has queued. */
 let lastQueuedId: string | undefined
@@ -122,7 +122,7 @@ export const useOutbox = create<Outbox>()((set) => ({
     // It does not wait any more, and nothing may say so.
     if (id === lastQueuedId) set({ lastQueuedAt: null })
   },
-  keepAsAnother(id) {
+  requeueAsNew(id) {
     const other = newUuid()
     const item = list.values().find((waiting) => waiting.id === id)
     if (item) list.change(other, () => ({ ...item, id: other, isTypedAnew: false, error: null }))

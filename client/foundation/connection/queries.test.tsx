@@ -2,12 +2,12 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
-import { refusal, serve, signIn } from '../../testing/server.ts'
-import { openRegion } from '../text/spoken.ts'
-import { keepRecord, savedAnswers } from './device.ts'
+import { mockServer, refusal, signIn } from '../../testing/server.ts'
+import { createLiveRegion } from '../text/screenReader.ts'
 import { sendFile } from './files.ts'
+import { savedAnswersKey, writeRecord } from './localStorage.ts'
 import { setOnline } from './online.ts'
-import { queryString, refreshed, refreshShop, useShopQuery } from './queries.ts'
+import { queryString, refreshShop, useShopQuery, waitForRefresh } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -16,7 +16,7 @@ const wrapper = ({ children }: { children: React.ReactNode }) => (
   <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>
 )
 const { id } = aParty()
-const saved = () => localStorage.getItem(savedAnswers)
+const saved = () => localStorage.getItem(savedAnswersKey)
 
 beforeEach(() => signIn())
 afterEach(() => {
@@ -35,18 +35,18 @@ test.each([
   { write: 'a deletion', send: () => apiRequest('DELETE', `/api/v1/parties/${id}`), asked: ['all'] },
   {
     write: 'one in a row of writes',
-    send: () => apiPost('/api/v1/parties', newParty, { inRow: true }),
+    send: () => apiPost('/api/v1/parties', newParty, { skipRefresh: true }),
     asked: [],
   },
   { write: 'a mere question', send: () => apiPost('/api/v1/barcodes/count', { codes: [] }), asked: [] },
 ])('after $write the screens ask anew for $asked', async ({ send, asked }) => {
-  const requests = serve()
+  const requests = mockServer()
   const read = () => [useShopQuery(`/api/v1/parties/${id}`).data, useShopQuery('/api/v1/parties').data]
   const { result } = renderHook(read, { wrapper })
   await waitFor(() => expect(result.current).not.toContain(undefined))
   requests.length = 0
   await send()
-  await refreshed()
+  await waitForRefresh()
   const names: Record<string, string> = { 'GET /parties/:id': 'one', 'GET /parties': 'all' }
   expect(requests.flatMap(({ address }) => names[address] ?? [])).toEqual(asked)
 })
@@ -63,15 +63,15 @@ test.each([
   { writes: 'several records in a row', send: [save, save], heard: 'Saved' },
   { writes: 'a record, and then one that is refused', send: [save, remove], isRefused: true, heard: '' },
 ])('after $writes those who hear the screen are told "$heard"', async ({ send, isRefused, heard }) => {
-  serve(isRefused ? { 'DELETE /parties/:id': refusal(409, 'party_balance_open') } : {})
-  const region = openRegion()
+  mockServer(isRefused ? { 'DELETE /parties/:id': refusal(409, 'party_balance_open') } : {})
+  const region = createLiveRegion()
   region.replaceChildren()
   const said: (string | null)[] = []
   const ear = new MutationObserver(() => said.push(region.textContent))
   ear.observe(region, { childList: true })
   for (const write of send) {
     await write().catch(() => {})
-    await refreshed()
+    await waitForRefresh()
   }
   await new Promise((later) => setTimeout(later, 500))
   ear.disconnect()
@@ -79,7 +79,7 @@ test.each([
 })
 
 test('another period or filter never shows the figures of the last', async () => {
-  serve({ 'GET /parties': ({ query }) => [aParty({ name: query.kind })] })
+  mockServer({ 'GET /parties': ({ query }) => [aParty({ name: query.kind })] })
   const { result, rerender } = renderHook(
     ({ kind }) => useShopQuery(`/api/v1/parties?kind=${kind}`).data?.[0]?.name,
     { wrapper, initialProps: { kind: 'customer' } },
@@ -96,11 +96,11 @@ test.each([
   { until: 'ten seconds are over', after: 10_000, happens: 'nothing' },
   { until: 'its page is back, and not until it is left,', after: 10_000, happens: 'reload' },
 ])('a write waits until $until', async ({ after, happens }) => {
-  serve()
+  mockServer()
   const { result } = renderHook(() => useShopQuery('/api/v1/ledger/accounts').data, { wrapper })
   await waitFor(() => expect(result.current).toEqual([]))
   vi.useFakeTimers()
-  serve({}, () => new Promise((given) => happens === 'answer' && setTimeout(given, after)))
+  mockServer({}, () => new Promise((given) => happens === 'answer' && setTimeout(given, after)))
   if (happens === 'offline') setTimeout(() => setOnline(false), after)
   if (happens === 'reload') {
     window.dispatchEvent(new Event('pagehide'))
@@ -120,7 +120,7 @@ test('a list that was asked for before something was saved, and comes after it, 
   const names = ['Sajid']
   let arrive = () => {}
   let slow = new Promise<void>((done) => (arrive = done))
-  const requests = serve({
+  const requests = mockServer({
     'GET /parties': async () => {
       const answer = names.map((name) => aParty({ name }))
       await slow
@@ -144,7 +144,7 @@ test('a list that was asked for before something was saved, and comes after it, 
   unmount()
   await apiPost(parties, { ...newParty, name: 'Zain' })
   const told = vi.fn()
-  void refreshed().then(told)
+  void waitForRefresh().then(told)
   await waitFor(() => expect(told).toHaveBeenCalled())
   arrive()
   await waitFor(() => expect(queryCache.isFetching()).toBe(0))
@@ -172,7 +172,7 @@ test.each([
   const sizes = { audit: 2_000_000, ledger: 60_000, dashboard: 10_000, [parties]: 80_000 }
   for (const [name, size] of Object.entries(sizes)) queryCache.setQueryData(['shop', name], 'x'.repeat(size))
   cachePersister.save()
-  expect(keepRecord('waiting', 'x'.repeat(waiting))).toBe(true)
+  expect(writeRecord('waiting', 'x'.repeat(waiting))).toBe(true)
   queryCache.clear()
   cachePersister.restore()
   expect(
@@ -186,7 +186,7 @@ test.each([
 test('a new release doesn’t show what an older one has kept', () => {
   queryCache.setQueryData(['shop', 'purchases'], [{ no: 'PUR-1' }])
   cachePersister.save()
-  localStorage.setItem(savedAnswers, saved()!.replace('queryCache', 'queryCache-of-yesterday'))
+  localStorage.setItem(savedAnswersKey, saved()!.replace('queryCache', 'queryCache-of-yesterday'))
   queryCache.clear()
   cachePersister.restore()
   expect([queryCache.getQueryCache().getAll(), saved()]).toEqual([[], null])
@@ -194,7 +194,7 @@ test('a new release doesn’t show what an older one has kept', () => {
 
 test('each shop has its own answers, shown again at once on the way back', async () => {
   signIn({}, ['shop', 'other'])
-  const requests = serve({
+  const requests = mockServer({
     'GET /parties/:id': ({ headers }) => aParty({ name: `Ali of ${headers['X-Shop-Id']}` }),
   })
   const { result } = renderHook(() => useShopQuery(`/api/v1/parties/${id}`).data?.name, {
@@ -211,7 +211,7 @@ test('each shop has its own answers, shown again at once on the way back', async
 
 test('a search shows its last answer until the next has come, and leaves nothing on the device', async () => {
   signIn({}, ['shop', 'other'])
-  serve({ 'GET /parties': ({ query }) => [aParty({ name: query.q })] })
+  mockServer({ 'GET /parties': ({ query }) => [aParty({ name: query.q })] })
   const { result, rerender } = renderHook(
     ({ q }) => useShopQuery(`/api/v1/parties?q=${q}`, { search: true }).data?.[0]?.name,
     {
@@ -261,7 +261,7 @@ test.each([
 })
 
 test('lists load whatever the browser says about the internet, as long as the shop server answers', async () => {
-  serve({ 'GET /parties': [aParty()] })
+  mockServer({ 'GET /parties': [aParty()] })
   const { result, rerender } = renderHook(({ on }) => useShopQuery(on ? '/api/v1/parties' : null).data, {
     wrapper,
     initialProps: { on: false },

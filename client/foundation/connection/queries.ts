@@ -1,12 +1,12 @@
 import { type QueryMeta, skipToken, type UseQueryResult, useQuery } from '@tanstack/react-query'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { writes } from '../../../contract/writes.ts'
-import { withoutMarks } from '../text/marks.ts'
-import { hush, speak } from '../text/spoken.ts'
-import { isUndecided } from './entries.ts'
+import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
+import { announceToScreenReader, cancelAnnouncements } from '../text/screenReader.ts'
+import { isRetryable } from './entries.ts'
 import { isOnline, useOnline, whenOnline } from './online.ts'
-import { queryCache, readAnew } from './queryCache.ts'
-import { ApiError, onSent, sendRequest } from './requests.ts'
+import { queryCache, refetchQueries } from './queryCache.ts'
+import { ApiError, onWriteSent, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /**
@@ -19,7 +19,7 @@ export const shopKey = ({ activeShopId }: { activeShopId: string | null }) => ac
 export const activeShopKey = () => shopKey(useSession.getState())
 
 /** The lists that this page holds of one address, whatever they were filtered by. The newest comes last. */
-export const findLists = <Row>(address: `/api/v1/${string}`): Row[][] =>
+export const findCachedLists = <Row>(address: `/api/v1/${string}`): Row[][] =>
   queryCache
     .getQueryCache()
     .findAll({ queryKey: [activeShopKey()] })
@@ -32,12 +32,12 @@ export function queryString<Fields extends object>(fields: Fields) {
   const given = Object.entries(fields).filter(
     ([, value]) => value !== null && value !== undefined && value !== '',
   )
-  const query = new URLSearchParams(given.map(([name, value]) => [name, withoutMarks(String(value))]))
+  const query = new URLSearchParams(given.map(([name, value]) => [name, stripInvisibleMarks(String(value))]))
   return (given.length ? `?${query}` : '') as '' | `?${keyof Fields & string}=${string}`
 }
 
 /** Reads what a screen will ask, unless this page has it. */
-export function readAhead(path: string, meta?: QueryMeta) {
+export function prefetch(path: string, meta?: QueryMeta) {
   const { activeShopId } = useSession.getState()
   return queryCache.prefetchQuery({
     queryKey: [shopKey({ activeShopId }), path] satisfies QueryKey,
@@ -54,14 +54,14 @@ interface ReadOptions<Answer> {
    */
   search?: boolean
   /** Only a help: it is soon forgotten, too, and not saved on the device. */
-  passing?: boolean
+  isTransient?: boolean
   /** What the device knows of it from other answers. It stands in until this one has come. */
-  known?: () => Answer | undefined
+  readPlaceholder?: () => Answer | undefined
   /** The server is still at work on it: it is read again every few seconds. */
-  watchWhile?: (answer: Answer | undefined) => boolean
-  watchSeconds?: number
+  pollWhile?: (answer: Answer | undefined) => boolean
+  pollSeconds?: number
   /** A record that need not exist: 403 and 404 read as `null`. Every other failure stays one. */
-  mayBeNone?: boolean
+  nullIfMissing?: boolean
 }
 
 /** A cached read. */
@@ -69,11 +69,11 @@ export function useShopQuery<Path extends string>(
   path: KnownPath<'GET', Path> | null,
   {
     search = false,
-    passing = search,
-    known,
-    watchWhile,
-    watchSeconds = 5,
-    mayBeNone = false,
+    isTransient = search,
+    readPlaceholder,
+    pollWhile,
+    pollSeconds = 5,
+    nullIfMissing = false,
     ...options
   }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
 ): UseQueryResult<AnswerAt<'GET', Path>> {
@@ -82,7 +82,7 @@ export function useShopQuery<Path extends string>(
   // The shop of the key, whichever is active when the request goes out.
   const shopId = shop === 'none' ? null : shop
   const orNone = (error: unknown) => {
-    if (!(mayBeNone && error instanceof ApiError && [403, 404].includes(error.status))) throw error
+    if (!(nullIfMissing && error instanceof ApiError && [403, 404].includes(error.status))) throw error
   }
   const read = async () =>
     (await sendRequest<Answer>('GET', path!, undefined, { shopId }).catch(orNone)) ?? (null as Answer)
@@ -92,11 +92,11 @@ export function useShopQuery<Path extends string>(
     placeholderData(last, from) {
       // Never another shop's.
       const lastFound = search && from?.queryKey[0] === shop ? last : undefined
-      return (known?.() as typeof last) ?? lastFound
+      return (readPlaceholder?.() as typeof last) ?? lastFound
     },
-    ...(passing && { gcTime: 60_000 }),
-    meta: { passing, mayBeNone },
-    refetchInterval: ({ state }) => (watchWhile?.(state.data) ? watchSeconds * 1000 : false),
+    ...(isTransient && { gcTime: 60_000 }),
+    meta: { isTransient, nullIfMissing },
+    refetchInterval: ({ state }) => (pollWhile?.(state.data) ? pollSeconds * 1000 : false),
     ...options,
   })
 }
@@ -114,7 +114,7 @@ export async function refreshShop(shop = activeShopKey(), gone?: string) {
   const isThere = ({ queryKey: [, path] }: { queryKey: readonly unknown[] }) =>
     !gone || !String(path).includes(gone)
   if (gone) void queryCache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
-  const reading = readAnew({ queryKey: [shop], predicate: isThere })
+  const reading = refetchQueries({ queryKey: [shop], predicate: isThere })
   if (!isOnline()) return
   // What was saved is saved: a connection that breaks or crawls now must not leave the user before a form that seems to
   // hang. The lists follow when they come.
@@ -144,20 +144,20 @@ let refreshing = Promise.resolve()
 
 // What else follows from a write (a balance, a report, a list on another page) no screen has to know, nor that some users
 // only hear that it was saved.
-onSent(({ method, path, shopId, answer }) => {
+onWriteSent(({ method, path, shopId, answer }) => {
   const write = `${method} ${path.split('?')[0]}`
   if (asks.test(write)) return
   const isTold = useSession.getState().me && !acts.test(write)
   // Of several in a row it is the end of the last one that counts.
-  hush()
+  cancelAnnouncements()
   const follow = () => {
     refreshing = refreshShop(shopId ?? 'none', method === 'DELETE' ? path.split('/').at(-1) : undefined)
     const isGone = method === 'DELETE' || deletes.test(write)
-    if (isTold) speak(isGone ? 'del.done' : 'settings.saved', refreshing)
+    if (isTold) announceToScreenReader(isGone ? 'del.done' : 'settings.saved', refreshing)
   }
   // It may have been saved, and who finds the old figures on the screen enters it once more.
-  answer.then(follow, (error) => isUndecided(error) && whenOnline(() => refreshShop(shopId ?? 'none')))
+  answer.then(follow, (error) => isRetryable(error) && whenOnline(() => refreshShop(shopId ?? 'none')))
 })
 
 /** Ends when the answers on screen know of the last write. */
-export const refreshed = () => refreshing
+export const waitForRefresh = () => refreshing

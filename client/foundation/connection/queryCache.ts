@@ -7,7 +7,7 @@ import {
   type Query,
   QueryClient,
 } from '@tanstack/react-query'
-import { keepAnswers, readRecord, removeRecord, savedAnswers } from './device.ts'
+import { readRecord, removeRecord, savedAnswersKey, writeSavedAnswers } from './localStorage.ts'
 import { isOnline, useOnline } from './online.ts'
 import { ApiError, rawRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -36,7 +36,7 @@ export const queryCache = new QueryClient({
  * Reads what the page holds once more. An answer that is still on its way may be older than what was saved since, and would pass for
  * a new one. Where there is none yet, or its screen was left, it isn't asked for anew before it has come.
  */
-export async function readAnew(filters: InvalidateQueryFilters = {}, cache = queryCache) {
+export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache = queryCache) {
   const coming = cache
     .getQueryCache()
     .findAll({ ...filters, fetchStatus: 'fetching' })
@@ -58,7 +58,7 @@ export async function readAnew(filters: InvalidateQueryFilters = {}, cache = que
 onlineManager.setEventListener((follow) => {
   let asking: ReturnType<typeof setInterval> | undefined
   const ask = () =>
-    void rawRequest('GET', '/api/v1/me', undefined, false, { patience: 10_000 }).catch(() => {})
+    void rawRequest('GET', '/api/v1/me', undefined, false, { timeout: 10_000 }).catch(() => {})
   const heed = (online: boolean) => {
     follow(online)
     clearInterval(asking)
@@ -91,9 +91,9 @@ const userId = () => useSession.getState().me?.user.id
 export const cachePersister = {
   /** Puts the copy into the cache. Every answer counts as old: it is shown at once and read again. */
   restore() {
-    const saved = readRecord<Saved>(savedAnswers)
+    const saved = readRecord<Saved>(savedAnswersKey)
     const isOurs = saved?.buster === 'v1' && saved.release === release && saved.userId === userId()
-    if (!isOurs || Date.now() - saved.at > day) return removeRecord(savedAnswers)
+    if (!isOurs || Date.now() - saved.at > day) return removeRecord(savedAnswersKey)
     hydrate(queryCache, { queries: saved.queries, mutations: [] })
     void queryCache.invalidateQueries({ refetchType: 'none' })
   },
@@ -107,12 +107,12 @@ export const cachePersister = {
     })
     const kept = worthKeeping(queries)
     const saved: Saved = { buster: 'v1', release, at: Date.now(), userId: user, queries: kept }
-    keepAnswers(saved)
+    writeSavedAnswers(saved)
   },
 }
 
 /**
- * The lists without which no sale, purchase, payment or expense can be entered while there is no internet. `readAhead.ts` sees
+ * The lists without which no sale, purchase, payment or expense can be entered while there is no internet. `offlineLists.ts` sees
  * to it that they are there.
  */
 export const neededOffline = [
@@ -163,7 +163,7 @@ function worthKeeping(queries: Saved['queries']): Saved['queries'] {
 }
 
 /** Answers to typed searches would soon fill the device. */
-const isPassing = ({ meta }: Query) => meta?.passing === true
+const isPassing = ({ meta }: Query) => meta?.isTransient === true
 
 let nextSave: ReturnType<typeof setTimeout> | undefined
 
@@ -187,5 +187,5 @@ useSession.subscribe((now, before) => {
   else return
   clearTimeout(nextSave)
   nextSave = undefined
-  removeRecord(savedAnswers)
+  removeRecord(savedAnswersKey)
 })

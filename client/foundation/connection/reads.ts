@@ -6,9 +6,9 @@ import type { PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
-import { findKnownParties } from './knownParties.ts'
+import { findCachedParties } from './cachedParties.ts'
 import { isOnline } from './online.ts'
-import { queryString, refreshed, useShopQuery } from './queries.ts'
+import { queryString, useShopQuery, waitForRefresh } from './queries.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useTradeLines } from './session.ts'
 
@@ -42,7 +42,7 @@ export const catalogueEdits = {
 
 async function done<Answer>(edit: Promise<Answer>) {
   const answer = await edit
-  await refreshed()
+  await waitForRefresh()
   return answer
 }
 
@@ -50,18 +50,18 @@ export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
   useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters?.q),
     // Not while the server answers: its order is another one, and the row under a thumb would change.
-    known: () => (isOnline() || !filters ? undefined : findKnownParties(filters)),
+    readPlaceholder: () => (isOnline() || !filters ? undefined : findCachedParties(filters)),
   })
 /** They are who was asked for, not who stood there before. Without a connection those whom the device knows are the answer. */
-export const areAnswered = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
+export const arePartiesLoaded = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
   !isPlaceholderData || fetchStatus === 'paused'
 export const usePartyQuery = (id?: string | null, options = {}) =>
   useShopQuery(id ? `/api/v1/parties/${id}` : null, {
-    known: () => findKnownParties()?.find((party) => party.id === id),
+    readPlaceholder: () => findCachedParties()?.find((party) => party.id === id),
     ...options,
   })
 /** For money that is reckoned from his balance: nobody until it has been read now. Without a connection, as the device knows him. */
-export function usePartyNow(id: string | null) {
+export function useFreshParty(id: string | null) {
   const { data, isFetchedAfterMount, fetchStatus, error, refetch } = usePartyQuery(id, { staleTime: 0 })
   // Once the form is there it stays, also while he is read again because the connection is back.
   const [isThere, setThere] = useState(false)

@@ -1,6 +1,13 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
-import { type Answers, type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import {
+  dropConnection,
+  type MockAnswers,
+  type MockRequest,
+  mockServer,
+  refusal,
+  signIn,
+} from '../../testing/server.ts'
 import { sendEntry } from './entries.ts'
 import { fileBlobUrl, uploadFile } from './files.ts'
 import { isOnline, setOnline } from './online.ts'
@@ -14,12 +21,12 @@ const refreshPath = '/api/v1/auth/refresh'
 const newTokens = { access_token: 'access 2', refresh_token: 'refresh 2' }
 
 /** A server to which the first access token has expired. `refresh` answers who wants a new one. */
-function serveExpired(refresh: Answers['POST /auth/refresh']) {
+function serveExpired(refresh: MockAnswers['POST /auth/refresh']) {
   const ifFresh =
     <Answer>(answer: Answer) =>
-    ({ headers }: Asked) =>
+    ({ headers }: MockRequest) =>
       headers.Authorization === 'Bearer access 2' ? answer : refusal(401, 'signed_out')
-  return serve({
+  return mockServer({
     'POST /auth/refresh': refresh,
     'GET /parties': ifFresh([ali]),
     'POST /parties': ifFresh(ali),
@@ -27,7 +34,7 @@ function serveExpired(refresh: Answers['POST /auth/refresh']) {
     'POST /files': ifFresh({ path: 'cnic/1.jpg' }),
   })
 }
-const paths = (requests: Asked[]) => requests.map(({ path }) => path)
+const paths = (requests: MockRequest[]) => requests.map(({ path }) => path)
 
 beforeEach(() => signIn())
 
@@ -53,7 +60,7 @@ test.each([
     code: 'signed_out',
     staysIn: false,
   },
-  { refresh: 'finds no connection', answer: noAnswer, code: 'offline', staysIn: true },
+  { refresh: 'finds no connection', answer: dropConnection, code: 'offline', staysIn: true },
   { refresh: 'meets a server in trouble', answer: () => refusal(500, 'fault'), code: 'fault', staysIn: true },
   { refresh: 'is stopped on the way', answer: () => refusal(403), code: 'http_error', staysIn: true },
   {
@@ -71,13 +78,13 @@ test.each([
 })
 
 test('a wrong password and a second 401 are passed on without another refresh', async () => {
-  const wrong = serve({}, () => refusal(401, 'bad_credentials'))
+  const wrong = mockServer({}, () => refusal(401, 'bad_credentials'))
   await expect(apiRequest('PUT', '/api/v1/me/pin', { password: 'wrong', pin: '1234' })).rejects.toMatchObject(
     { code: 'bad_credentials' },
   )
   expect(wrong).toHaveLength(1)
 
-  const deaf = serve({ 'POST /auth/refresh': newTokens }, () => refusal(401, 'signed_out'))
+  const deaf = mockServer({ 'POST /auth/refresh': newTokens }, () => refusal(401, 'signed_out'))
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 401 })
   expect(paths(deaf)).toEqual([parties, refreshPath, parties])
 })
@@ -94,7 +101,7 @@ test('tokens that another tab has bought are used instead of buying again', asyn
 })
 
 test('a request is not sent again as somebody else who has signed in meanwhile', async () => {
-  const requests = serve({
+  const requests = mockServer({
     'POST /expenses': () => {
       signIn({ id: 'ali' })
       return refusal(401, 'signed_out')
@@ -125,7 +132,7 @@ test.each([
   { write: 'a photo', address: 'POST /files', send: () => uploadFile(new File(['x'], 'cnic.jpg')) },
 ])('a sign-out does not overtake $write, on however slow a line', async ({ address, send }) => {
   let arrive = () => {}
-  const requests = serve({
+  const requests = mockServer({
     [address]: () => new Promise((answer) => (arrive = () => answer(undefined))),
   })
   const saved = send()
@@ -152,7 +159,7 @@ test('a request says who asks, where, and from which device; a repeated one goes
 })
 
 test('the connection counts as lost without an answer, and as back with any answer', async () => {
-  serve({}, noAnswer)
+  mockServer({}, dropConnection)
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(isOnline()).toBe(false)
   const onLine = vi.spyOn(navigator, 'onLine', 'get')
@@ -170,14 +177,14 @@ test('the connection counts as lost without an answer, and as back with any answ
     code: 'offline',
     messageEn: expect.stringMatching(/may have been saved already/),
   })
-  serve({}, () => refusal(502))
+  mockServer({}, () => refusal(502))
   await expect(apiGet(parties)).rejects.toMatchObject({
     status: 502,
     code: 'http_error',
     messageEn: 'Request failed',
   })
   expect(isOnline()).toBe(true)
-  serve()
+  mockServer()
   expect(await apiRequest('DELETE', `${parties}/${ali.id}`)).toBeUndefined()
 })
 
@@ -225,7 +232,7 @@ test.each([
   {
     what: 'a scan at the counter',
     seconds: 8,
-    ask: () => apiRequest('GET', parties, undefined, { patience: 8_000 }),
+    ask: () => apiRequest('GET', parties, undefined, { timeout: 8_000 }),
   },
   {
     what: 'a sign-in, or whatever else is sent',
@@ -236,7 +243,7 @@ test.each([
     what: 'a write at which the server works for long',
     seconds: 75,
     ask: () =>
-      sendEntry({ key: 'k', end() {} }, { method: 'POST', path: parties, shopId: 'shop', patience: 75_000 }),
+      sendEntry({ key: 'k', end() {} }, { method: 'POST', path: parties, shopId: 'shop', timeout: 75_000 }),
   },
 ])(
   'the connection counts as lost when $what has no answer after $seconds seconds',

@@ -1,10 +1,10 @@
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import type { RefusalBody, RefusalCode } from '../../../contract/refusals.ts'
 import type { AuthTokens } from '../../../contract/users/users.ts'
-import { apiBase } from './address.ts'
+import { apiBase } from './apiBase.ts'
 import { deviceKey } from './keys.ts'
 import { setOnline } from './online.ts'
-import { followOtherTabs, recalled, unansweredWrites, useSession } from './session.ts'
+import { pendingWrites, sessionRestored, syncWithOtherTabs, useSession } from './session.ts'
 
 /** The server's own codes and those made here. A newer server may know more. */
 export type ApiErrorCode =
@@ -29,7 +29,7 @@ export class ApiError extends Error {
 }
 
 /** How long a request is given before its connection counts as lost: nobody waits without end. A read has as long as more of it comes. */
-export const patience = 30_000
+export const defaultTimeout = 30_000
 
 interface RequestOptions {
   /** False: asked as nobody, without tokens and shop. */
@@ -45,12 +45,12 @@ interface RequestOptions {
   /** The user who made it. */
   madeBy?: string | undefined
   /** In milliseconds, instead of the usual one. After it the connection counts as lost. */
-  patience?: number | undefined
+  timeout?: number | undefined
   /**
    * Of a row of writes another one follows, or nobody is to hear of it. Who sends them has the answers on screen read
    * again (`refreshShop`) should it be the last.
    */
-  inRow?: boolean
+  skipRefresh?: boolean
 }
 
 interface SentWrite {
@@ -62,7 +62,7 @@ interface SentWrite {
 
 let tellSent = (_: SentWrite) => {}
 /** Has a say in every write, whoever sends it: `queries.ts` lets the screens follow, and tells what was saved. */
-export function onSent(follow: typeof tellSent) {
+export function onWriteSent(follow: typeof tellSent) {
   tellSent = follow
 }
 
@@ -82,8 +82,8 @@ export async function rawRequest<Answer>(
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
   if (options.madeBy) headers['X-Made-By'] = options.madeBy
 
-  const standstill = method === 'GET' && !options.patience ? watchStandstill() : undefined
-  const signal = standstill?.signal ?? endAfter(options.patience ?? patience)
+  const standstill = method === 'GET' && !options.timeout ? createIdleTimeout() : undefined
+  const signal = standstill?.signal ?? endAfter(options.timeout ?? defaultTimeout)
   const request = {
     method,
     headers,
@@ -105,13 +105,13 @@ const longestStandstill = 20_000
  * A long list may take minutes on a slow line. But of a read for which nothing more comes, the user must hear: its screen would show
  * grey rows for good. It says nothing of the connection, over which others may well be answered.
  */
-export function watchStandstill(longest = longestStandstill) {
+export function createIdleTimeout(longest = longestStandstill) {
   const request = new AbortController()
-  let patience: ReturnType<typeof setTimeout>
-  const end = () => clearTimeout(patience)
+  let timer: ReturnType<typeof setTimeout>
+  const end = () => clearTimeout(timer)
   const waitOn = () => {
     end()
-    patience = setTimeout(() => request.abort(), longest)
+    timer = setTimeout(() => request.abort(), longest)
   }
   waitOn()
   return {
@@ -151,9 +151,9 @@ async function sendOnce<Answer>(
     response = await send(apiBase + path, request)
     answer = response.ok ? await read(response) : parse(await response.text())
   } catch {
-    if (standstill?.aborted) throw noAnswer(idempotencyKey, 'standstill')
+    if (standstill?.aborted) throw createNoAnswerError(idempotencyKey, 'standstill')
     setOnline(false)
-    throw noAnswer(idempotencyKey)
+    throw createNoAnswerError(idempotencyKey)
   }
   setOnline(true)
   if (!response.ok) throw refusalOf(response, answer, failure)
@@ -180,22 +180,25 @@ export function sendRequest<Answer>(
   method: string,
   path: string,
   body?: unknown,
-  { auth = true, inRow, ...options }: RequestOptions = {},
+  { auth = true, skipRefresh, ...options }: RequestOptions = {},
 ): Promise<Answer> {
   // Settled now: a repeated request must reach the shop it was made in, even if the user has gone on to another.
   const shopId = options.shopId ?? useSession.getState().activeShopId
   const send = () => rawRequest<Answer>(method, path, body, auth, { ...options, shopId })
-  return followed({ method, path, shopId, answer: auth ? withFreshToken(send) : send() }, inRow)
+  return followed({ method, path, shopId, answer: auth ? withFreshToken(send) : send() }, skipRefresh)
 }
 
 /** A sign-out waits for every write, and the screens follow it. */
-function followed<Answer>(sent: SentWrite & { answer: Promise<Answer> }, inRow = false): Promise<Answer> {
+function followed<Answer>(
+  sent: SentWrite & { answer: Promise<Answer> },
+  skipRefresh = false,
+): Promise<Answer> {
   const { method, answer } = sent
   if (method === 'GET') return answer
-  const forget = () => unansweredWrites.delete(answer)
-  unansweredWrites.add(answer)
+  const forget = () => pendingWrites.delete(answer)
+  pendingWrites.add(answer)
   answer.then(forget, forget)
-  if (!inRow) tellSent(sent)
+  if (!skipRefresh) tellSent(sent)
   return answer
 }
 
@@ -272,9 +275,9 @@ export function refreshTokens(): Promise<boolean> {
 async function buyTokens(): Promise<boolean> {
   const before = useSession.getState()
   if (!before.refreshToken) return false
-  await recalled
+  await sessionRestored
   // A refresh token works once, and another tab may have used it already.
-  followOtherTabs()
+  syncWithOtherTabs()
   if (hasChanged(before)) return isSameUser(before)
 
   const body = { refresh_token: before.refreshToken }
@@ -283,7 +286,7 @@ async function buyTokens(): Promise<boolean> {
   )
 
   // Whoever signed out meanwhile must not be signed in again by the late answer.
-  followOtherTabs()
+  syncWithOtherTabs()
   if (hasChanged(before)) return isSameUser(before)
   if (!(answer instanceof Error)) {
     before.setTokens(answer)
@@ -321,7 +324,7 @@ function refusalOf({ status, statusText }: Response, answer: unknown, failure?: 
  * A write that went out may have been saved although its answer was lost. The same key makes it safe to send again. A shop's
  * own server may also be off while the internet is there.
  */
-export function noAnswer(idempotencyKey?: string, code = 'offline') {
+export function createNoAnswerError(idempotencyKey?: string, code = 'offline') {
   const [en, ur] = !navigator.onLine
     ? [
         'No internet connection. Check the network and try again.',

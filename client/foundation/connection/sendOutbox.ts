@@ -1,10 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { manages } from '../../../contract/users/roles.ts'
-import { keepRecord, readRecord, removeRecord } from './device.ts'
-import { isUndecided } from './entries.ts'
-import { type SavedRecord, tellLate } from './lateNews.ts'
-import { joined, type OutboxItem, useOutbox } from './outbox.ts'
-import { readAnew } from './queryCache.ts'
+import { isRetryable } from './entries.ts'
+import { addLateResult, type SavedRecord } from './lateResults.ts'
+import { readRecord, removeRecord, writeRecord } from './localStorage.ts'
+import { type OutboxItem, outboxRestored, useOutbox } from './outbox.ts'
+import { refetchQueries } from './queryCache.ts'
 import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -36,7 +36,7 @@ function flush(cache: QueryClient, chosen?: Chosen) {
 }
 
 async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
-  await joined
+  await outboxRestored
   const { queue, setSending } = useOutbox.getState()
   const ids = queue.filter((item) => canGo(item, chosen)).map(({ id }) => id)
   if (!ids.length) return
@@ -45,7 +45,7 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
     await asOnlyTab(() => sendAll(ids, chosen))
     const { queue: left } = useOutbox.getState()
     // Also what another tab has sent: the lists in this one don't know it yet.
-    if (ids.some((id) => !left.some((item) => item.id === id))) void readAnew({}, cache)
+    if (ids.some((id) => !left.some((item) => item.id === id))) void refetchQueries({}, cache)
   } finally {
     setSending(false)
   }
@@ -56,7 +56,7 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
  * sends. `inShop` is false while he may
  * not work in its shop: it waits for somebody who may.
  */
-export function rightsTo({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
+export function permissionsFor({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
   const isOwn = me !== null && me.user.id === userId
   const mayManage = manages(me?.user.role)
@@ -65,7 +65,7 @@ export function rightsTo({ shopId, userId, byOwner }: OutboxItem, me = useSessio
 }
 
 function canGo(item: OutboxItem, chosen?: Chosen) {
-  const { inShop, isOwn, maySend } = rightsTo(item)
+  const { inShop, isOwn, maySend } = permissionsFor(item)
   return item.error === null && (item.id === chosen?.id ? maySend : inShop && isOwn)
 }
 
@@ -88,13 +88,13 @@ async function sendAll(ids: string[], chosen?: Chosen) {
           isTypedAnew: item.isTypedAnew,
           madeAt: item.createdAt,
           madeBy: item.userId ?? undefined,
-          inRow: true,
+          skipRefresh: true,
         },
       )
       remove(id)
-      tellLate({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved }, sender)
+      addLateResult({ key: id, label: item.label, path: item.path, shopId: item.shopId, saved }, sender)
     } catch (error) {
-      if (isUndecided(error)) break
+      if (isRetryable(error)) break
       if (error instanceof ApiError)
         setError(id, error.messageEn, { errorUr: error.messageUr, refusal: error.code })
       else setError(id, String(error))
@@ -110,7 +110,7 @@ async function asOnlyTab(work: () => Promise<void>) {
   // Pages that come without HTTPS have no locks. A mark with a time does nearly as well: should two tabs send after
   // all, the keys keep every write single.
   while (Number(readRecord(name)) > Date.now()) await new Promise((later) => setTimeout(later, 500))
-  const mark = () => keepRecord(name, Date.now() + 15_000)
+  const mark = () => writeRecord(name, Date.now() + 15_000)
   mark()
   const renewal = setInterval(mark, 5_000)
   try {

@@ -7,7 +7,7 @@ const tokens = (of: string) => ({ access_token: `access ${of}`, refresh_token: `
 const me = aRecord(Me)
 
 afterEach(() => {
-  vi.doUnmock('./disk.ts')
+  vi.doUnmock('./indexedDb.ts')
   vi.resetModules()
 })
 
@@ -17,17 +17,17 @@ test.each([
   { since: 'nothing happened', do: 'nothing', stands: 'access 1' },
 ] as const)('a power cut brings the state back in which $since', async ({ do: change, stands }) => {
   let disk: unknown[] = []
-  vi.doMock('./disk.ts', async (original) => ({
+  vi.doMock('./indexedDb.ts', async (original) => ({
     ...(await original<object>()),
-    keepOnDisk: (_: string, [[, value]]: [[string, unknown]]) => {
+    writeToDisk: (_: string, [[, value]]: [[string, unknown]]) => {
       disk = [structuredClone(value)]
     },
     readFromDisk: async () => disk,
   }))
   const start = async () => {
     vi.resetModules()
-    const { recalled, useSession } = await import('./session.ts')
-    await recalled
+    const { sessionRestored, useSession } = await import('./session.ts')
+    await sessionRestored
     return useSession.getState()
   }
   const till = await start()
@@ -41,14 +41,14 @@ test.each([
 })
 
 test('who signs out and in again in one tab finds the other one in the branch where it was', async () => {
-  const { followOtherTabs, useSession } = await import('./session.ts')
+  const { syncWithOtherTabs, useSession } = await import('./session.ts')
   const inTwo = aRecord(Me, { shops: ['hall-road', 'township'].map((id) => aRecord(ShopBrief, { id })) })
   useSession.getState().setSession(tokens('1'), inTwo)
   useSession.getState().setActiveShop('township')
   const other = JSON.parse(localStorage.getItem(place)!)
   const does = (changes: object) => {
     localStorage.setItem(place, JSON.stringify({ ...other, ...changes }))
-    followOtherTabs()
+    syncWithOtherTabs()
   }
   does({ accessToken: null, refreshToken: null, me: null, activeShopId: null })
   does({ activeShopId: 'hall-road' })

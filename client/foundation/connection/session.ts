@@ -2,9 +2,9 @@ import { create } from 'zustand'
 import { manages } from '../../../contract/users/roles.ts'
 import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts'
 import { setCurrencySettings } from '../format/money.ts'
-import { apiBase } from './address.ts'
-import { keepRecord, onOtherTab, readRecord, removeRecord, savedAnswers } from './device.ts'
-import { keepOnDisk, orAfter, readFromDisk } from './disk.ts'
+import { apiBase } from './apiBase.ts'
+import { readFromDisk, withTimeout, writeToDisk } from './indexedDb.ts'
+import { onStorageChange, readRecord, removeRecord, savedAnswersKey, writeRecord } from './localStorage.ts'
 
 const place = 'veltora.auth'
 
@@ -58,9 +58,9 @@ export const useSession = create<Session>()((set, get) => {
     const turn = (kept?.turn ?? 0) + 1
     // Another tab may have changed the other fields meanwhile: they stay as the device has them.
     const record = { accessToken, refreshToken, me, activeShopId, ...kept, ...changes, turn }
-    keepOnDisk(place, [['latest', record]])
+    writeToDisk(place, [['latest', record]])
     // On a full device the old record would stay, and pass for another tab that signed this user out.
-    if (!keepRecord(place, record)) removeRecord(place)
+    if (!writeRecord(place, record)) removeRecord(place)
     set(changes)
   }
   const kept = { ...signedOut, ...readRecord<Kept>(place) }
@@ -69,7 +69,11 @@ export const useSession = create<Session>()((set, get) => {
     activeShopId: shopOfTab(kept),
 
     setSession: (tokens, me) =>
-      change({ ...namedTokens(tokens), me, activeShopId: shopOfTab({ me, activeShopId: firstShop(me) }) }),
+      change({
+        ...namedTokens(tokens),
+        me,
+        activeShopId: shopOfTab({ me, activeShopId: initialShopId(me) }),
+      }),
     setTokens: (tokens) => change(namedTokens(tokens)),
     setMe: (me) => change({ me }),
     setActiveShop: (activeShopId) => change({ activeShopId }),
@@ -78,7 +82,7 @@ export const useSession = create<Session>()((set, get) => {
     logout() {
       const { accessToken } = get()
       if (accessToken) void endSignIn(accessToken)
-      removeRecord(savedAnswers)
+      removeRecord(savedAnswersKey)
       change(signedOut)
     },
   }
@@ -93,14 +97,14 @@ const namedTokens = (tokens: AuthTokens) => ({
 })
 
 /** The shop in which a user starts to work. */
-export const firstShop = (me: Me): string | null => me.active_shop_id ?? me.shops[0]?.id ?? null
+export const initialShopId = (me: Me): string | null => me.active_shop_id ?? me.shops[0]?.id ?? null
 
 /** Writes that are still on their way. The server would refuse them if the sign-out overtook them. */
-export const unansweredWrites = new Set<Promise<unknown>>()
+export const pendingWrites = new Set<Promise<unknown>>()
 
 /** Tells the server; whether it hears it changes nothing here. */
 async function endSignIn(accessToken: string) {
-  await Promise.allSettled(unansweredWrites)
+  await Promise.allSettled(pendingWrites)
   await fetch(`${apiBase}/api/v1/auth/logout`, {
     method: 'POST',
     headers: { Authorization: `Bearer ${accessToken}` },
@@ -109,14 +113,14 @@ async function endSignIn(accessToken: string) {
 }
 
 /** Takes over what another tab did: new tokens, a sign-out, another user. */
-export function followOtherTabs() {
+export function syncWithOtherTabs() {
   const kept = readRecord<Kept>(place)
   if (!kept) return
   const { me, activeShopId } = useSession.getState()
   const sameUser = me !== null && kept.me?.user.id === me.user.id
   useSession.setState({ ...kept, activeShopId: sameUser ? activeShopId : shopOfTab(kept) })
 }
-onOtherTab(place, followOtherTabs)
+onStorageChange(place, syncWithOtherTabs)
 
 /**
  * After a power cut local storage is as it was some time before: with tokens that are spent, or with somebody who has signed out
@@ -127,15 +131,15 @@ async function recall() {
   const [latest] = await readFromDisk<Kept>(place)
   const isNewer = (latest?.turn ?? 0) > (readRecord<Kept>(place)?.turn ?? 0)
   if (!isNewer || useSession.getState().accessToken !== accessToken) return
-  keepRecord(place, latest)
-  followOtherTabs()
+  writeRecord(place, latest)
+  syncWithOtherTabs()
   // The tab's own is as old.
   const now = useSession.getState()
   if (latest && now.activeShopId === activeShopId) useSession.setState({ activeShopId: latest.activeShopId })
 }
 
 /** No token is spent before. */
-export const recalled = orAfter(1, recall())
+export const sessionRestored = withTimeout(1, recall())
 
 type Reader = Pick<Session, 'me' | 'activeShopId'>
 const findShop = ({ me, activeShopId }: Reader): ShopBrief | undefined =>
@@ -159,7 +163,7 @@ export interface TradeLines {
   devices: boolean
 }
 
-export function linesOf(me: Me | null): TradeLines {
+export function tradeLinesOf(me: Me | null): TradeLines {
   const list = me?.plan.modules
   const trades = (line: string) => !list || list.includes(line) || Boolean(me?.user.is_superuser)
   const mobiles = !list?.includes('no_mobiles')
@@ -167,8 +171,8 @@ export function linesOf(me: Me | null): TradeLines {
   return { mobiles, laptops, accessories: trades('accessories'), devices: mobiles || laptops }
 }
 
-export const tradeLines = () => linesOf(useSession.getState().me)
-export const useTradeLines = () => linesOf(useSession((session) => session.me))
+export const tradeLines = () => tradeLinesOf(useSession.getState().me)
+export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))
 
 /** Whether a report shows these counts of phones. A shop of accessories alone sees only those from when it still had some. */
 export function useShowsPhones() {

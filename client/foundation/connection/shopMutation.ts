@@ -1,9 +1,9 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
-import { untilOnDisk } from './disk.ts'
-import { changeIn, type Entry, sendEntry, useEntries, useReader } from './entries.ts'
+import { type Entry, fingerprintOfChange, sendEntry, useEntries, useIsMounted } from './entries.ts'
+import { waitForDisk } from './indexedDb.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
-import { refreshed } from './queries.ts'
+import { waitForRefresh } from './queries.ts'
 import { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -12,8 +12,8 @@ interface Options {
   entry?: Entry | undefined
   /** The form itself shows what was saved, and does so at once: on a slow line the lists follow seconds later. */
   hasReceipt?: true
-  /** In milliseconds, where the server may be at work for longer than the usual patience. */
-  patience?: number
+  /** In milliseconds, where the server may be at work for longer than the usual timeout. */
+  timeout?: number
 }
 
 /** The request's body, where it isn't the variables themselves. */
@@ -60,18 +60,18 @@ export function useShopMutation<Variables, Answer>(
   options: Options & Partial<OwnBody<Variables, unknown>> & { queue?: Queue<Variables> } = {},
 ): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
   const { queue } = options
-  const until = options.hasReceipt ? undefined : refreshed
+  const until = options.hasReceipt ? undefined : waitForRefresh
   const entryAt = useEntries()
-  const reader = useReader()
+  const isMounted = useIsMounted()
 
   return useMutation({
     mutationFn(variables) {
       const { activeShopId: shopId, me } = useSession.getState()
       const path = pathOf(variables)
       const body = options.body ? options.body(variables) : variables
-      const write = { method, path, body, shopId, patience: options.patience }
-      const entry = options.entry ?? entryAt(path, changeIn(write))
-      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { reader, until })
+      const write = { method, path, body, shopId, timeout: options.timeout }
+      const entry = options.entry ?? entryAt(path, fingerprintOfChange(write))
+      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { isMounted, until })
 
       const label = queue.label(variables)
       async function orWait(error: unknown, id: string) {
@@ -91,7 +91,7 @@ export function useShopMutation<Variables, Answer>(
           isTypedAnew: entry.isTypedAnew,
         })
       }
-      return sendEntry<Answer | QueuedWrite>(entry, write, { reader, until, label, orElse: orWait })
+      return sendEntry<Answer | QueuedWrite>(entry, write, { isMounted, until, label, orElse: orWait })
     },
   })
 }
@@ -115,7 +115,7 @@ const mayWait = (error: unknown, body: unknown) =>
 
 async function keepForLater(item: NewOutboxItem): Promise<QueuedWrite> {
   if (useOutbox.getState().enqueue(item)) {
-    await untilOnDisk()
+    await waitForDisk()
     return { queued: true, id: item.id }
   }
   throw new ApiError(

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { VoidableKind } from '../../../contract/corrections.ts'
-import { useReader } from '../connection/entries.ts'
+import { useIsMounted } from '../connection/entries.ts'
 import { queryString, refreshShop } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
@@ -85,13 +85,13 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   // Only returns are previewed, and theirs is the address that takes the token.
   const token = () => queryString({ preview_token: preview.data?.token }) as ''
   const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
-  const reader = useReader()
+  const isMounted = useIsMounted()
 
   const confirm = async () => {
     try {
       await remove.mutateAsync({ reason })
       // By now another sheet may be open.
-      if (reader.isOpen) onClose()
+      if (isMounted.current) onClose()
       onDone?.()
     } catch (error) {
       // The bill's page then leads to the one that took its place.

@@ -5,10 +5,10 @@ import { accountName } from '../../../contract/ledger/account-names.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
 import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
-import { builtInAccount } from '../text/builtInAccount.ts'
+import { builtInAccountName } from '../text/builtInAccount.ts'
 import { fill, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { sayBlockers } from './DeleteBlockers.tsx'
+import { describeBlockers } from './DeleteBlockers.tsx'
 
 interface Props {
   pv?: ChangePreview
@@ -75,7 +75,7 @@ function Blocked({ pv }: { pv: ChangePreview }) {
         {/* A customer's return goes to no seller, and neither does the undoing of one. */}
         <Text text={pv.undo || pv.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
-      {sayBlockers(pv.blockers ?? [], pv.undo ? ['undo'] : ['back']).map(({ blocker, text }, i) => (
+      {describeBlockers(pv.blockers ?? [], pv.undo ? ['undo'] : ['back']).map(({ blocker, text }, i) => (
         <p key={i} data-testid={`pv-blocker-${blocker.code}`}>
           {text}
         </p>
@@ -235,7 +235,7 @@ const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 /** A khata's account carries the party's id, which tells a reader nothing. Money accounts come with their own names. */
 function lineName(account: string): TextValue {
   const name = account.replace(/^expense:|:[0-9a-f-]{36}$/gi, '')
-  return translator.has(`books.line.${name}`) ? builtInAccount(name) : accountName(name)
+  return translator.has(`books.line.${name}`) ? builtInAccountName(name) : accountName(name)
 }
 
 function Journal({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {

@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { DeleteBlocker, VoidableKind } from '../../../contract/corrections.ts'
 import { ApiError } from '../connection/requests.ts'
-import { toNumber, wholeMoney } from '../format/index.ts'
+import { formatReportMoney, toNumber } from '../format/index.ts'
 import { DirChevron, Notice, Text } from '../kit/index.ts'
 import { currentTranslator, fill, keyOf, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -42,29 +42,31 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
       </div>
       {!isFinal && <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />}
       <ul className="divide-y divide-gold/30">
-        {sayBlockers(check.blockers, toEdit ? ['edit', 'undo'] : ['undo']).map(({ blocker, text }, i) => (
-          <li
-            key={i}
-            data-testid={`blocker-${blocker.code}`}
-            className={`flex items-center gap-3 py-2 ${cls('md')}`}
-          >
-            <span className="min-w-0 flex-1">{text}</span>
-            {blocker.to && (
-              <button
-                type="button"
-                data-testid="blocker-open"
-                onClick={() => {
-                  onGo?.()
-                  navigate(blocker.to!)
-                }}
-                className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-ground"
-              >
-                {pick('delchk.open')}
-                <DirChevron />
-              </button>
-            )}
-          </li>
-        ))}
+        {describeBlockers(check.blockers, toEdit ? ['edit', 'undo'] : ['undo']).map(
+          ({ blocker, text }, i) => (
+            <li
+              key={i}
+              data-testid={`blocker-${blocker.code}`}
+              className={`flex items-center gap-3 py-2 ${cls('md')}`}
+            >
+              <span className="min-w-0 flex-1">{text}</span>
+              {blocker.to && (
+                <button
+                  type="button"
+                  data-testid="blocker-open"
+                  onClick={() => {
+                    onGo?.()
+                    navigate(blocker.to!)
+                  }}
+                  className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-ground"
+                >
+                  {pick('delchk.open')}
+                  <DirChevron />
+                </button>
+              )}
+            </li>
+          ),
+        )}
       </ul>
     </div>
   )
@@ -73,11 +75,13 @@ export function DeleteBlockers({ kind, id, toEdit = false, onGo }: Props) {
 /** What a refused correction says to stand in its way. */
 export function RefusalBlockers({ error }: { error: unknown }) {
   const details = error instanceof ApiError ? (error.details as { blockers?: DeleteBlocker[] }) : null
-  return sayBlockers(details?.blockers ?? [], ['undo']).map(({ text }) => <Notice key={text}>{text}</Notice>)
+  return describeBlockers(details?.blockers ?? [], ['undo']).map(({ text }) => (
+    <Notice key={text}>{text}</Notice>
+  ))
 }
 
 /** Each obstacle in words. Fifty phones that went out on one bill are one: it is undone once. */
-export function sayBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords) {
+export function describeBlockers(blockers: DeleteBlocker[], ownWords?: OwnWords) {
   const alike = new Map<string, { blocker: DeleteBlocker; others: number }>()
   for (const blocker of blockers) {
     const same = `${blocker.code} ${blocker.ref} ${blocker.to}`
@@ -107,6 +111,6 @@ export function blockerText(
     phone: phone || '—',
     who: who || '—',
     ref: ref || '—',
-    amount: amount == null ? '—' : wholeMoney(toNumber(amount)),
+    amount: amount == null ? '—' : formatReportMoney(toNumber(amount)),
   })
 }

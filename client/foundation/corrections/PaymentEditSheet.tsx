@@ -13,7 +13,7 @@ import {
   TextField,
   useReason,
 } from '../kit/index.ts'
-import { laidOver } from '../touched.ts'
+import { mergeFields } from '../mergeChanges.ts'
 import { isChangedSince } from './BillActions.tsx'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_token'> &
@@ -65,7 +65,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
   /** What was typed stays, on the payment as it is now. */
   async function readAnew() {
     const now = await readLatest(payment.id)
-    setTyped(laidOver(typed, fieldsOf(payment), fieldsOf(now)))
+    setTyped(mergeFields(typed, fieldsOf(payment), fieldsOf(now)))
     setPayment(now)
   }
   return (

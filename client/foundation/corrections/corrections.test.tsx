@@ -5,7 +5,7 @@ import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections
 import { Payment } from '../../../contract/ledger/payments.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
+import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { currentTranslator } from '../text/translator.ts'
 import {
   BillActions,
@@ -13,9 +13,9 @@ import {
   ChangePreviewPanel,
   ConfirmDelete,
   DeleteBlockers,
+  describeBlockers,
   PaymentEditSheet,
   RowActions,
-  sayBlockers,
 } from './index.ts'
 
 const show = (content: ReactNode) =>
@@ -79,7 +79,7 @@ test('fifty phones that were sold on one bill stand in the way once', () => {
   })
   const lot = [sold('A15 (1)', 'INV-1'), sold('A15 (2)', 'INV-1'), sold('A15 (3)', 'INV-2')]
   const away: DeleteBlocker[] = ['A15 (4)', 'A15 (5)'].map((phone) => ({ code: 'not_in_shop', phone }))
-  const texts = sayBlockers([...lot, ...away]).map(({ text }) => text)
+  const texts = describeBlockers([...lot, ...away]).map(({ text }) => text)
   expect(texts).toHaveLength(4)
   expect(texts[0]).toMatch(/^A15 \(1\) was sold on .* \(and 1 more\)$/)
 })
@@ -103,7 +103,7 @@ test('a phone bought again cannot go back on its old purchase, and nobody is tol
 
 test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
-  serve({ 'GET /delete-check/saleReturn/:id': { ok: false, blockers } })
+  mockServer({ 'GET /delete-check/saleReturn/:id': { ok: false, blockers } })
   await show(<BillActions kind="saleReturn" id="7" no="SR-7" canDelete />)
   await tap(screen.getByTestId('bill-delete'))
   await tap(screen.getByTestId('blocker-open'))
@@ -112,7 +112,7 @@ test('what stands in the way of a delete leads to the screen where it can be und
 })
 
 test('what can never be undone is not announced as a thing to undo first', async () => {
-  serve({ 'GET /delete-check/purchase/:id': { ok: false, blockers: [{ code: 'went_out_and_back' }] } })
+  mockServer({ 'GET /delete-check/purchase/:id': { ok: false, blockers: [{ code: 'went_out_and_back' }] } })
   await show(<DeleteBlockers kind="purchase" id="p" />)
   expect((await screen.findByTestId('delete-blockers')).textContent).not.toMatch(/First do this|Undo what/)
 })
@@ -120,8 +120,8 @@ test('what can never be undone is not announced as a thing to undo first', async
 test('a delete whose preview is out of date shows the new one and is confirmed anew', async () => {
   let token = 'first'
   const onDone = vi.fn()
-  const isVoid = ({ path }: Asked) => path.includes('/void?')
-  const requests = serve({
+  const isVoid = ({ path }: MockRequest) => path.includes('/void?')
+  const requests = mockServer({
     'GET /returns/:id/void-preview': () => ({ ok: true, undo: true, token, original: { no: 'SR-7' } }),
     'POST /returns/:id/void': ({ query }) => {
       token = 'second'
@@ -250,7 +250,7 @@ test.each([
   { purpose: 'lending' as const, due: '2025-06-01', body: { due_date: '2025-06-01' } },
   { purpose: null, due: undefined, body: {} },
 ])('a corrected payment sends what belongs to it: $purpose, $due', async ({ purpose, due, body }) => {
-  const requests = serve()
+  const requests = mockServer()
   const p = { ...lent, purpose }
   const onClose = vi.fn()
   await show(<PaymentEditSheet p={p} onClose={onClose} />)
@@ -281,14 +281,14 @@ test('a payment that another has corrected meanwhile is corrected as it is now',
     due_date: '2025-06-09',
     payment_token: 'newer',
   })
-  const answers: Answers = {
+  const answers: MockAnswers = {
     'PUT /payments/:id': ({ params }) =>
       params.id === '7' ? refusal(409, 'already_replaced') : aRecord(Payment, {}),
     'GET /payments': ({ query }) => [
       query.id === '8' ? next : { ...next, id: '7', replaced_by: { id: '8', no: 'PAY-8' } },
     ],
   }
-  const requests = serve(answers)
+  const requests = mockServer(answers)
   await show(<PaymentEditSheet p={lent} onClose={() => {}} />)
   type(screen.getByTestId('pedit-reason'), 'typed wrong')
   type(screen.getByTestId('pedit-amount'), '678')

@@ -1,7 +1,7 @@
 export { BillActions, DeleteBillSheet, isChangedSince, isPreviewStale } from './BillActions.tsx'
 export { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
 export { ConfirmDelete } from './ConfirmDelete.tsx'
-export { blockerText, DeleteBlockers, RefusalBlockers, sayBlockers } from './DeleteBlockers.tsx'
+export { blockerText, DeleteBlockers, describeBlockers, RefusalBlockers } from './DeleteBlockers.tsx'
 export { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
 export { useFreshAnswer } from './freshAnswer.ts'
 export { IconAction } from './IconAction.tsx'

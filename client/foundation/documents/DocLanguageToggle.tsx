@@ -2,7 +2,7 @@ import { Languages } from 'lucide-react'
 import type { FilePath } from '../../../contract/paths.ts'
 import { HelpButton } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { type DocumentLanguage, languageOf, useDocumentLanguage } from './language.ts'
+import { type DocumentLanguage, documentLanguageOf, useDocumentLanguage } from './language.ts'
 
 const choices: { code: DocumentLanguage; name: string }[] = [
   { code: 'en', name: 'English' },
@@ -13,7 +13,7 @@ const choices: { code: DocumentLanguage; name: string }[] = [
 export function DocLanguageToggle({ path }: { path: FilePath }) {
   const { pick, cls, dir } = useUiLanguage()
   const languages = useDocumentLanguage()
-  const lang = languageOf(languages, path)
+  const lang = documentLanguageOf(languages, path)
   return (
     <div
       role="group"

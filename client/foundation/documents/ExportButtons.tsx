@@ -3,11 +3,11 @@ import { useState } from 'react'
 import type { DocumentFormat } from '../../../contract/documents.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { BottomSheet } from '../kit/index.ts'
-import { withoutMarks } from '../text/marks.ts'
+import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
 import { DocumentButton } from './DocumentButton.tsx'
-import { type DocumentRequest, fetchDocumentFile, nameWithDays } from './files.ts'
+import { type DocumentRequest, fetchDocumentFile, fileNameWithPeriod } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
 import { makeDocumentPdf } from './pdf.ts'
 import { downloadFile, printDocument } from './print.ts'
@@ -29,7 +29,7 @@ export function ExportButtons({
   compact = false,
   ...request
 }: Props) {
-  const name = nameWithDays({ path, ...request })
+  const name = fileNameWithPeriod({ path, ...request })
   const [mode, setMode] = useState<Mode | null>(null)
   const share = useDocumentShare(name)
   const open = (next: Mode) => {
@@ -46,7 +46,10 @@ export function ExportButtons({
         ? [() => makeDocumentPdf(address, name), () => printDocument(address)]
         : [
             // Under one name in every format.
-            async () => ({ ...(await fetchDocumentFile(address, fileName)), name: withoutMarks(fileName) }),
+            async () => ({
+              ...(await fetchDocumentFile(address, fileName)),
+              name: stripInvisibleMarks(fileName),
+            }),
             () => downloadFile(address, fileName),
           ]
     share.run(format, mode ?? 'download', make, fallback)

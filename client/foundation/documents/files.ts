@@ -1,7 +1,7 @@
 import type { FilePath } from '../../../contract/paths.ts'
 import { fetchWithSession } from '../connection/requests.ts'
 import { isNativeApp, saveInDocuments, shareFromPhone } from '../native.ts'
-import { withoutMarks } from '../text/marks.ts'
+import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 
 /** A document as a screen names it. */
 export interface DocumentRequest {
@@ -12,7 +12,7 @@ export interface DocumentRequest {
 }
 
 /** A list of some days tells them in its name: `hisaab` becomes `hisaab-2026-12-01-to-2026-12-20`. */
-export function nameWithDays({ path, name }: DocumentRequest): string {
+export function fileNameWithPeriod({ path, name }: DocumentRequest): string {
   const asked = new URLSearchParams(path.split('?')[1])
   const from = asked.get('date_from')
   const to = asked.get('date_to') ?? asked.get('as_of')
@@ -35,7 +35,7 @@ export const fetchDocument = (path: FilePath, standstill?: AbortSignal): Promise
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {
   const answer = await fetchDocument(path)
   const [, name] = /filename="([^"]+)"/.exec(answer.headers.get('content-disposition') ?? '') ?? []
-  return { blob: await answer.blob(), name: name ?? withoutMarks(defaultName) }
+  return { blob: await answer.blob(), name: name ?? stripInvisibleMarks(defaultName) }
 }
 
 /** Where a file went: the phone's Documents folder, or the browser's downloads. */

@@ -33,12 +33,14 @@ const isReport = (path: string) =>
   /\/(exports|reports?|shop-audit)\b(?!\/parties\/[^/]+\/(statement|ledger)\b)/.test(path)
 
 /** Until the user chooses, reports are in English and paper for customers in the shop's language. */
-export const languageOf = ({ chosen, shops }: Languages, path: FilePath): DocumentLanguage =>
+export const documentLanguageOf = ({ chosen, shops }: Languages, path: FilePath): DocumentLanguage =>
   chosen ?? (isReport(path) ? 'en' : shops)
 
 /** A path that names its language already keeps it. */
 export const withDocumentLanguage = (path: FilePath): FilePath =>
-  /[?&]lang=/.test(path) ? path : withQuery(path, `lang=${languageOf(useDocumentLanguage.getState(), path)}`)
+  /[?&]lang=/.test(path)
+    ? path
+    : withQuery(path, `lang=${documentLanguageOf(useDocumentLanguage.getState(), path)}`)
 
 export const withQuery = (path: FilePath, query: string) =>
   `${path}${path.includes('?') ? '&' : '?'}${query}` as FilePath

@@ -1,7 +1,7 @@
 import type { FilePath } from '../../../contract/paths.ts'
-import { apiBase } from '../connection/address.ts'
-import { watchStandstill } from '../connection/requests.ts'
-import { toDataAddress } from '../dataAddress.ts'
+import { apiBase } from '../connection/apiBase.ts'
+import { createIdleTimeout } from '../connection/requests.ts'
+import { toDataUrl } from '../dataUrl.ts'
 import { fetchDocument } from './files.ts'
 
 /** In milliseconds. The server may work for a while at a page of some years. */
@@ -9,7 +9,7 @@ const longestStandstill = 60_000
 
 /** A printable page of the server, with its fonts inside: nothing of it has to be fetched later. */
 export async function readPage(path: FilePath): Promise<Document> {
-  const { signal, textOf, end } = watchStandstill(longestStandstill)
+  const { signal, textOf, end } = createIdleTimeout(longestStandstill)
   const text = await fetchDocument(path, signal).then(textOf).finally(end)
   const page = new DOMParser().parseFromString(text, 'text/html')
   await inlineWebFonts(page)
@@ -28,7 +28,7 @@ export function showPage(target: Window, page: Document): void {
 }
 
 /** What stands in a window that was opened before its page arrived. */
-export function showWaiting(target: Window): void {
+export function showLoadingPage(target: Window): void {
   openSealed(target)
   const line = target.document.createElement('p')
   line.textContent = '…'
@@ -46,7 +46,7 @@ function openSealed({ document }: Window) {
 }
 
 /** Waits until a shown page looks as it will on paper, but not for ever: it is better printed in another face than not. */
-export async function pageIsReady({ document }: Window): Promise<void> {
+export async function waitForPage({ document }: Window): Promise<void> {
   // Fonts are asked for by the first layout, and until then none is missing.
   document.body.getBoundingClientRect()
   const pictures = Array.from(document.images, (picture) => picture.decode().catch(() => {}))
@@ -89,7 +89,7 @@ const webFontCache = new Map<string, Promise<string>>()
 function readFont(address: string): Promise<string> {
   const known = webFontCache.get(address)
   if (known) return known
-  const font = fetchFont(address).then(async (answer) => toDataAddress(await answer.blob()))
+  const font = fetchFont(address).then(async (answer) => toDataUrl(await answer.blob()))
   webFontCache.set(address, font)
   // A failure is not remembered: the connection may be back at the next document.
   font.catch(() => webFontCache.delete(address))
@@ -97,7 +97,7 @@ function readFont(address: string): Promise<string> {
 }
 
 async function fetchFont(address: string | URL) {
-  const { signal, end } = watchStandstill()
+  const { signal, end } = createIdleTimeout()
   const answer = await fetch(address, { signal }).finally(end)
   if (!answer.ok) throw new Error(`No font at ${address}`)
   return answer

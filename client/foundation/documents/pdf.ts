@@ -1,10 +1,10 @@
 import type { jsPDF } from 'jspdf'
 import type { FilePath } from '../../../contract/paths.ts'
-import { toDataAddress } from '../dataAddress.ts'
-import { withoutMarks } from '../text/marks.ts'
+import { toDataUrl } from '../dataUrl.ts'
+import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 import type { DocumentFile } from './files.ts'
 import { withDocumentLanguage } from './language.ts'
-import { pageIsReady, readPage, showPage } from './page.ts'
+import { readPage, showPage, waitForPage } from './page.ts'
 import { cutIntoStrips, type Layout } from './strips.ts'
 
 /*
@@ -53,7 +53,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   }
   if (!isPaged) numberPages(pdf, page.body.dataset.whose)
   // Named after people and bills, who may be called what no file can be.
-  const fileName = withoutMarks(name)
+  const fileName = stripInvisibleMarks(name)
     .replace(/\.pdf$/, '')
     .replace(/[\\/:*?"<>|]+/g, '-')
   return { blob: pdf.output('blob'), name: `${fileName}.pdf` }
@@ -99,7 +99,7 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
   try {
     const view = frame.contentWindow!
     showPage(view, page)
-    await pageIsReady(view)
+    await waitForPage(view)
     const { documentElement: root, body } = view.document
     root.style.background = '#fff'
     body.style.background = '#fff'
@@ -134,7 +134,7 @@ async function toPicture(root: Element, width: number, height: number): Promise<
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="${width}" height="${height}">${markup}</foreignObject></svg>`
   const picture = new Image(width, height)
   // A data address: from any other, browsers would not let us read the drawn pixels.
-  picture.src = await toDataAddress(new Blob([svg], { type: 'image/svg+xml' }))
+  picture.src = await toDataUrl(new Blob([svg], { type: 'image/svg+xml' }))
   await new Promise((resolve, reject) => {
     picture.onload = resolve
     picture.onerror = () => reject(new Error('Could not draw the page'))

@@ -1,13 +1,13 @@
 import type { FilePath } from '../../../contract/paths.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { apiBase } from '../connection/address.ts'
+import { apiBase } from '../connection/apiBase.ts'
 import { apiPost } from '../connection/requests.ts'
 import { stackSheet } from '../kit/sheetStack.ts'
 import { isNativeApp, openInPhoneBrowser } from '../native.ts'
 import { translator } from '../text/translator.ts'
 import { fetchDocumentFile, saveDocumentFile } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
-import { pageIsReady, readPage, showPage, showWaiting } from './page.ts'
+import { readPage, showLoadingPage, showPage, waitForPage } from './page.ts'
 
 /**
  * Prints a document of the server. `prepare` runs before it is fetched. Fails, with nothing printed, when either fails.
@@ -20,7 +20,7 @@ export async function printDocument(path: FilePath, prepare?: () => Promise<unkn
   }
   // Opened before anything is awaited: later the browser would take it for a window that nobody asked for.
   const paper = window.open('', '_blank')
-  if (paper) showWaiting(paper)
+  if (paper) showLoadingPage(paper)
   try {
     await prepare?.()
     const page = await readPage(address)
@@ -36,7 +36,7 @@ export async function printDocument(path: FilePath, prepare?: () => Promise<unkn
 
 async function printSoon(paper: Window) {
   // Some browsers print a page that has only just come in as an empty sheet.
-  await Promise.all([pageIsReady(paper), new Promise((resolve) => setTimeout(resolve, 600))])
+  await Promise.all([waitForPage(paper), new Promise((resolve) => setTimeout(resolve, 600))])
   if (!paper.closed) paper.print()
 }
 

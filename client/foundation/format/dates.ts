@@ -39,7 +39,7 @@ export const weekdayName = (day: Day, ur: boolean, weekday: 'short' | 'long' = '
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday, timeZone: 'UTC' })
 
 /** Tuesday 5 January 2027: a field writes its day as the browser's own country does, where 05/01 may be the 1st of May. */
-export const dayInWords = (day: Day, ur: boolean) =>
+export const formatLongDate = (day: Day, ur: boolean) =>
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', {
     weekday: 'long',
     day: 'numeric',
@@ -49,7 +49,7 @@ export const dayInWords = (day: Day, ur: boolean) =>
   })
 
 /** 5 Jan, in every language. */
-export const dayAndMonth = (day: Day) =>
+export const formatDayAndMonth = (day: Day) =>
   `${Number(day.slice(8))} ${new Date(day).toLocaleDateString('en-US', { month: 'short', timeZone: 'UTC' })}`
 
 /** 3:05 PM */

@@ -2,15 +2,16 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { rangeOfPreset } from '../periods.tsx'
 import {
   clampRange,
+  cleanImeiInput,
   composePhone,
   countries,
   countryByIso,
   countryOfNumber,
-  dayAndMonth,
   findImei,
   formatCnic,
   formatDate,
   formatDateTime,
+  formatDayAndMonth,
   formatMoney,
   formatWhole,
   isValidPhone,
@@ -22,7 +23,6 @@ import {
   partOfDay,
   phoneForApi,
   setCurrencySettings,
-  typedImei,
   weekdayName,
   whatsappNumber,
 } from './index.ts'
@@ -78,7 +78,7 @@ describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
       vi.setSystemTime(new Date('2025-03-11T19:00:00Z'))
       expect([localDate(), partOfDay()]).toEqual(['2025-03-12', 'morning'])
       expect(rangeOfPreset('yesterday')).toMatchObject({ from: '2025-03-11', to: '2025-03-11' })
-      expect([weekdayName('2025-03-12', false), dayAndMonth('2025-03-12')]).toEqual(['Wed', '12 Mar'])
+      expect([weekdayName('2025-03-12', false), formatDayAndMonth('2025-03-12')]).toEqual(['Wed', '12 Mar'])
     })
 
     test.each([
@@ -184,7 +184,7 @@ describe('cards, IMEIs and storage', () => {
     ['IMEI 2 - 35 693803 564380 9', '356938035643809'],
     ['356938035643809/01', '356938035643809'],
     ['Redmi 12 356938031000906', '356938031000906'],
-  ])('the IMEI field reads %s as %s', (text, imei) => expect(typedImei(text)).toBe(imei))
+  ])('the IMEI field reads %s as %s', (text, imei) => expect(cleanImeiInput(text)).toBe(imei))
 
   test.each([
     ['IMEI1 356938035643808, IMEI2 ۳۵۶۹۳۸۰۳۵۶۴۳۸۰۹', '356938035643809'],

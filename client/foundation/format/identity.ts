@@ -14,7 +14,7 @@ export const imeiLength = 15
 export { luhnValid }
 
 /** As far as it is typed. What is pasted may have a label, and more behind it. */
-export const typedImei = (text: string) =>
+export const cleanImeiInput = (text: string) =>
   findImeis(text)[0] ??
   // One with a slip in it is no better for the 12 of its Redmi 12.
   /(?:^|\D)(\d{15})(?!\d)/.exec(foldDigits(text))?.[1] ??

@@ -31,12 +31,12 @@ export function formatMoney(amount: Amount): string {
 }
 
 /** What rounds to nothing has no sign. */
-export const isBelowZero = (value: number) => value <= -0.5
+export const isNegative = (value: number) => value <= -0.5
 
 /** A whole amount as reports write it: 1,235, − 1,235, and a dash for what is missing. */
-export const whole = (value: number | null | undefined) =>
-  value == null ? '—' : withSign(isBelowZero(value), formatWhole(value))
+export const formatReportNumber = (value: number | null | undefined) =>
+  value == null ? '—' : withSign(isNegative(value), formatWhole(value))
 
 /** The same with the currency: Rs. 1,235 and − Rs. 1,235. */
-export const wholeMoney = (value: number | null | undefined) =>
-  value == null ? '—' : withSign(isBelowZero(value), withCurrency(formatWhole(value)))
+export const formatReportMoney = (value: number | null | undefined) =>
+  value == null ? '—' : withSign(isNegative(value), withCurrency(formatWhole(value)))

@@ -18,7 +18,7 @@ import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
 import { DirChevron, HelpButton, tints } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
-import { covering, TapCard } from './TapCard.tsx'
+import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 const uncheckedUnits = '/stock?verification=pending&verification=flagged'
 
@@ -76,7 +76,7 @@ export function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {
       <span className="me-1 grid size-9 shrink-0 place-items-center rounded-control bg-surface">
         <Icon size={18} />
       </span>
-      <Link to={to} className={`min-w-0 font-semibold ${cls('md')} ${covering}`}>
+      <Link to={to} className={`min-w-0 font-semibold ${cls('md')} ${wholeCardLinkClass}`}>
         <span className="number font-extrabold">{n}</span> {pick(text, n)}
       </Link>
       <HelpButton term={help} size="sm" />

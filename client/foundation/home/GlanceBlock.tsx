@@ -3,7 +3,7 @@ import { DirChevron, HelpButton, Text, tints } from '../kit/index.ts'
 import type { Look } from '../look/appearance.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type GlanceItem, glanceFigure } from './glance.ts'
-import { covering, TapCard } from './TapCard.tsx'
+import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 /** The same figures in the device's layout. */
 export function GlanceBlock({ items, layout }: { items: GlanceItem[]; layout: Look['dashboardLayout'] }) {
@@ -141,7 +141,7 @@ type PartProps = Props & { className?: string }
 
 const Label = ({ item, className = '' }: PartProps) => (
   <div className={`flex min-w-0 items-center ${className}`}>
-    <Link to={item.to} className={`min-w-0 ${covering}`}>
+    <Link to={item.to} className={`min-w-0 ${wholeCardLinkClass}`}>
       <Text text={item.label} size="sm" tone="inherit" bold />
     </Link>
     <HelpButton term={item.help} size="sm" />

@@ -5,7 +5,7 @@ import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
 import { weekdayName } from '../format/dates.ts'
 import { Card } from '../kit/index.ts'
 import type { DateRange } from '../periods.tsx'
-import { stockPlace } from '../shell/jobs.ts'
+import { stockLink } from '../shell/jobs.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { dayLink, stockWorth } from './glance.ts'
 
@@ -54,7 +54,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
             {
               label: pick('home.worth'),
               value: stockWorth(figures),
-              to: stockPlace(lines).to,
+              to: stockLink(lines).to,
               color: 'var(--ink)',
             },
           ]}

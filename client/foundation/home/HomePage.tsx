@@ -13,7 +13,7 @@ import {
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { HelpTerm } from '../../help/terms.ts'
-import { orAfter } from '../connection/disk.ts'
+import { withTimeout } from '../connection/indexedDb.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
 import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
@@ -21,8 +21,8 @@ import { partOfDay } from '../format/dates.ts'
 import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { usePageTitle } from '../pageTitle.ts'
-import { PeriodPicker, rangeOfPreset, useMovingPeriod } from '../periods.tsx'
-import { lookupBarcode, ScanButton, waitHere } from '../scan/index.ts'
+import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../periods.tsx'
+import { createStillHereCheck, lookupBarcode, ScanButton } from '../scan/index.ts'
 import { useShopJobs } from '../shell/jobs.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -33,7 +33,7 @@ import { auditLinkPeriod, dayLink, useGlance } from './glance.ts'
 import { HomeCharts } from './HomeCharts.tsx'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
 import { FastActions, MainJobs } from './Jobs.tsx'
-import { covering, TapCard } from './TapCard.tsx'
+import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 import { TrendCharts } from './TrendCharts.tsx'
 
 export function HomePage() {
@@ -49,7 +49,7 @@ function Counter() {
   const layout = useAppearance((look) => look.dashboardLayout)
   const mayManage = useIsOwnerOrManager()
   const jobs = useShopJobs()
-  const [chosen, choose] = useMovingPeriod(useState(() => rangeOfPreset('today')))
+  const [chosen, choose] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
   const range = mayManage ? chosen : rangeOfPreset('today')
   const { items: glance, failed } = useGlance(range)
   const { data: dashboard } = useDashboardQuery()
@@ -158,10 +158,10 @@ function HomeSearch() {
   async function find(words: string) {
     // A bill's number, or what the code on its receipt holds: an address, or the number and a mark.
     const isOfBill = /^\s*(#\s*\d+|\p{L}+[\s-]*\d+(\.[\da-f]{6})?|https?:\S+)\s*$/iu.test(words)
-    const isWaiting = waitHere()
+    const isWaiting = createStillHereCheck()
     // A slow answer is no lost connection.
     const lookUp = () => lookupBarcode(words.trim()).catch(() => undefined)
-    const bill = isOfBill && (await orAfter(3, lookUp()))?.sale
+    const bill = isOfBill && (await withTimeout(3, lookUp()))?.sale
     if (!isWaiting()) return
     navigate(
       bill
@@ -200,7 +200,7 @@ function OwnerAsks() {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   const { data: security } = useShopQuery(isOwner ? '/api/v1/security' : null, {
-    mayBeNone: true,
+    nullIfMissing: true,
   })
   const { data: tally } = useTallyAccessQuery(isOwner)
   const tallyAsks = tally?.requests?.filter(({ status }) => status === 'pending').length
@@ -249,7 +249,7 @@ const Door = ({ to, icon: Icon, title, hint, help, tone = 'ok', half = false, te
     </span>
     <div className="min-w-0 flex-1 space-y-0.5">
       <div className="flex items-center">
-        <Link to={to} className={covering}>
+        <Link to={to} className={wholeCardLinkClass}>
           <Text text={title} bold />
         </Link>
         {help && <HelpButton term={help} size="sm" />}

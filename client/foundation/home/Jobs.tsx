@@ -3,7 +3,7 @@ import { DirChevron, HelpButton } from '../kit/index.ts'
 import type { Look } from '../look/appearance.ts'
 import { type JobColours, jobColours, type ShopJob } from '../shell/jobs.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { covering, TapCard } from './TapCard.tsx'
+import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 const boldColours = ['bg-emerald text-white', 'bg-night text-white']
 
@@ -23,7 +23,7 @@ export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dash
             {(id === 'sell' || id === 'addStock') && <HelpButton term={`counter.job.${id}`} size="sm" />}
             <DirChevron className="opacity-60" />
           </span>
-          <Link to={to} className={covering}>
+          <Link to={to} className={wholeCardLinkClass}>
             <span className={`block font-bold ${cls('xl')}`}>{pick(label)}</span>
             {hint && <span className={`block ${cls('sm')}`}>{pick(hint)}</span>}
           </Link>

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 
 /** For the one link of a `TapCard`: it takes the taps of the whole card. */
-export const covering =
+export const wholeCardLinkClass =
   'outline-none after:absolute after:inset-0 after:rounded-[inherit] focus-visible:after:outline-2 focus-visible:after:-outline-offset-2'
 
 interface Props {
@@ -12,7 +12,7 @@ interface Props {
   children: ReactNode
 }
 
-/** A card that opens a screen and still holds a "?", which no link may: a `covering` link stands beside it. */
+/** A card that opens a screen and still holds a "?", which no link may: a `wholeCardLinkClass` link stands beside it. */
 export const TapCard = ({ className, tinted = false, testid, children }: Props) => (
   <div
     data-testid={testid}

@@ -3,8 +3,8 @@ import { useNavigate } from 'react-router'
 import type { TrendSeries } from '../../../contract/reports/dashboard.ts'
 import { BarChart, LineChart } from '../charts/index.ts'
 import { useShopQuery } from '../connection/queries.ts'
-import { dayAndMonth, weekdayName } from '../format/dates.ts'
-import { wholeMoney } from '../format/money.ts'
+import { formatDayAndMonth, weekdayName } from '../format/dates.ts'
+import { formatReportMoney } from '../format/money.ts'
 import { Card, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -20,12 +20,12 @@ export function TrendCharts() {
   // The last span stays until the other has come: the page must not fold up under the finger.
   const [last, setLast] = useState<TrendSeries>()
   const { data } = useShopQuery(`/api/v1/reports/trends?days=${days}`, {
-    known: () => last,
+    readPlaceholder: () => last,
   })
   if (!data) return null
 
   const { rows, totals, show_cost } = data
-  const labels = rows.map(({ date }) => (rows.length > 7 ? dayAndMonth(date) : weekdayName(date, ur)))
+  const labels = rows.map(({ date }) => (rows.length > 7 ? formatDayAndMonth(date) : weekdayName(date, ur)))
   const line = (label: TextValue, field: keyof TrendSeries['totals'], color: string, dash = false) => ({
     label: pick(label),
     values: rows.map((row) => row[field] ?? 0),
@@ -111,7 +111,7 @@ const Total = ({ label, amount }: { label: TextValue; amount: number | null }) =
   <div>
     <Text text={label} size="sm" tone="muted" />
     <span dir="ltr" className={`number font-semibold ${(amount ?? 0) < 0 ? 'text-payable' : ''}`}>
-      {wholeMoney(amount)}
+      {formatReportMoney(amount)}
     </span>
   </div>
 )

@@ -14,14 +14,14 @@ import { withSign } from '../../../contract/money.ts'
 import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { onDays } from '../askedPeriod.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useDashboardQuery, useDayReportQuery, useStockStatusQuery } from '../connection/reads.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
-import { formatWhole, whole } from '../format/index.ts'
+import { formatReportNumber, formatWhole } from '../format/index.ts'
 import type { Tone } from '../kit/index.ts'
+import { withPeriod } from '../periodFromUrl.ts'
 import { type DateRange, presetOfRange, rangeQuery } from '../periods.tsx'
-import { stockPlace } from '../shell/jobs.ts'
+import { stockLink } from '../shell/jobs.ts'
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
@@ -44,7 +44,7 @@ export interface GlanceItem {
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
   figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatWhole(figure))
 
-export const dayLink = (range: DateRange) => onDays('/hisaab', range)
+export const dayLink = (range: DateRange) => withPeriod('/hisaab', range)
 
 /** The audit's week and month are not the picker's, so only single days go by name. */
 function namedOr(range: DateRange, days: string) {
@@ -78,7 +78,7 @@ export function useGlance(range: DateRange) {
   const failed = [now, ofDay, compared, stock].find(({ data, error }) => error && !data)
 
   // A loss before, or more paid out than taken, must not read as money that came.
-  const told = (label: TextKey, amount = 0) => fill(`${pick(label)} {{n}}`, { n: whole(amount) })
+  const told = (label: TextKey, amount = 0) => fill(`${pick(label)} {{n}}`, { n: formatReportNumber(amount) })
   const signed = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
   const isLoss = (day?.profit ?? 0) < 0
   const worth = stockWorth(dashboard)
@@ -160,7 +160,7 @@ export function useGlance(range: DateRange) {
       help: 'counter.glance.inStock',
       tone: 'stock',
       plain: true,
-      ...stockPlace(lines),
+      ...stockLink(lines),
       label: 'home.inStock',
       figure: lines.devices ? dashboard?.stock_count : status?.items.on_hand,
       sub: worth
@@ -185,7 +185,7 @@ export function useGlance(range: DateRange) {
       help: 'counter.glance.expenses',
       icon: ReceiptText,
       tone: 'expense',
-      to: onDays('/expenses', range),
+      to: withPeriod('/expenses', range),
       ...signed(day?.expenses),
     },
   ]

@@ -6,7 +6,7 @@ import { DayReport } from '../../../contract/reports/day.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan } from '../../testing/scan.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { localDate } from '../format/dates.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { GlobalScanHandler } from '../scan/GlobalScanHandler.tsx'
@@ -35,7 +35,7 @@ test.each(['classic', 'tiles', 'simple', 'bold'] as const)(
   'the %s layout shows every figure',
   async (dashboardLayout) => {
     useAppearance.setState({ dashboardLayout })
-    serve(answers)
+    mockServer(answers)
     await openScreen(home)
     expect(within(screen.getByTestId('glance')).getAllByTestId(/^glance-/)).toHaveLength(9)
     for (const [id, figure] of [
@@ -48,7 +48,7 @@ test.each(['classic', 'tiles', 'simple', 'bold'] as const)(
 )
 
 test('a figure that is not known is no zero, and a read that failed says so', async () => {
-  serve({ ...answers, 'GET /reports/dashboard': refusal(500, 'fault') })
+  mockServer({ ...answers, 'GET /reports/dashboard': refusal(500, 'fault') })
   await openScreen(home)
   const shown = (id: string) => glance(id).textContent
   for (const id of ['cashBank', 'toGet', 'toGive', 'inStock', 'returns']) {
@@ -59,7 +59,7 @@ test('a figure that is not known is no zero, and a read that failed says so', as
 })
 
 test("the owner's week is asked for, and goes with him into the audit", async () => {
-  const requests = serve(answers)
+  const requests = mockServer(answers)
   await openScreen(home)
   await tap(screen.getByRole('button', { name: /^week/i }))
   const [from, to] = [localDate(-6), localDate()]
@@ -69,7 +69,10 @@ test("the owner's week is asked for, and goes with him into the audit", async ()
 })
 
 test("a salesman sees today, without profit, and nothing of the owner's is asked for", async () => {
-  const requests = serve({ ...answers, 'GET /reports/trends': aRecord(TrendSeries, { show_cost: false }) })
+  const requests = mockServer({
+    ...answers,
+    'GET /reports/trends': aRecord(TrendSeries, { show_cost: false }),
+  })
   await openScreen(home, 'salesman')
   for (const id of ['home-big-reports', 'glance-profit', 'trend-profit'])
     expect(screen.queryByTestId(id)).toBeNull()
@@ -81,7 +84,7 @@ test("a salesman sees today, without profit, and nothing of the owner's is asked
 
 test('half a rupee is rounded above the charts as in the figures around them', async () => {
   const totals = { sales: 0, purchases: 0, profit: -1_200, to_get: 6_999.5, to_give: 0 }
-  serve({
+  mockServer({
     'GET /reports/dashboard': aRecord(DashboardFigures, { receivable: 6_999.5 }),
     'GET /reports/trends': aRecord(TrendSeries, { show_cost: true, totals }),
   })
@@ -92,7 +95,7 @@ test('half a rupee is rounded above the charts as in the figures around them', a
 })
 
 test('the search opens the stock', async () => {
-  serve({})
+  mockServer({})
   await openScreen(home)
   const field = screen.getByRole('textbox', { name: 'Search' })
   type(field, ' a15 & co ')
@@ -104,7 +107,7 @@ test('the attendance card follows the day, and tells a refusal', async () => {
   const in_at = '2025-03-03T05:00:00.000Z'
   let record: { in_at: string; out_at: string | null; hours: number | null } | null = null
   let isRefused = true
-  serve({
+  mockServer({
     'GET /attendance/today': () => ({ record }),
     'POST /attendance/check-in': () => {
       record = { in_at, out_at: null, hours: null }
@@ -125,7 +128,7 @@ test('the attendance card follows the day, and tells a refusal', async () => {
 })
 
 test('a code that is scanned into the search is opened', async () => {
-  serve({
+  mockServer({
     ...answers,
     'GET /barcodes/lookup': aRecord(BarcodeLookup, { kind: 'sale', sale: { id: 's1', no: 'S-1' } }),
   })
@@ -146,7 +149,7 @@ test('a slow search takes nobody out of the sale that he has begun since', async
   const found = new Promise<void>((resolve) => {
     answer = resolve
   })
-  serve({
+  mockServer({
     ...answers,
     'GET /barcodes/lookup': async () => {
       await found

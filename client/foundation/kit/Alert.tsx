@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { hush } from '../text/spoken.ts'
+import { cancelAnnouncements } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
@@ -13,7 +13,7 @@ export function Alert({ text, kind = 'error' }: { text: TextValue; kind?: keyof 
   const { pick, cls, dir } = useUiLanguage()
   const words = pick(text)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever it says anew is heard as well
-  useEffect(hush, [words])
+  useEffect(cancelAnnouncements, [words])
   return (
     <div role="alert" dir={dir} className={`rounded-control border px-4 py-3 ${cls('md')} ${kinds[kind]}`}>
       {words}

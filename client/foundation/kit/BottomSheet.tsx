@@ -12,14 +12,14 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { speak } from '../text/spoken.ts'
+import { announceToScreenReader } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { IconCaption, spokenName } from './Button.tsx'
-import { focusFirstField, isIdle } from './firstField.ts'
+import { accessibleName, IconCaption } from './Button.tsx'
+import { focusFirstField, isPassiveFocus } from './firstField.ts'
+import { createFocusFallback } from './focusFallback.ts'
 import { RowName } from './rowName.ts'
 import { SheetLayer, stackSheet } from './sheetStack.ts'
-import { standInFor } from './standIn.ts'
 import { Text } from './Text.tsx'
 
 interface Props {
@@ -40,7 +40,7 @@ export const BottomSheet = ({ open, ...sheet }: Props) =>
 const Touched = createContext<RefObject<boolean> | undefined>(undefined)
 
 /** For a form that others fill in, too: a scanner, a button, or the draft that comes back after a reload. */
-export function HoldSheet({ when }: { when: boolean }) {
+export function MarkSheetTouched({ when }: { when: boolean }) {
   const touched = useContext(Touched)
   useEffect(() => {
     if (when && touched) touched.current = true
@@ -66,7 +66,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
 
   useEffect(() => {
     if (!keeping) return
-    speak('common.sheetKeep')
+    announceToScreenReader('common.sheetKeep')
     const timer = setTimeout(() => setKeeping(false), keepSeconds * 1000)
     return () => clearTimeout(timer)
   }, [keeping])
@@ -102,7 +102,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
       <div
         ref={panel}
         role="dialog"
-        // Not `aria-modal`: the page is inert anyway, and what is said beside it (spoken.ts) would be cut off as well.
+        // Not `aria-modal`: the page is inert anyway, and what is said beside it (screenReader.ts) would be cut off as well.
         aria-labelledby={titleId}
         tabIndex={-1}
         onInputCapture={noteInput}
@@ -117,7 +117,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
           </h2>
           <button
             type="button"
-            aria-label={spokenName('Close', pick('common.close'))}
+            aria-label={accessibleName('Close', pick('common.close'))}
             onClick={onClose}
             className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center rounded-control border px-1.5 py-1 transition active:scale-95 ${keeping ? 'border-payable bg-payable-tint text-payable' : 'border-line bg-surface hover:bg-ground'}`}
           >
@@ -157,7 +157,7 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
   })
   // Asked while drawing: a field of the sheet may take the focus before the effect runs.
   const [opener] = useState(() => document.activeElement)
-  const [moveOn] = useState(() => standInFor(opener))
+  const [moveOn] = useState(() => createFocusFallback(opener))
   const [began] = useState(findBeginning)
   const [rank] = useState(() => ++sheetsDrawn)
   const leave = useRef<() => void>(undefined)
@@ -175,7 +175,7 @@ function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () =>
       focusFirstField(panel.current!)
     }
     return () => {
-      const isLost = () => isIdle(document.activeElement)
+      const isLost = () => isPassiveFocus(document.activeElement)
       if (isLost() && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
       if (!isLost()) return
       // It is gone with its form: after a sale Enter prints the receipt, which could not take the focus under the sheet.

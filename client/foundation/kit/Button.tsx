@@ -10,7 +10,7 @@ import {
 import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
-import { leadTo, leadToUnread } from './missing.ts'
+import { focusInvalidField, focusMissingField } from './focusMissingField.ts'
 import { useNameInRow } from './rowName.ts'
 
 const variants = {
@@ -60,10 +60,10 @@ export function Button({
       aria-busy={loading || undefined}
       onClick={(event) => {
         const isOnward = missing !== undefined || variant === 'primary' || variant === 'gold'
-        const isHeld = isOnward && leadToUnread(event.currentTarget.form ?? undefined)
+        const isHeld = isOnward && focusInvalidField(event.currentTarget.form ?? undefined)
         if (missing === undefined && !isHeld) return onClick?.(event)
         event.preventDefault()
-        if (!isHeld) leadTo(missing!)
+        if (!isHeld) focusMissingField(missing!)
       }}
       className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] *:[svg]:shrink-0 disabled:scale-100 disabled:opacity-40 disabled:shadow-none aria-disabled:scale-100 aria-disabled:opacity-40 aria-disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
     >
@@ -107,7 +107,7 @@ export function ButtonLink({
       {...useNameInRow()}
       href={href}
       onClick={(tap) => {
-        if (variant === 'primary' && leadToUnread()) tap.preventDefault()
+        if (variant === 'primary' && focusInvalidField()) tap.preventDefault()
         else onClick?.(tap)
       }}
       {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
@@ -211,7 +211,7 @@ export function SquareButton({
     <button
       {...useNameInRow()}
       type="button"
-      aria-label={compact ? pick(label) : spokenName(pick(label), pick(text))}
+      aria-label={compact ? pick(label) : accessibleName(pick(label), pick(text))}
       aria-pressed={pressed}
       disabled={disabled}
       data-testid={testid}
@@ -226,7 +226,7 @@ export function SquareButton({
 }
 
 /** A button's name for those who hear the screen or speak to it: what it does, and always the word that it shows. */
-export const spokenName = (does: string, shows: string) =>
+export const accessibleName = (does: string, shows: string) =>
   ` ${does} `.toLowerCase().includes(` ${shows} `.toLowerCase()) ? does : `${does} · ${shows}`
 
 interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {

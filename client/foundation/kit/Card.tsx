@@ -1,12 +1,12 @@
 import { Check, type LucideIcon } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useRef } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
-import { hush } from '../text/spoken.ts'
+import { cancelAnnouncements } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { RowName } from './rowName.ts'
-import { passOverDoubleTap } from './sheetStack.ts'
+import { blockTapsBriefly } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 import { type Tone, tints } from './tones.ts'
 
@@ -91,8 +91,8 @@ export function DonePanel({ title, figure, note, tone = 'ok', icon: Icon = Check
   const { cls } = useUiLanguage()
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    hush()
-    passOverDoubleTap()
+    cancelAnnouncements()
+    blockTapsBriefly()
     // The form has taken the focus along.
     if (document.activeElement === document.body)
       panel.current!.closest<HTMLElement>('[role=dialog]')?.focus({ preventScroll: true })

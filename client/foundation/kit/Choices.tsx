@@ -27,7 +27,7 @@ interface Props<Value, Option = Choice<Value>> {
   /** A help term, for the "?" after the label or, without one, after the last choice. */
   help?: Help
   options: readonly Option[]
-  /** A list, where several may be chosen: see `toggled`. */
+  /** A list, where several may be chosen: see `toggleValue`. */
   value: Value | readonly Value[] | undefined
   /** Gets the one that was tapped. */
   onChange: (value: Value) => void
@@ -39,7 +39,7 @@ const isChosen = (option: Plain, value: unknown) =>
   Array.isArray(value) ? value.includes(option) : option === value
 
 /** A list of chosen values after a tap on one. */
-export const toggled = <Value,>(chosen: readonly Value[], tapped: Value) =>
+export const toggleValue = <Value,>(chosen: readonly Value[], tapped: Value) =>
   chosen.includes(tapped) ? chosen.filter((other) => other !== tapped) : [...chosen, tapped]
 
 /** One or some of many, as pills that flow over several lines. Its children follow the last one. */

@@ -3,7 +3,7 @@ import { formatCnic } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useKeptCaret } from './caret.ts'
-import { useCutNote } from './fieldMessages.ts'
+import { useTruncationNote } from './fieldMessages.ts'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
 export function CnicField({
@@ -17,7 +17,7 @@ export function CnicField({
 }: FieldProps) {
   const { wrong, leave } = useDigitCheck(value, 13, 'field.badCnic')
   const keepCaret = useKeptCaret(digitsOnly)
-  const { cutNote, noteCut } = useCutNote(value)
+  const { cutNote, noteCut } = useTruncationNote(value)
   return (
     <LabelledInput
       inputMode="numeric"

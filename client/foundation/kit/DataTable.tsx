@@ -4,7 +4,7 @@ import { memo, type ReactNode, type Ref, useId, useLayoutEffect, useRef } from '
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { RowName } from './rowName.ts'
-import { lightly, useRowsAhead } from './VirtualRows.tsx'
+import { useOverscan, virtualizerOptions } from './VirtualRows.tsx'
 
 export interface TableColumn<Row> {
   key: string
@@ -35,8 +35,8 @@ interface Props<Row> {
 
 const cellBox = 'px-2 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
 // biome-ignore lint/plugin: figures end on the right in Urdu too
-export const figureSide = 'text-right'
-const sideOf = ({ figure }: { figure?: boolean }) => (figure ? figureSide : 'text-start')
+export const numberAlignClass = 'text-right'
+const sideOf = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass : 'text-start')
 
 /**
  * Figures in columns, for hundreds of rows. It scrolls inside seven tenths of the window: its head, its totals and its first
@@ -170,13 +170,13 @@ const rowsReady = 16
 /** Only the rows near the table's window are drawn. */
 function useRowsInSight(count: number) {
   const box = useRef<HTMLElement>(null)
-  const ahead = useRowsAhead(rowsReady)
+  const ahead = useOverscan(rowsReady)
   const rows = useVirtualizer<HTMLElement, HTMLTableRowElement>({
     count,
     getScrollElement: () => box.current,
     estimateSize: () => 56,
     overscan: ahead,
-    ...lightly,
+    ...virtualizerOptions,
     // It is as high as its rows: without some to begin with, it would never have room for any.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   })

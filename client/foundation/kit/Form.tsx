@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
-import { speak } from '../text/spoken.ts'
+import { announceToScreenReader } from '../text/screenReader.ts'
 import { Button } from './Button.tsx'
 import { focusFirstField } from './firstField.ts'
 import { ErrorNote } from './LoadState.tsx'
@@ -29,7 +29,8 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
         if (event.isDefaultPrevented()) return
         // The browser does nothing then, without a word.
         const isOff = form.current!.querySelector('[type=submit]:disabled:not([aria-busy])')
-        if (key === 'Enter' && target instanceof HTMLInputElement && isOff) speak('field.missing')
+        if (key === 'Enter' && target instanceof HTMLInputElement && isOff)
+          announceToScreenReader('field.missing')
       }}
       onSubmit={(event) => {
         // Else the browser would load the page anew.

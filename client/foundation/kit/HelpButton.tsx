@@ -5,15 +5,15 @@ import { type Language, languageTags, translator, useLanguage } from '../text/tr
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomSheet } from './BottomSheet.tsx'
 import {
+  addDirectionMarks,
   helpLanguages,
-  inUrduOrder,
   isHelpLoaded,
-  keepHelpLanguage,
   loadHelpTexts,
   readHelpLanguage,
+  writeHelpLanguage,
 } from './helpNotes.ts'
 import { LoadState } from './LoadState.tsx'
-import { useNameBeside } from './nameBeside.ts'
+import { useTitleFromNeighbour } from './titleFromNeighbour.ts'
 
 /** The "?" beside a field or title. It is quiet, and the same everywhere: `size` is only the room that it takes. */
 export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' | 'sm' }) {
@@ -24,12 +24,12 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
 
   const choose = (language: Language) => {
     setChosen(language)
-    keepHelpLanguage(language)
+    writeHelpLanguage(language)
   }
   return (
     <>
       <button
-        ref={useNameBeside(pick('help.what'))}
+        ref={useTitleFromNeighbour(pick('help.what'))}
         type="button"
         data-help={term}
         onClick={(event) => {
@@ -103,7 +103,7 @@ function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
   const ur = language === 'ur'
   const text = (key: string) => {
     const found = translator.lookup(`help.${key}`, language)
-    return ur ? inUrduOrder(found) : found
+    return ur ? addDirectionMarks(found) : found
   }
   return (
     <div dir={ur ? 'rtl' : 'ltr'} lang={languageTags[language]} className={ur ? 'urdu' : ''}>

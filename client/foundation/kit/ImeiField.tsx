@@ -1,4 +1,4 @@
-import { imeiLength, typedImei } from '../format/identity.ts'
+import { cleanImeiInput, imeiLength } from '../format/identity.ts'
 import { ScanButton } from '../scan/index.ts'
 import { useDigitCheck } from './CnicField.tsx'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
@@ -37,7 +37,7 @@ export function ImeiField({
         scan &&
         !rest.disabled && <ScanButton onImei={onChange} exclude={exclude || undefined} second={second} />
       }
-      onChange={(event) => onChange(typedImei(event.target.value))}
+      onChange={(event) => onChange(cleanImeiInput(event.target.value))}
       onBlur={(event) => {
         leave()
         onBlur?.(event)

@@ -3,8 +3,8 @@ import type { Help } from '../../help/terms.ts'
 import { resolveText, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'
+import { neverMatches } from './focusMissingField.ts'
 import { HelpMark } from './HelpButton.tsx'
-import { neverFits } from './missing.ts'
 import { Text } from './Text.tsx'
 
 export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
@@ -55,7 +55,7 @@ export function LabelledInput({
   const hasUrdu = isWords && isUrdu(input.value || input.placeholder)
   const { message, onInvalid } = useFieldMessage(input.value)
   const wrong = error || message
-  const box = fieldBox(Boolean(wrong))
+  const box = fieldBoxClass(Boolean(wrong))
   const hasUnit = Boolean(prefix || suffix)
   // Two dates or times stand side by side on a phone.
   const room = input.type === 'date' || input.type === 'time' ? 'px-3 text-[0.9375rem]!' : 'px-4'
@@ -67,7 +67,7 @@ export function LabelledInput({
         onInvalid(event)
         input.onInvalid?.(event)
       }}
-      {...(unread && { pattern: neverFits })}
+      {...(unread && { pattern: neverMatches })}
       // Nothing typed yet has no direction of its own.
       {...(isWords && !input.value && { dir })}
       // In a field for figures an Urdu hint keeps its own direction: "15 digits" would stand at its end.
@@ -77,7 +77,7 @@ export function LabelledInput({
       aria-labelledby={`${own}label`}
       aria-invalid={wrong ? true : undefined}
       aria-describedby={wrong || hint ? `${own}note` : undefined}
-      className={`w-full min-w-0 ${hasUnit ? 'self-stretch bg-transparent outline-none' : `${box} ${room}`} ${fieldText} ${hasUrdu ? 'urdu' : ''} ${className}`}
+      className={`w-full min-w-0 ${hasUnit ? 'self-stretch bg-transparent outline-none' : `${box} ${room}`} ${fieldTextClass} ${hasUrdu ? 'urdu' : ''} ${className}`}
     />
   )
   return (
@@ -111,10 +111,11 @@ export function LabelledInput({
   )
 }
 
-export const fieldText = 'text-lg font-semibold text-ink placeholder:font-normal placeholder:text-muted/85'
+export const fieldTextClass =
+  'text-lg font-semibold text-ink placeholder:font-normal placeholder:text-muted/85'
 
 /** The frame of a field, coloured by what is wrong with it. */
-export const fieldBox = (wrong: boolean) =>
+export const fieldBoxClass = (wrong: boolean) =>
   `min-h-14 rounded-control border bg-surface outline-none transition-colors focus-within:ring-2 focus:ring-2 disabled:opacity-60 ${
     wrong ? 'border-payable ring-payable/25' : 'border-edge ring-emerald/25 focus-within:border-emerald-deep'
   }`

@@ -3,7 +3,7 @@ import { useId } from 'react'
 import type { Help } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { FieldLabel, FieldNote, fieldBox, fieldText } from './LabelledInput.tsx'
+import { FieldLabel, FieldNote, fieldBoxClass, fieldTextClass } from './LabelledInput.tsx'
 
 interface Props<Value> {
   label: TextValue
@@ -45,7 +45,7 @@ export function LabelledSelect<Value extends string>({
           aria-invalid={error ? true : undefined}
           aria-describedby={error || hint ? `${id}note` : undefined}
           onChange={(event) => onChange(event.target.value as Value | '')}
-          className={`w-full appearance-none ps-4 pe-12 ${fieldBox(Boolean(error))} ${fieldText}`}
+          className={`w-full appearance-none ps-4 pe-12 ${fieldBoxClass(Boolean(error))} ${fieldTextClass}`}
         >
           {none && <option value="">{pick(none)}</option>}
           {options.map((option) => (

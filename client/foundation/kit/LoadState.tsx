@@ -1,17 +1,17 @@
 import { Inbox } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
-import { SavedBefore } from '../connection/entries.ts'
-import { isFileMissing } from '../connection/insist.ts'
-import { pageOf } from '../connection/lateNews.ts'
+import { AlreadySavedError } from '../connection/entries.ts'
+import { isImportError } from '../connection/importWithRetry.ts'
+import { recordPagePath } from '../connection/lateResults.ts'
 import { useIsOutdated } from '../connection/newRelease.ts'
 import { useOnline } from '../connection/online.ts'
-import { ApiError, noAnswer } from '../connection/requests.ts'
-import { useSpoken } from '../text/spoken.ts'
+import { ApiError, createNoAnswerError } from '../connection/requests.ts'
+import { useAnnouncement } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
-import { ClockIsRight } from './ClockIsRight.tsx'
+import { ConfirmClockButton } from './ConfirmClockButton.tsx'
 import { Text } from './Text.tsx'
 
 /** What stands in the place of data that isn't there yet, or couldn't be loaded. */
@@ -42,7 +42,7 @@ export function LoadingRows({ rows = 3 }: { rows?: number }) {
 }
 
 /** Where the first entry of an empty list is made. */
-export interface WayOn {
+export interface EmptyListAction {
   to: string
   label: TextValue
 }
@@ -55,9 +55,9 @@ export const EmptyNote = ({
 }: {
   text: TextValue
   icon?: ReactNode
-  way?: WayOn | false | undefined
+  way?: EmptyListAction | false | undefined
 }) => {
-  useSpoken(text)
+  useAnnouncement(text)
   return (
     <div className="flex flex-col items-center gap-3 px-4 py-12">
       <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
@@ -67,7 +67,7 @@ export const EmptyNote = ({
   )
 }
 
-function WayButton({ to, label }: WayOn) {
+function WayButton({ to, label }: EmptyListAction) {
   const navigate = useNavigate()
   return <Button type="button" size="md" text={label} onClick={() => navigate(to)} />
 }
@@ -93,7 +93,7 @@ export function ErrorNote({ error }: { error?: unknown }) {
 function ErrorWords({ error }: { error: unknown }) {
   const { cls, dir, pick } = useUiLanguage()
   const isOutdated = useIsOutdated()
-  const told = isFileMissing(error) ? noAnswer() : error
+  const told = isImportError(error) ? createNoAnswerError() : error
   const words: TextValue =
     told instanceof ApiError ? { en: told.messageEn, ur: told.messageUr } : 'common.error'
   const isOld = isOutdated && isOwnFault(error)
@@ -104,8 +104,8 @@ function ErrorWords({ error }: { error: unknown }) {
       className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
     >
       {pick(isOld ? 'app.newRelease' : words)}
-      {error instanceof ApiError && error.code === 'clock_behind' && <ClockIsRight />}
-      {error instanceof SavedBefore && <WhatWasSaved error={error} />}
+      {error instanceof ApiError && error.code === 'clock_behind' && <ConfirmClockButton />}
+      {error instanceof AlreadySavedError && <WhatWasSaved error={error} />}
       {isOld && (
         <Button
           type="button"
@@ -120,10 +120,10 @@ function ErrorWords({ error }: { error: unknown }) {
 }
 
 /** The way to what an earlier try has saved. Only the user knows whether the form holds another entry by now. */
-function WhatWasSaved({ error: { path, saved, isAnother } }: { error: SavedBefore }) {
+function WhatWasSaved({ error: { path, saved, treatAsNew: isAnother } }: { error: AlreadySavedError }) {
   const navigate = useNavigate()
   const [isTold, setTold] = useState(false)
-  const page = pageOf(path, saved)
+  const page = recordPagePath(path, saved)
   if (isTold) return null
   const button = { type: 'button', size: 'sm', variant: 'secondary' } as const
   return (

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import type { More } from '../connection/longLists.ts'
+import type { More } from '../connection/paginatedLists.ts'
 import { LoadState } from './LoadState.tsx'
 
 /** Stands below a long list while the server has more, and asks for it when it comes near the screen. */

@@ -13,8 +13,14 @@ import {
 } from '../format/phones.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { useCutNote, useFieldMessage } from './fieldMessages.ts'
-import { FieldLabel, FieldNote, fieldBox, fieldText, type LabelledInputProps } from './LabelledInput.tsx'
+import { useFieldMessage, useTruncationNote } from './fieldMessages.ts'
+import {
+  FieldLabel,
+  FieldNote,
+  fieldBoxClass,
+  fieldTextClass,
+  type LabelledInputProps,
+} from './LabelledInput.tsx'
 import { useTypedText } from './typedText.ts'
 
 interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' | 'right'> {
@@ -48,7 +54,7 @@ export function PhoneField({
   const atHome = country === pakistan
   const shown = value && nationalPart(value)
   const typed = useTypedText(value)
-  const { cutNote, noteCut } = useCutNote(value)
+  const { cutNote, noteCut } = useTruncationNote(value)
 
   const type = (field: HTMLInputElement) => {
     const text = foldDigits(field.value).trim()
@@ -83,7 +89,7 @@ export function PhoneField({
   return (
     <div>
       <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />
-      <div dir="ltr" className={`flex overflow-hidden ${fieldBox(Boolean(message))}`}>
+      <div dir="ltr" className={`flex overflow-hidden ${fieldBoxClass(Boolean(message))}`}>
         <CountryChoice of={`${own}label`} country={country} onChange={move} disabled={input.disabled} />
         <input
           type="tel"
@@ -102,7 +108,7 @@ export function PhoneField({
             typed.end()
             onBlur?.(event)
           }}
-          className={`number w-full min-w-0 bg-transparent px-3 outline-none ${fieldText} ${className}`}
+          className={`number w-full min-w-0 bg-transparent px-3 outline-none ${fieldTextClass} ${className}`}
         />
       </div>
       {message || atHome ? (

@@ -1,8 +1,8 @@
 import { type ComponentProps, useId } from 'react'
-import { dayInWords } from '../format/dates.ts'
+import { formatLongDate } from '../format/dates.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'
-import { FieldLabel, FieldNote, type FieldProps, fieldBox, LabelledInput } from './LabelledInput.tsx'
+import { FieldLabel, FieldNote, type FieldProps, fieldBoxClass, LabelledInput } from './LabelledInput.tsx'
 
 /** Words: names, notes, reasons. They run in the direction of their own script; `dir="ltr"` is for codes. */
 export const TextField = ({ onChange, ...rest }: FieldProps) => (
@@ -12,7 +12,7 @@ export const TextField = ({ onChange, ...rest }: FieldProps) => (
 /** A day, written YYYY-MM-DD, or nothing. Once chosen it stands in words under the field, in the hint's place. */
 export function DateField({ onChange, hint, ...rest }: FieldProps) {
   const { ur } = useUiLanguage()
-  const note = rest.value ? { en: dayInWords(rest.value.slice(0, 10), ur) } : hint
+  const note = rest.value ? { en: formatLongDate(rest.value.slice(0, 10), ur) } : hint
   return (
     <LabelledInput
       type="date"
@@ -49,7 +49,7 @@ export function TextArea({ label, help, hint, error, value, onChange, className 
         aria-describedby={wrong || hint ? `${id}note` : undefined}
         onChange={(event) => onChange(event.target.value)}
         onInvalid={onInvalid}
-        className={`block field-sizing-content max-h-80 min-h-28! w-full px-4 py-3 text-ink placeholder:text-muted ${fieldBox(Boolean(wrong))} ${ur ? 'urdu' : ''} ${className}`}
+        className={`block field-sizing-content max-h-80 min-h-28! w-full px-4 py-3 text-ink placeholder:text-muted ${fieldBoxClass(Boolean(wrong))} ${ur ? 'urdu' : ''} ${className}`}
       />
       <FieldNote id={`${id}note`} error={wrong} hint={hint} />
     </div>

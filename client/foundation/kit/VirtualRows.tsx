@@ -10,10 +10,10 @@ import {
   useState,
 } from 'react'
 import { useLocation } from 'react-router'
-import type { More } from '../connection/longLists.ts'
+import type { More } from '../connection/paginatedLists.ts'
 import type { TextValue } from '../text/translator.ts'
 import { CardList } from './ListRow.tsx'
-import { EmptyNote, LoadState, type WayOn } from './LoadState.tsx'
+import { type EmptyListAction, EmptyNote, LoadState } from './LoadState.tsx'
 import { MoreRows } from './MoreRows.tsx'
 
 interface RowsProps<Row> {
@@ -34,7 +34,7 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   /** Said when there are none. */
   empty?: TextValue
   /** To the first one, in a new shop. */
-  way?: WayOn | false | undefined
+  way?: EmptyListAction | false | undefined
 }
 
 /** A `CardList` of any length, or what stands in its place. Only the rows near the screen are drawn. */
@@ -141,8 +141,8 @@ function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }:
     count: rows.length,
     getItemKey,
     estimateSize: () => guess,
-    overscan: useRowsAhead(ahead, first),
-    ...lightly,
+    overscan: useOverscan(ahead, first),
+    ...virtualizerOptions,
     scrollMargin: top,
     initialMeasurementsCache: heights.get(visit),
   })
@@ -187,7 +187,7 @@ const exactHeight = (row: HTMLElement, seen?: ResizeObserverEntry) =>
   seen?.borderBoxSize[0]?.blockSize || row.getBoundingClientRect().height || row.offsetHeight
 
 /** What every long list tells its virtualizer. */
-export const lightly = {
+export const virtualizerOptions = {
   rangeExtractor: nearSight,
   measureElement: exactHeight,
   // The row that comes near is still out of sight: it is made between two frames, not inside the one that scrolls.
@@ -209,7 +209,7 @@ const KeptRow = memo(DrawnRow) as typeof DrawnRow
  * every frame, which is what a cheap phone can do without a hitch. With another `first` row the list is in another order,
  * and it begins again.
  */
-export function useRowsAhead(most: number, first?: unknown) {
+export function useOverscan(most: number, first?: unknown) {
   const [ready, setReady] = useState({ first, ahead: 0 })
   const ahead = ready.first === first ? ready.ahead : 0
   useEffect(() => {

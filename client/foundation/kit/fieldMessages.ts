@@ -28,7 +28,7 @@ export function useFieldMessage(value: unknown) {
  * A number takes no more digits than it can have. Whoever typed one of them twice has another number before him, which looks
  * right: the field says so, until it changes.
  */
-export function useCutNote(value: string) {
+export function useTruncationNote(value: string) {
   const [cut, setCut] = useState<string>()
   return {
     cutNote: cut !== undefined && cut === value ? ('field.tooManyDigits' as const) : undefined,
@@ -41,11 +41,11 @@ function wishOf(field: Field): TextValue {
   const { validity, minLength, min, max, type } = field as HTMLInputElement
   const written = (limit: string) => (type === 'date' ? formatDate(limit) : limit)
   if (validity.valueMissing) return 'field.empty'
-  if (validity.tooShort) return shorterThan(minLength)
+  if (validity.tooShort) return tooShortMessage(minLength)
   if (validity.rangeUnderflow) return withValues('field.from', { n: written(min) })
-  if (validity.rangeOverflow) return atMost(written(max))
+  if (validity.rangeOverflow) return tooLargeMessage(written(max))
   return 'field.wrong'
 }
 
-export const shorterThan = (least: number) => withValues('field.tooShort', { n: least })
-export const atMost = (limit: string) => withValues('field.upTo', { n: limit })
+export const tooShortMessage = (least: number) => withValues('field.tooShort', { n: least })
+export const tooLargeMessage = (limit: string) => withValues('field.upTo', { n: limit })

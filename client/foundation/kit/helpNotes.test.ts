@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import english from '../../help/en.ts'
 import roman from '../../help/roman.ts'
 import urdu from '../../help/ur.ts'
-import { inUrduOrder } from './helpNotes.ts'
+import { addDirectionMarks } from './helpNotes.ts'
 
 /** Every text by its path: `sale.price.body`. */
 function flatten(notes: unknown, path = ''): Map<string, string> {
@@ -81,7 +81,7 @@ test.each([
   { what: 'a phone number as a whole', marked: 'نمبر [0300 1234567] لکھیں۔' },
   { what: 'Latin names apart at an arrow', marked: 'A15 ←| A25' },
 ])('an Urdu note keeps $what', ({ marked }) => {
-  const shown = inUrduOrder(marked.replace(/[[\]|]/g, ''))
+  const shown = addDirectionMarks(marked.replace(/[[\]|]/g, ''))
   expect(shown.replaceAll('\u2066', '[').replaceAll('\u2069', ']').replaceAll('\u200f', '|')).toBe(
     marked.replaceAll('Rs. ', 'Rs.\u00a0'),
   )

@@ -1,4 +1,4 @@
-import { keepText, readText } from '../connection/device.ts'
+import { readText, writeText } from '../connection/localStorage.ts'
 import { type Language, languageNames, translator, uiLanguages } from '../text/translator.ts'
 
 /*
@@ -20,7 +20,7 @@ const storageKey = 'veltora.helpLang'
 export const readHelpLanguage = (): Language | undefined =>
   helpLanguages.find(({ code }) => code === readText(storageKey))?.code
 
-export const keepHelpLanguage = (language: Language) => void keepText(storageKey, language)
+export const writeHelpLanguage = (language: Language) => void writeText(storageKey, language)
 
 const loaded = new Set<Language>()
 export const isHelpLoaded = (language: Language) => loaded.has(language)
@@ -49,5 +49,5 @@ const figures =
  * "Rs. 5,000 = Rs. 84,000", or two Latin names around an arrow, into one piece that reads backwards.
  * A line never ends between "Rs." and its figure.
  */
-export const inUrduOrder = (text: string) =>
+export const addDirectionMarks = (text: string) =>
   text.replace(figures, '\u2066$&\u2069').replace(/[←،]/g, '$&\u200f').replaceAll('Rs. ', 'Rs.\u00a0')

@@ -1,8 +1,9 @@
 export { Alert } from './Alert.tsx'
 export { AmountField, NumberField } from './AmountField.tsx'
 export { Badge, type BadgeTone } from './Badge.tsx'
-export { BottomSheet, HoldSheet } from './BottomSheet.tsx'
+export { BottomSheet, MarkSheetTouched } from './BottomSheet.tsx'
 export {
+  accessibleName,
   Button,
   ButtonLink,
   ChipButton,
@@ -10,30 +11,29 @@ export {
   IconButton,
   IconCaption,
   SquareButton,
-  spokenName,
 } from './Button.tsx'
 export { Card, DonePanel, Notice } from './Card.tsx'
-export { ChipLine, ChoiceCards, ChoiceChips, FilterChip, Tabs, toggled } from './Choices.tsx'
+export { ChipLine, ChoiceCards, ChoiceChips, FilterChip, Tabs, toggleValue } from './Choices.tsx'
 export { CnicField } from './CnicField.tsx'
-export { DataTable, figureSide, type TableColumn } from './DataTable.tsx'
+export { DataTable, numberAlignClass, type TableColumn } from './DataTable.tsx'
 export { DeviceIcon } from './DeviceIcon.tsx'
-export { onEnter, pressMain } from './enter.ts'
+export { clickMainButton, onEnter } from './enter.ts'
 export { Facts } from './Facts.tsx'
 export { Figure, Figures, FittingNumber, ShareBar } from './Figures.tsx'
 export { Form, SaveButton, type Write } from './Form.tsx'
-export { focusFirstField, isAtDesk, isIdle } from './firstField.ts'
+export { focusFirstField, hasMouse, isPassiveFocus } from './firstField.ts'
+export { focusInvalidField, focusMissingField } from './focusMissingField.ts'
 export { HelpButton, WithHelp } from './HelpButton.tsx'
+export { earlyTapMs, IgnoreEarlyTaps } from './IgnoreEarlyTaps.tsx'
 export { ImeiField } from './ImeiField.tsx'
-export { JustOpened, tooSoon } from './JustOpened.tsx'
 export { FieldLabel, LabelledInput } from './LabelledInput.tsx'
 export { LabelledSelect } from './LabelledSelect.tsx'
 export { BottomBar, Column, Columns } from './Layout.tsx'
 export { LinkButton } from './LinkButton.tsx'
 export { CardList, ListRow } from './ListRow.tsx'
-export { EmptyNote, ErrorNote, LoadingRows, LoadState, type WayOn } from './LoadState.tsx'
+export { type EmptyListAction, EmptyNote, ErrorNote, LoadingRows, LoadState } from './LoadState.tsx'
 export { balanceTone, DirectedAmount, MoneyAmount, PartyBalance } from './MoneyAmount.tsx'
 export { MoreRows } from './MoreRows.tsx'
-export { leadTo, leadToUnread } from './missing.ts'
 export { Checkbox, OnOff, Switch } from './OnOff.tsx'
 export { OwnerPinField } from './OwnerPinField.tsx'
 export { LoadPage, PageHeader } from './PageHeader.tsx'
@@ -44,7 +44,7 @@ export { SearchBox } from './SearchBox.tsx'
 export { KeyValueRow, Section } from './Section.tsx'
 export { SegmentedChoice } from './SegmentedChoice.tsx'
 export { StepsBar } from './StepsBar.tsx'
-export { isSheetOpen, passOverDoubleTap } from './sheetStack.ts'
+export { blockTapsBriefly, isSheetOpen } from './sheetStack.ts'
 export { Text } from './Text.tsx'
 export { DateField, TextArea, TextField, TimeField } from './TextField.tsx'
 export { type Tone, tints } from './tones.ts'

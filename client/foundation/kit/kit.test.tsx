@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { amountSpellings, countSpellings, phoneSpellings } from '../../../contract/typed/spellings.ts'
 import { ApiError } from '../connection/requests.ts'
 import { switchLanguage } from '../text/translator.ts'
-import { countHeldEnterOnce } from './enter.ts'
+import { ignoreRepeatedEnter } from './enter.ts'
 import {
   AmountField,
   BottomSheet,
@@ -13,11 +13,11 @@ import {
   DataTable,
   ErrorNote,
   HelpButton,
-  HoldSheet,
+  IgnoreEarlyTaps,
   isSheetOpen,
-  JustOpened,
   LabelledInput,
   LoadState,
+  MarkSheetTouched,
   MoneyAmount,
   NumberField,
   onEnter,
@@ -26,7 +26,7 @@ import {
   SegmentedChoice,
   StepsBar,
 } from './index.ts'
-import { heedDoubleTaps, passOverDoubleTap } from './sheetStack.ts'
+import { blockTapsBriefly, ignoreDoubleTaps } from './sheetStack.ts'
 
 beforeEach(() => act(() => switchLanguage('en')))
 
@@ -140,7 +140,7 @@ describe('a sheet', () => {
   })
 
   test('holds on to what nobody typed into it, too', () => {
-    openSheet(<HoldSheet when />)
+    openSheet(<MarkSheetTouched when />)
     tapBeside()
     expect(isSheetOpen()).toBe(true)
   })
@@ -519,9 +519,9 @@ test.each([
 test('what opens by itself takes no Enter that was meant for the screen before it', () => {
   vi.useFakeTimers()
   render(
-    <JustOpened>
+    <IgnoreEarlyTaps>
       <LabelledInput label="common.amount" />
-    </JustOpened>,
+    </IgnoreEarlyTaps>,
   )
   const press = (key: string) => fireEvent.keyDown(screen.getByRole('textbox'), { key })
   expect([press('Enter'), press('5')]).toEqual([false, true])
@@ -538,7 +538,7 @@ function Rows() {
 }
 
 test('the second of two quick taps leaves the row alone that has moved up to the place of a deleted one', async () => {
-  heedDoubleTaps()
+  ignoreDoubleTaps()
   render(<Rows />)
   // A slow phone comes to each long after the finger.
   const tapAt = (timeStamp: number, row: string) => {
@@ -555,7 +555,7 @@ test('the second of two quick taps leaves the row alone that has moved up to the
 })
 
 test('what a slow phone hears late was tapped on the screen before: it sells nothing on the new one', () => {
-  heedDoubleTaps()
+  ignoreDoubleTaps()
   const sell = vi.fn()
   render(<Button text={{ en: 'Complete sale' }} onClick={sell} />)
   const start = performance.now() + 1000
@@ -569,7 +569,7 @@ test('what a slow phone hears late was tapped on the screen before: it sells not
   at(0)
   hear(0)
   at(500)
-  passOverDoubleTap()
+  blockTapsBriefly()
   at(1100)
   hear(600)
   expect(sell).toHaveBeenCalledTimes(1)
@@ -579,7 +579,7 @@ test('what a slow phone hears late was tapped on the screen before: it sells not
 })
 
 test('an Enter that is held down counts once, but goes on making lines in a text', () => {
-  countHeldEnterOnce()
+  ignoreRepeatedEnter()
   render(
     <>
       <input aria-label="amount" />

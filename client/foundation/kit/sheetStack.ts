@@ -55,7 +55,7 @@ function settle() {
     layer.toggleAttribute('inert', depth < sheets.length - 1)
     layer.style.zIndex = String(50 + depth)
   })
-  passOverDoubleTap()
+  blockTapsBriefly()
 }
 
 /** In milliseconds: longer than a finger or a mouse takes between two quick taps. */
@@ -69,7 +69,7 @@ let hasChanged = false
  * The second of two quick taps was meant for what stood there before. It would close what the first has opened, or press what
  * lay beneath: a second tap on an item in a list sold the whole bill.
  */
-export function passOverDoubleTap(milliseconds = doubleTap) {
+export function blockTapsBriefly(milliseconds = doubleTap) {
   hasChanged = true
   const now = performance.now()
   const until = now + milliseconds
@@ -84,7 +84,7 @@ export function passOverDoubleTap(milliseconds = doubleTap) {
 }
 
 /** So it is where a tap takes away what was tapped: of a deleted row the next one moves up, and would be deleted, too. */
-export function heedDoubleTaps() {
+export function ignoreDoubleTaps() {
   let tapped: Element | null = null
   let tappedAt = -Infinity
   let heardAt = 0
@@ -107,7 +107,7 @@ export function heedDoubleTaps() {
     if (!tapped || tapped.isConnected) return
     tapped = null
     // Whoever knows his way taps on the next page at once.
-    passOverDoubleTap(Math.min(doubleTap, tappedAt + doubleTap - performance.now()))
+    blockTapsBriefly(Math.min(doubleTap, tappedAt + doubleTap - performance.now()))
   }
   new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
 }
@@ -167,7 +167,7 @@ function markHistory() {
  * is called before the router starts. Sheets get no history entries of their own, which every screen that closes one and
  * moves on would have to clear away. A step that the app itself has asked for passes: a sheet may open before it arrives.
  */
-export function heedBrowserBack(isOwnStep: () => boolean) {
+export function handleBrowserBack(isOwnStep: () => boolean) {
   let isReturning = false
   // biome-ignore lint/plugin: for as long as the page is open
   window.addEventListener('popstate', (event) => {

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { create } from 'zustand'
-import { keepRecord, readRecord } from '../connection/device.ts'
+import { readRecord, writeRecord } from '../connection/localStorage.ts'
 
 export interface Look {
   theme: 'light' | 'dark' | 'system'
@@ -50,7 +50,7 @@ export const useAppearance = create<Appearance>()((set) => ({
   setLook: (changes) => set(changes),
   reset: () => set(appearanceDefaults),
 }))
-useAppearance.subscribe((look) => void keepRecord(place, look))
+useAppearance.subscribe((look) => void writeRecord(place, look))
 
 const darkDevice = globalThis.matchMedia?.('(prefers-color-scheme: dark)')
 const watchDevice = (listener: () => void) => {

@@ -7,14 +7,14 @@ import { ChipButton } from '../kit/Button.tsx'
 import { Text } from '../kit/Text.tsx'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { beep } from './beep.ts'
+import { canAddCode, codeNotFoundText } from './codeNotFoundText.ts'
 import { lookupBarcode } from './lookupBarcode.ts'
-import { mayAdd, missText } from './missText.ts'
 import { installScanListener, subscribeScans } from './scanner.ts'
 
 let newest = 0
 
 /** Asked before a search that leads somewhere: a slow answer takes nobody away from what he has searched for or opened since. */
-export function waitHere(): () => boolean {
+export function createStillHereCheck(): () => boolean {
   const mine = ++newest
   const { pathname } = window.location
   return () => mine === newest && pathname === window.location.pathname
@@ -32,7 +32,7 @@ interface Missed {
 export function useOpenScanned(onMiss: (missed: Missed) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
-    const isWaiting = waitHere()
+    const isWaiting = createStillHereCheck()
     const found = await lookupBarcode(code).catch((error: ApiError) => ({ error }))
     if (!isWaiting()) return
     const page = 'error' in found ? undefined : pageOf(found)
@@ -86,12 +86,12 @@ function ScanMissNotice({ code, branch, error, onAdd, onClose }: NoticeProps) {
     >
       <TriangleAlert size={24} className="shrink-0 text-payable" />
       <div className="min-w-0 flex-1">
-        <Text text={error ? { en: error.messageEn, ur: error.messageUr } : missText(branch)} bold />
+        <Text text={error ? { en: error.messageEn, ur: error.messageUr } : codeNotFoundText(branch)} bold />
         <div className={`number truncate text-[0.8125rem] text-muted ${ur ? 'mt-1 text-end' : ''}`}>
           {code}
         </div>
       </div>
-      {mayAdd(code, branch) && (
+      {canAddCode(code, branch) && (
         <ChipButton
           text="barcode.addIt"
           tone="border-transparent bg-emerald text-white shrink-0"

@@ -3,8 +3,8 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { PhotoReadings } from '../../../contract/documents.ts'
-import { drawPictures } from '../../testing/pictures.ts'
-import { refusal, serve, signIn } from '../../testing/server.ts'
+import { mockPictures } from '../../testing/pictures.ts'
+import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { queryCache } from '../connection/queryCache.ts'
 import { useSession } from '../connection/session.ts'
 import { ImeiField, SearchBox } from '../kit/index.ts'
@@ -45,8 +45,8 @@ async function choosePhoto(
     read,
   }: { exclude?: string; canRead?: boolean; read?: PhotoReadings['imei'] } = {},
 ) {
-  drawPictures()
-  serve({
+  mockPictures()
+  mockServer({
     'GET /ai/status': { configured: true, reads_photos: canRead, used_today: 0, limit: 9 },
     'POST /ai/read-photo': read ?? refusal(422, 'ai_failed'),
   })

@@ -6,12 +6,12 @@ import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan as scanCode } from '../../testing/scan.ts'
 import { Address } from '../../testing/screen.tsx'
-import { noAnswer, serve } from '../../testing/server.ts'
+import { dropConnection, mockServer } from '../../testing/server.ts'
 import { AmountField, BottomSheet, ImeiField, SearchBox, TextArea } from '../kit/index.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { GlobalScanHandler } from './GlobalScanHandler.tsx'
 import { ScanBuffer } from './scanBuffer.ts'
-import { awaitScreen, installScanListener, subscribeScans, useBarcodeScan } from './scanner.ts'
+import { holdScansForNextScreen, installScanListener, subscribeScans, useBarcodeScan } from './scanner.ts'
 
 let now = 10_000
 /** Presses a key so many milliseconds after the last one. False: something held back what the key does. */
@@ -112,14 +112,14 @@ test('a code goes to the newest screen, and back to the one below when that clos
 
 test('a code that is scanned while the next screen is on its way is meant for that one', () => {
   const { rerender } = render(<Screen key="old" name="old" />)
-  const isHere = awaitScreen()
+  const isHere = holdScansForNextScreen()
   scan('AAAA')
   expect(got).not.toHaveBeenCalled()
   rerender(<Screen key="next" name="next" />)
   expect(got.mock.calls.flat()).toEqual(['next 0: AAAA'])
 
   // One that takes no codes.
-  awaitScreen()
+  holdScansForNextScreen()
   scan('BBBB')
   isHere()
   expect(got.mock.calls.flat().at(-1)).toBe('next 1: BBBB')
@@ -221,7 +221,7 @@ test.each<{ what: string; answer: Partial<BarcodeLookup>; page: string }>([
   },
   { what: 'repair job', answer: { kind: 'repair', repair: { id: 'r1' } }, page: '/repairs/r1' },
 ])('a scanned $what is opened', async ({ answer, page }) => {
-  const asked = serve({ 'GET /barcodes/lookup': { ...nothing, ...answer } })
+  const asked = mockServer({ 'GET /barcodes/lookup': { ...nothing, ...answer } })
   openApp()
   scan('A/1234')
   await screen.findByText(page)
@@ -234,7 +234,7 @@ test('of two scans the second counts, also when the first is answered later', as
   const late = new Promise<void>((resolve) => {
     answerFirst = resolve
   })
-  serve({
+  mockServer({
     'GET /barcodes/lookup': async ({ query }) => {
       if (query.code === 'R-000001') await late
       return { ...nothing, kind: 'repair', repair: { id: query.code! } }
@@ -251,9 +251,9 @@ test('of two scans the second counts, also when the first is answered later', as
 
 test.each([
   { why: 'the shop does not know', reply: nothing, words: 'Item not found' },
-  { why: 'could not be looked up', reply: noAnswer, words: 'The server does not answer' },
+  { why: 'could not be looked up', reply: dropConnection, words: 'The server does not answer' },
 ])('a code that $why is told as such, and can be added', async ({ reply, words }) => {
-  serve({ 'GET /barcodes/lookup': reply })
+  mockServer({ 'GET /barcodes/lookup': reply })
   openApp()
   scan('356938035643809')
   expect((await screen.findByTestId('scan-miss')).textContent).toMatch(RegExp(`^${words}.*356938035643809`))
@@ -263,7 +263,7 @@ test.each([
 })
 
 test('a receipt of another branch is named as such, and is nothing to add', async () => {
-  serve({ 'GET /barcodes/lookup': { ...nothing, in_branch: 'Township' } })
+  mockServer({ 'GET /barcodes/lookup': { ...nothing, in_branch: 'Township' } })
   openApp()
   scan('INV-000064.3F37E1')
   expect((await screen.findByTestId('scan-miss')).textContent).toContain('This is from Township')
@@ -271,7 +271,7 @@ test('a receipt of another branch is named as such, and is nothing to add', asyn
 })
 
 test('a code that is scanned into a form stays where the cursor stands, and one into the search of a list is opened', async () => {
-  serve({
+  mockServer({
     'GET /barcodes/lookup': { ...nothing, kind: 'device', device: aRecord(device.unwrap(), { id: 'u1' }) },
   })
   const page = [<GlobalScanHandler key="app" />, <Address key="at" />, <Fields key="form" />]
@@ -316,7 +316,7 @@ describe('while a sheet is open', () => {
   )
 
   test('a code stays with it, and leads nowhere', async () => {
-    const asked = serve()
+    const asked = mockServer()
     render(
       <RouterProvider
         router={createMemoryRouter([

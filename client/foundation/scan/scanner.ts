@@ -117,7 +117,7 @@ let isScreenComing = false
  * A screen that was asked for by a key is on its way: what is scanned meanwhile is meant for it, not for the one that is still
  * there. It ends with the first screen that asks for codes, or when it is told that the new one is here and takes none.
  */
-export function awaitScreen() {
+export function holdScansForNextScreen() {
   isScreenComing = true
   return screenIsHere
 }

@@ -3,12 +3,12 @@ import { NavLink } from 'react-router'
 import type { TradeLines } from '../connection/session.ts'
 import { useTradeLines } from '../connection/session.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { stockPlace } from './jobs.ts'
+import { stockLink } from './jobs.ts'
 
 const bottomNavItems = (lines: TradeLines) =>
   [
     { to: '/', label: 'nav.home', icon: House },
-    { ...stockPlace(lines), label: 'nav.stock' },
+    { ...stockLink(lines), label: 'nav.stock' },
     { to: '/khata', label: 'nav.khata', icon: BookUser },
     { to: '/hisaab', label: 'nav.hisaab', icon: NotebookPen },
     { to: '/more', label: 'nav.more', icon: Ellipsis },

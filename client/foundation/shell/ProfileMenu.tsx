@@ -4,10 +4,10 @@ import { useNavigate } from 'react-router'
 import type { MeUser } from '../../../contract/users/users.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useActiveShop, useSession } from '../connection/session.ts'
-import { Badge, IconCaption, spokenName } from '../kit/index.ts'
+import { accessibleName, Badge, IconCaption } from '../kit/index.ts'
 import { keyOf, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { barItem } from './barItem.ts'
+import { barItemClass } from './barItem.ts'
 import { useThemeSwitch } from './themeSwitch.ts'
 
 /** The signed-in user: who he is, his shop, and the way out. */
@@ -24,11 +24,11 @@ export function ProfileMenu() {
       <button
         type="button"
         data-testid="profile-button"
-        aria-label={spokenName(pick('profile.menu'), pick('profile.short'))}
+        aria-label={accessibleName(pick('profile.menu'), pick('profile.short'))}
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
-        className={`${barItem} w-full`}
+        className={`${barItemClass} w-full`}
       >
         <Initials user={user} className="size-[1.625rem] text-[0.6875rem]" />
         <IconCaption k="profile.short" />

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
-import { LateNewsBar } from '../connection/LateNewsBar.tsx'
+import { LateResultsBar } from '../connection/LateResultsBar.tsx'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop } from '../connection/session.ts'
 import { useShopsDocumentLanguage } from '../documents/language.ts'
@@ -9,11 +9,11 @@ import { GlobalScanHandler } from '../scan/index.ts'
 import { useWatchCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomNav } from './BottomNav.tsx'
+import { bufferTypedKeys, focusFirstControl } from './bufferTypedKeys.ts'
 import { useShopJobs } from './jobs.ts'
 import { LanguageSheet } from './LanguageSheet.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { TopBar } from './TopBar.tsx'
-import { beginAt, typeAhead } from './typedAhead.ts'
 
 /** The frame of every signed-in screen. What must live once for the whole app lives here. */
 export function Shell() {
@@ -31,7 +31,7 @@ export function Shell() {
       <TopBar onLanguage={() => setLanguageOpen(true)} />
       <GlobalScanHandler />
       <OfflineBanner />
-      <LateNewsBar />
+      <LateResultsBar />
       <div className="mx-auto flex w-full max-w-md flex-1 items-start print:max-w-none wide:max-w-[1360px] wide:gap-6 wide:px-6">
         <SidePanel />
         <main
@@ -61,8 +61,8 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
     // Also over a sheet, or the browser's own search would jump up.
     event.preventDefault()
     if (isSheetOpen()) return
-    if (job.to === pathname) beginAt(main.current!)
-    else typeAhead(main.current!, job.to)
+    if (job.to === pathname) focusFirstControl(main.current!)
+    else bufferTypedKeys(main.current!, job.to)
     // Also where one is already: on the receipts of a sale, or in the middle of an edit, it means the next one.
     navigate(job.to)
   })

@@ -2,8 +2,8 @@ import { LayoutDashboard, LayoutGrid } from 'lucide-react'
 import { NavLink } from 'react-router'
 import { DirChevron } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
-import { useOffers } from '../offers.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useVisibilityFilter } from '../visibility.ts'
 import { jobColours, shopSection, useShopJobs } from './jobs.ts'
 import { panelDesign } from './panelDesigns.ts'
 
@@ -48,7 +48,7 @@ export function SidePanel() {
           {pick('nav.shopSection')}
         </h2>
         <div data-testid="side-shop" className={`${design.pages} ${small}`}>
-          {shopSection.filter(useOffers()).map(({ to, label, icon: Icon }) => (
+          {shopSection.filter(useVisibilityFilter()).map(({ to, label, icon: Icon }) => (
             <NavLink key={to} to={to} className={design.page}>
               <Icon size={18} className="shrink-0" />
               <span className={design.pageLabel}>{pick(label)}</span>

@@ -2,10 +2,10 @@ import { Bell, Ellipsis, Globe } from 'lucide-react'
 import { useRef } from 'react'
 import { Link } from 'react-router'
 import { useActiveShop } from '../connection/session.ts'
-import { IconCaption, spokenName } from '../kit/index.ts'
+import { accessibleName, IconCaption } from '../kit/index.ts'
 import { languageNames, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { barItem } from './barItem.ts'
+import { barItemClass } from './barItem.ts'
 import { ProfileMenu } from './ProfileMenu.tsx'
 import { useSlidingBar } from './slidingBar.ts'
 import { useThemeSwitch } from './themeSwitch.ts'
@@ -24,11 +24,11 @@ export function TopBar({ onLanguage }: { onLanguage: () => void }) {
         <div className="grid w-full grid-cols-4 @bar:flex @bar:w-auto">
           <LanguageButton onClick={onLanguage} />
           <ThemeButton />
-          <Link to="/more/notifications" className={barItem}>
+          <Link to="/more/notifications" className={barItemClass}>
             <Bell size={21} />
             <IconCaption k="counter.messages" />
           </Link>
-          <Link to="/more" className={`${barItem} wide:hidden`}>
+          <Link to="/more" className={`${barItemClass} wide:hidden`}>
             <Ellipsis size={21} />
             <IconCaption k="nav.more" />
           </Link>
@@ -62,9 +62,9 @@ function LanguageButton({ onClick }: { onClick: () => void }) {
   return (
     <button
       type="button"
-      aria-label={spokenName(pick('more.language'), pick(languageNames))}
+      aria-label={accessibleName(pick('more.language'), pick(languageNames))}
       onClick={onClick}
-      className={barItem}
+      className={barItemClass}
     >
       <Globe size={21} />
       <IconCaption k={languageNames} />
@@ -76,7 +76,12 @@ function ThemeButton() {
   const { pick } = useUiLanguage()
   const { icon: Icon, label, change } = useThemeSwitch()
   return (
-    <button type="button" aria-label={pick(label)} onClick={change} className={`${barItem} hidden wide:flex`}>
+    <button
+      type="button"
+      aria-label={pick(label)}
+      onClick={change}
+      className={`${barItemClass} hidden wide:flex`}
+    >
       <Icon size={21} />
       <IconCaption k={label} />
     </button>

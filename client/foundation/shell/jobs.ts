@@ -23,9 +23,9 @@ import { managers } from '../../../contract/users/roles.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { type TradeLines, useTradeLines } from '../connection/session.ts'
 import { DeviceIcon } from '../kit/DeviceIcon.tsx'
-import { type Offer, useOffers } from '../offers.ts'
+import { useVisibilityFilter, type Visibility } from '../visibility.ts'
 
-export interface ShopJob extends Offer {
+export interface ShopJob extends Visibility {
   id: string
   to: string
   label: TextKey
@@ -101,19 +101,21 @@ export const shopJobs: ShopJob[] = [
 ]
 
 /** A job as the way on from an empty list. */
-export const jobTo = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id === id)!
+export const emptyListAction = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id === id)!
 
 /** Where a shop keeps its goods: one that trades no devices has its accessories alone. */
-export const stockPlace = (lines: TradeLines) =>
+export const stockLink = (lines: TradeLines) =>
   lines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }
 
 /** The jobs of the shop being worked in. */
 export function useShopJobs(): ShopJob[] {
-  const place = stockPlace(useTradeLines())
-  return shopJobs.filter(useOffers()).map((job) => (job.id === 'stock' ? { ...job, ...place } : job))
+  const place = stockLink(useTradeLines())
+  return shopJobs
+    .filter(useVisibilityFilter())
+    .map((job) => (job.id === 'stock' ? { ...job, ...place } : job))
 }
 
-interface ShopPage extends Offer {
+interface ShopPage extends Visibility {
   to: string
   label: TextKey
   icon: LucideIcon

@@ -3,7 +3,7 @@ import { act, fireEvent, render, screen, within } from '@testing-library/react'
 import { MemoryRouter, Route, Routes, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Role } from '../../../contract/users/users.ts'
-import { serve, signIn } from '../../testing/server.ts'
+import { mockServer, signIn } from '../../testing/server.ts'
 import { queryCache } from '../connection/queryCache.ts'
 import { useSession } from '../connection/session.ts'
 import { switchLanguage } from '../text/translator.ts'
@@ -17,7 +17,7 @@ const Page = () => (
   </>
 )
 function open(address = '/') {
-  serve()
+  mockServer()
   render(
     <QueryClientProvider client={queryCache}>
       <MemoryRouter initialEntries={[address]}>

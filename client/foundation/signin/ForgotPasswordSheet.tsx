@@ -5,7 +5,7 @@ import { useSession } from '../connection/session.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, BottomSheet, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { isCodeOver, useAttempt } from './attempt.ts'
+import { isCodeExpired, useAttempt } from './attempt.ts'
 import { CodeField } from './CodeField.tsx'
 import { TextButton } from './TextButton.tsx'
 
@@ -73,7 +73,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
         { ...number, otp_token: proof ?? '', password },
         asNobody,
       ).catch((error) => {
-        if (isCodeOver(error)) setProof(undefined)
+        if (isCodeExpired(error)) setProof(undefined)
         throw error
       })
       useSession.getState().setSession(tokens, me)

@@ -7,7 +7,7 @@ import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
-import { enter, useAttempt } from './attempt.ts'
+import { completeSignIn, useAttempt } from './attempt.ts'
 import { ForgotPasswordSheet } from './ForgotPasswordSheet.tsx'
 import { fingerprintLogin, fingerprintOn } from './fingerprint.ts'
 import { clearLastLogin, readLastLogin } from './lastLogin.ts'
@@ -35,7 +35,7 @@ export function LoginPage() {
     const path = mode === 'pin' ? 'pin-login' : 'login'
     const proof = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
     const signedIn = await attempt(async () =>
-      enter(await apiPost(`/api/v1/auth/${path}`, proof, { auth: false }).catch(askForPassword)),
+      completeSignIn(await apiPost(`/api/v1/auth/${path}`, proof, { auth: false }).catch(askForPassword)),
     )
     if (!signedIn) setPin('')
   }
@@ -44,7 +44,7 @@ export function LoginPage() {
     if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
     throw error
   }
-  const signInByTouch = () => attempt(async () => enter(await fingerprintLogin()), 'fp.refused')
+  const signInByTouch = () => attempt(async () => completeSignIn(await fingerprintLogin()), 'fp.refused')
   const changeAccount = () => {
     clearLastLogin()
     setPhone('')

@@ -6,7 +6,7 @@ import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
-import { enter, isCodeOver, useAttempt } from './attempt.ts'
+import { completeSignIn, isCodeExpired, useAttempt } from './attempt.ts'
 import { CodeField } from './CodeField.tsx'
 import { TextButton } from './TextButton.tsx'
 
@@ -30,10 +30,10 @@ export function SignupPage() {
     attempt(async () => {
       try {
         const details = { ...form, city: form.city || null, phone, locale, otp_token: proof } as const
-        enter(await apiPost('/api/v1/auth/signup', details, asNobody))
+        completeSignIn(await apiPost('/api/v1/auth/signup', details, asNobody))
       } catch (error) {
         const needsCode = error instanceof ApiError && error.code === 'otp_required'
-        if (!needsCode && !isCodeOver(error)) throw error
+        if (!needsCode && !isCodeExpired(error)) throw error
         await sendCode()
       }
     })

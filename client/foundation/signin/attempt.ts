@@ -35,10 +35,10 @@ export function useAttempt(otherwise: TextValue) {
 }
 
 /** A code ran out, or the confirmation that it gave: a new one must be sent. */
-export const isCodeOver = (error: unknown) => error instanceof ApiError && error.code === 'code_over'
+export const isCodeExpired = (error: unknown) => error instanceof ApiError && error.code === 'code_over'
 
 /** Lets the user in and remembers him on this device. The guard of the sign-in screens then takes him on. */
-export function enter({ tokens, me }: SignInAnswer) {
+export function completeSignIn({ tokens, me }: SignInAnswer) {
   saveLastLogin(me)
   useSession.getState().setSession(tokens, me)
 }

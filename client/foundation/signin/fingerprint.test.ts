@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { dropConnection, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { disableFingerprint, enrolFingerprint, fingerprintLogin, fingerprintOn } from './fingerprint.ts'
 
 /** The Android app's own store and prompt, as its plugin offers them. */
@@ -31,9 +31,9 @@ vi.mock('@simplewebauthn/browser', () => ({ startRegistration: register }))
 
 const issueKeys = () => {
   let issued = 0
-  return serve({ 'POST /auth/fingerprint/device': () => ({ key_id: `key${++issued}`, secret: 's' }) })
+  return mockServer({ 'POST /auth/fingerprint/device': () => ({ key_id: `key${++issued}`, secret: 's' }) })
 }
-const asked = (requests: ReturnType<typeof serve>) =>
+const asked = (requests: ReturnType<typeof mockServer>) =>
   requests.map(({ method, path }) => `${method} ${path.split('/auth/')[1]}`)
 
 test('turned on it signs in by touch, turned off it is gone from the phone and from the server', async () => {
@@ -61,7 +61,7 @@ test.each([
 ])('refused because $why, it stays on: $staysOn', async ({ answer, staysOn }) => {
   issueKeys()
   await enrolFingerprint()
-  serve({ 'POST /auth/fingerprint/device-login': answer })
+  mockServer({ 'POST /auth/fingerprint/device-login': answer })
   await expect(fingerprintLogin()).rejects.toMatchObject({ status: 403 })
   expect(fingerprintOn()).toBe(staysOn)
 })
@@ -69,7 +69,7 @@ test.each([
 test('turned off without a connection, the server forgets the key when it is turned on again', async () => {
   issueKeys()
   await enrolFingerprint()
-  serve({}, noAnswer)
+  mockServer({}, dropConnection)
   await disableFingerprint()
   expect(fingerprintOn()).toBe(false)
 
@@ -97,7 +97,7 @@ test.each([
   await disableFingerprint()
   const user = { id: '', name: '', displayName: '' }
   const options = { rp: { name: '' }, user, challenge: '', pubKeyCredParams: [] }
-  serve({ 'POST /auth/passkey/register-options': { options, token: 't' } })
+  mockServer({ 'POST /auth/passkey/register-options': { options, token: 't' } })
   register.mockRejectedValue(new DOMException('', answer))
   await enrolFingerprint().catch(() => {})
   expect(fingerprintOn()).toBe(on)

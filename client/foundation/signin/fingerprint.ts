@@ -1,6 +1,6 @@
 import { nameBrowser } from '../../../contract/users/browsers.ts'
 import type { SignInAnswer } from '../../../contract/users/users.ts'
-import { keepRecord, readRecord, removeRecord } from '../connection/device.ts'
+import { readRecord, removeRecord, writeRecord } from '../connection/localStorage.ts'
 import { ApiError, apiPost, apiRequest } from '../connection/requests.ts'
 import { isNativeApp, phoneBiometrics } from '../native.ts'
 
@@ -24,7 +24,7 @@ export async function enrolFingerprint(): Promise<void> {
   if (!fingerprintOn()) await removeServerKey()
   const key = await (isNativeApp() ? enrolPhone() : enrolBrowser())
   setFingerprintOn(true)
-  keepRecord(keyPlace, key)
+  writeRecord(keyPlace, key)
 }
 
 export async function fingerprintLogin(): Promise<SignInAnswer> {
@@ -50,7 +50,7 @@ const flagPlace = 'veltora.fingerprint'
 const keyPlace = 'veltora.fingerprintKey'
 
 export const fingerprintOn = () => readRecord(flagPlace) === 1
-export const setFingerprintOn = (on: boolean) => (on ? keepRecord(flagPlace, 1) : removeRecord(flagPlace))
+export const setFingerprintOn = (on: boolean) => (on ? writeRecord(flagPlace, 1) : removeRecord(flagPlace))
 
 /** Which of the keys on the server is this device's. */
 export const fingerprintKeyId = () => readRecord<string>(keyPlace)

@@ -1,5 +1,5 @@
 import type { Me } from '../../../contract/users/users.ts'
-import { keepRecord, readRecord, removeRecord } from '../connection/device.ts'
+import { readRecord, removeRecord, writeRecord } from '../connection/localStorage.ts'
 
 const place = 'veltora.lastLogin'
 
@@ -14,7 +14,7 @@ export const readLastLogin = () => readRecord<LastLogin>(place)
 
 export function saveLastLogin({ user }: Pick<Me, 'user'>) {
   const lastLogin: LastLogin = { phone: user.phone, name: user.name, hasPin: user.has_pin }
-  keepRecord(place, lastLogin)
+  writeRecord(place, lastLogin)
 }
 
 export const clearLastLogin = () => removeRecord(place)

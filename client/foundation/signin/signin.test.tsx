@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SignInAnswer } from '../../../contract/users/users.ts'
-import { type Answers, refusal, serve } from '../../testing/server.ts'
+import { type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { useSession } from '../connection/session.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { LoginPage } from './LoginPage.tsx'
@@ -21,7 +21,7 @@ const signedIn: SignInAnswer = {
   tokens: { access_token: 'access', refresh_token: 'refresh' },
   me: { user: bilal, shops: [], plan: { modules: null } },
 }
-const sendsCodes: Answers = {
+const sendsCodes: MockAnswers = {
   'POST /auth/otp/send': { delivery: 'sent' },
   'POST /auth/otp/verify': { otp_token: 'proof' },
 }
@@ -62,7 +62,7 @@ test('another account forgets the last one and starts with an empty number', () 
 test('a PIN from an Urdu keyboard counts, at most six digits of it, and a refused one is emptied', async () => {
   saveLastLogin({ user: bilal })
   let right = false
-  const requests = serve({
+  const requests = mockServer({
     'POST /auth/pin-login': () => (right ? signedIn : refusal(401, 'bad_credentials')),
   })
   open(<LoginPage />)
@@ -82,7 +82,7 @@ test('a PIN from an Urdu keyboard counts, at most six digits of it, and a refuse
 })
 
 test('on a new device a PIN leads to the password, which says why', async () => {
-  serve({ 'POST /auth/pin-login': () => refusal(403, 'pin_elsewhere') })
+  mockServer({ 'POST /auth/pin-login': () => refusal(403, 'pin_elsewhere') })
   open(<LoginPage />)
   fireEvent.click(button('PIN'))
   typePhone('0300 1234567')
@@ -93,7 +93,7 @@ test('on a new device a PIN leads to the password, which says why', async () => 
 })
 
 test('a number that can not be right never reaches the server', () => {
-  const requests = serve()
+  const requests = mockServer()
   open(<LoginPage />)
   typePhone('4212345678')
   type('Password', 'secret1')
@@ -103,7 +103,7 @@ test('a number that can not be right never reaches the server', () => {
 })
 
 test('a shop that must prove its number signs up with the code it was sent', async () => {
-  const requests = serve({
+  const requests = mockServer({
     ...sendsCodes,
     'POST /auth/signup': ({ body }) => (body.otp_token ? signedIn : refusal(422, 'otp_required')),
   })
@@ -135,7 +135,7 @@ test('a shop that must prove its number signs up with the code it was sent', asy
 
 test('a number that changes after its code, or was confirmed too long ago, gets a new code', async () => {
   let isOver = true
-  const requests = serve({
+  const requests = mockServer({
     ...sendsCodes,
     'POST /auth/signup': ({ body }) =>
       !body.otp_token ? refusal(422, 'otp_required') : isOver ? refusal(422, 'code_over') : signedIn,
@@ -163,7 +163,7 @@ test('a number that changes after its code, or was confirmed too long ago, gets 
 })
 
 test('a forgotten password goes to the owner where no code can be sent, once an opening', async () => {
-  const requests = serve({
+  const requests = mockServer({
     'POST /auth/otp/send': { delivery: 'none' },
     'POST /auth/forgot': { to: 'owner' },
   })
@@ -183,7 +183,7 @@ test('a forgotten password goes to the owner where no code can be sent, once an 
 
 test('a mistyped number holds up the right one in no step of a forgotten password', async () => {
   let isOver = true
-  serve({
+  mockServer({
     ...sendsCodes,
     'POST /auth/otp/send': ({ body }) => ({ delivery: body.phone === '03001111111' ? 'unknown' : 'sent' }),
     'POST /auth/forgot': { to: 'none' },
@@ -220,7 +220,7 @@ test('a mistyped number holds up the right one in no step of a forgotten passwor
 
 test('a new password from a code signs in, and leaves the remembered user as he was', async () => {
   saveLastLogin({ user: { ...bilal, name: 'Somebody else', has_pin: false } })
-  serve({ ...sendsCodes, 'POST /auth/reset-password': signedIn })
+  mockServer({ ...sendsCodes, 'POST /auth/reset-password': signedIn })
   open(<LoginPage />)
   fireEvent.click(button('Forgot password?'))
   fireEvent.click(button('Send code on WhatsApp'))

@@ -7,4 +7,4 @@ const otherwise: Record<string, TextValue> = {
 }
 
 /** What one of the books' own accounts is called. */
-export const builtInAccount = (key: string): TextValue => otherwise[key] ?? keyOf('books.line.', key)
+export const builtInAccountName = (key: string): TextValue => otherwise[key] ?? keyOf('books.line.', key)

@@ -1,4 +1,4 @@
-import { insist } from '../connection/insist.ts'
+import { importWithRetry } from '../connection/importWithRetry.ts'
 
 export type Language = 'en' | 'roman' | 'ur'
 export type Texts = Record<Language, string>
@@ -45,7 +45,7 @@ const loading: { [Of in Language]?: Promise<void> } = {}
 /** Brings the texts of a language, unless they are there. */
 export function loadLanguage(language: Language): Promise<void> | undefined {
   if (there.has(language)) return
-  loading[language] ??= insist(packs[language])
+  loading[language] ??= importWithRetry(packs[language])
     .then((pack) => {
       addTexts(pack.default)
       there.add(language)

@@ -4,7 +4,7 @@ import { signIn } from '../../testing/server.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useSession } from '../connection/session.ts'
 import { loadHelpTexts } from '../kit/helpNotes.ts'
-import { neutralWords, textOfShop } from './otherGoods.ts'
+import { nonPhoneText, textOfShop } from './otherGoods.ts'
 
 beforeEach(() => signIn())
 
@@ -72,7 +72,7 @@ test('in all three languages, and of a single item in a shop of phones', () => {
     roman: '{{n}} laptop',
     ur: '{{n}} لیپ ٹاپ',
   })
-  expect(neutralWords('ret.reason.fault')).toEqual({
+  expect(nonPhoneText('ret.reason.fault')).toEqual({
     en: 'Fault in the item',
     roman: 'Item mein kharabi',
     ur: 'آئٹم میں خرابی',

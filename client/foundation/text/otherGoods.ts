@@ -99,7 +99,7 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
 }
 
 /** A text for goods that are no phones, whatever else the shop sells: a cable, a laptop known by its serial number. */
-export const neutralWords = (key: TextKey): Texts => named(key, 'items')!
+export const nonPhoneText = (key: TextKey): Texts => named(key, 'items')!
 
 /** A text of the dictionary as this shop reads it. */
 export function textOfShop(key: string): Texts | undefined {

@@ -16,7 +16,7 @@ const afterHole = new RegExp(`\\{\\{(\\w+)\\}\\} (${counted})\\b`, 'g')
 export const singular = (text: string) => text.replace(first, one)
 
 /** The same inside a text with holes for its numbers: "{{n}} days ago". */
-export const agree = (text: string, values: Record<string, string | number>) =>
+export const applySingular = (text: string, values: Record<string, string | number>) =>
   text.replace(afterHole, (whole, name: string, noun: string) =>
     String(values[name]) === '1' ? `{{${name}}} ${one(noun)}` : whole,
   )

@@ -1,6 +1,6 @@
 import { act, fireEvent, render } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
-import { copyWithoutMarks } from './marks.ts'
+import { handleCopy } from './invisibleMarks.ts'
 import { currentTranslator, fill, switchLanguage } from './translator.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 
@@ -35,7 +35,7 @@ test('direction marks stay on the screen: neither a text for elsewhere nor a cop
   const { container } = render(<p>{fill(currentTranslator()('remind.sentN'), { n: 7 })}</p>)
   expect(container.textContent).not.toBe(plain)
   document.getSelection()!.selectAllChildren(container)
-  container.addEventListener('copy', copyWithoutMarks)
+  container.addEventListener('copy', handleCopy)
   const setData = vi.fn()
   fireEvent.copy(container, { clipboardData: { setData } })
   expect(setData).toHaveBeenCalledWith('text/plain', plain)

@@ -1,11 +1,11 @@
 import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
-import { keepText, readText } from '../connection/device.ts'
+import { readText, writeText } from '../connection/localStorage.ts'
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, loadLanguage, type Texts } from './dictionary.ts'
-import { withoutMarks } from './marks.ts'
+import { stripInvisibleMarks } from './invisibleMarks.ts'
 import { textOfShop } from './otherGoods.ts'
-import { agree } from './singular.ts'
+import { applySingular } from './singular.ts'
 
 export type { Language, Texts }
 
@@ -54,7 +54,7 @@ export const translator = {
 }
 
 /** Brings the texts of a language, and onto the screen if it waits for them. False: they can't be had now. */
-export async function bringLanguage(wanted: Language): Promise<boolean> {
+export async function ensureLanguage(wanted: Language): Promise<boolean> {
   const coming = loadLanguage(wanted)
   try {
     await coming
@@ -67,8 +67,8 @@ export async function bringLanguage(wanted: Language): Promise<boolean> {
 
 export function switchLanguage(to: Language) {
   language = to
-  void bringLanguage(to)
-  keepText('locale', to)
+  void ensureLanguage(to)
+  writeText('locale', to)
   announce()
 }
 
@@ -89,7 +89,7 @@ export function useLanguage(): Language {
 export const currentTranslator =
   () =>
   (key: string, values: Record<string, string | number> = {}) =>
-    withoutMarks(fill(translator.lookup(key), values))
+    stripInvisibleMarks(fill(translator.lookup(key), values))
 
 /** What is no text of the dictionary: a name that somebody typed, an answer of the server. A language left empty is read in another one. */
 export type InlineText = { [Key in Language]?: string | null }
@@ -122,7 +122,7 @@ export function fill(text: string, values: Record<string, string | number>): str
   // Among Urdu words a date or "Rs. 500" would read backwards: each value keeps a direction of its own, and its "%" with it.
   const isUrdu = /[\u0600-\u06FF]/.test(text)
   // "Rs." before an amount, or before a span of two, stands for the shop's own sign in its own place.
-  return agree(text, values).replace(
+  return applySingular(text, values).replace(
     /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}%?/g,
     (hole, amount?: string) => {
       const filled = (amount ?? hole).replace(/\{\{(\w+)\}\}/g, (one, name) =>

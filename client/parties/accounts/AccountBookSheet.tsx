@@ -1,7 +1,7 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { BookRow, CashAccount } from '../../../contract/ledger/accounts.ts'
-import { useLongList } from '../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
@@ -32,7 +32,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
   const remove = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
   const [deleting, setDeleting] = useState(false)
-  const book = useLongList(`/api/v1/ledger/accounts/${account.id}/book`)
+  const book = usePaginatedList(`/api/v1/ledger/accounts/${account.id}/book`)
 
   if (deleting)
     return (

@@ -11,9 +11,9 @@ import {
   SegmentedChoice,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { changedFields } from '../../foundation/mergeChanges.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { touched } from '../../foundation/touched.ts'
 
 interface NewAccount {
   kind: CashAccountRequest['kind']
@@ -102,7 +102,7 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   const save = () => {
     // A name that wasn't touched stays as it is in both languages.
     const changes = { name: name === shown ? account.name : name, opening_balance: Number(opening) }
-    change.mutate(touched(changes, opened), { onSuccess: onClose })
+    change.mutate(changedFields(changes, opened), { onSuccess: onClose })
   }
   return (
     <BottomSheet open onClose={onClose} title="crud.editAccount">

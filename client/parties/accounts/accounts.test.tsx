@@ -3,7 +3,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { AccountTransfer, CashAccount } from '../../../contract/ledger/accounts.ts'
 import { switchLanguage } from '../../foundation/text/translator.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, serve } from '../../testing/server.ts'
+import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { CashAccountsPage } from './CashAccountsPage.tsx'
 
 const account = (id: string, changes: Partial<CashAccount>): CashAccount => ({
@@ -32,14 +32,14 @@ const move: AccountTransfer = {
 }
 
 let accounts: CashAccount[]
-let requests: Asked[]
+let requests: MockRequest[]
 beforeEach(() => {
   accounts = [
     galla,
     account('HBL', { balance: -3000, account_no: '0112-0104567890' }),
     account('Cheques', { kind: 'cheque', balance: -3000 }),
   ]
-  requests = serve({
+  requests = mockServer({
     'GET /ledger/accounts': () => accounts,
     'GET /ledger/transfers': [move, { ...move, id: 'undone', reversed: true }],
   })

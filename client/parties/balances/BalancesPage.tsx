@@ -4,7 +4,9 @@ import type { BalanceGroup, OpenBalances } from '../../../contract/reports/parti
 import { type BalanceView, balanceViews } from '../../../contract/reports/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDashboardQuery } from '../../foundation/connection/reads.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
+import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   Column,
   Columns,
@@ -18,8 +20,6 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { useLeftState } from '../../foundation/leftState.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { Side } from '../khata/SideTile.tsx'
@@ -30,14 +30,14 @@ import { bothSides, groupTitle, sides } from './words.ts'
 export function BalancesPage() {
   const { pick } = useUiLanguage()
   const [params] = useSearchParams()
-  const [view, setView] = useLeftState(
+  const [view, setView] = useHistoryState(
     'view',
     balanceViews.find((one) => one === params.get('view')) ?? 'imei',
   )
-  const [direction, setDirection] = useLeftState<Side | undefined>('side', undefined)
-  const [search, setSearch] = useLeftState('q', params.get('q') ?? '')
+  const [direction, setDirection] = useHistoryState<Side | undefined>('side', undefined)
+  const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
   const [opened, setOpened] = useState<BalanceGroup>()
-  const q = useSettledText(search)
+  const q = useDebouncedText(search)
   const { data, error, refetch } = useShopQuery(`/api/v1/balances${queryString({ view, direction, q })}`, {
     search: Boolean(q),
   })

@@ -5,7 +5,7 @@ import { Sale } from '../../../contract/trade/sales.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { BalancesPage } from './BalancesPage.tsx'
 
 const ali = aParty({ balance: 12_000 })
@@ -21,7 +21,7 @@ async function openItem(changes: Partial<BalanceItem>, party: () => unknown = ()
     ...changes,
   })
   const groups = [aRecord(BalanceGroup, { key: 'unallocated', get: 12_000, items: [item] })]
-  const requests = serve({
+  const requests = mockServer({
     'GET /balances': { totals: { get: 12_000, give: 0 }, groups },
     'GET /parties/:id': party as () => typeof ali,
     'GET /sales/:id': aRecord(Sale, { held: 2_000 }),
@@ -51,7 +51,7 @@ test.each<[string, Partial<BalanceItem>, object]>([
 })
 
 test('a list that a filter has emptied does not say that nothing is owed', async () => {
-  serve({ 'GET /balances': { totals: { get: 0, give: 0 }, groups: [] } })
+  mockServer({ 'GET /balances': { totals: { get: 0, give: 0 }, groups: [] } })
   await openScreen(<BalancesPage />)
   screen.getByText('Nothing is owed either way')
   await press(/^To give/)

@@ -143,7 +143,7 @@ function useDrawerOfOneDay() {
     void refetch().then(({ isSuccess, data }) => isSuccess && setDay(data.date))
   }, [refetch])
   const ofDay = useShopQuery(day ? `/api/v1/expenses/day-close/preview?date=${day}` : null, {
-    passing: true,
+    isTransient: true,
     staleTime: 0,
   })
   return ofDay.data ? ofDay : now

@@ -1,7 +1,7 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/ledger/expenses.ts'
-import { useReader } from '../../foundation/connection/entries.ts'
+import { useIsMounted } from '../../foundation/connection/entries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -29,7 +29,7 @@ export interface ExpenseFormValues {
   description: string
 }
 export const emptyForm: ExpenseFormValues = { category_id: '', amount: '', description: '' }
-export const formOf = ({ category_id, amount, description }: Expense): ExpenseFormValues => ({
+export const expenseFormOf = ({ category_id, amount, description }: Expense): ExpenseFormValues => ({
   category_id,
   amount: String(amount),
   description: description ?? '',
@@ -50,7 +50,7 @@ interface Props {
 
 export function ExpenseForm({ edited, categories, values, onChange, onClose, onChanged, onSaved }: Props) {
   const { pick } = useUiLanguage()
-  const reader = useReader()
+  const isMounted = useIsMounted()
   const [categoriesOpen, setCategoriesOpen] = useState(false)
   const add = useShopMutation('POST', () => '/api/v1/expenses', {
     queue: {
@@ -80,7 +80,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onC
   }
   async function readAnew(id: string) {
     const [now] = await apiGet(`/api/v1/expenses?id=${id}`)
-    if (now && reader.isOpen) onChanged(now)
+    if (now && isMounted.current) onChanged(now)
   }
   return (
     <BottomSheet open onClose={onClose} title={edited ? 'crud.editExpense' : 'expense.new'}>

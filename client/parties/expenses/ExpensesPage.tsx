@@ -3,8 +3,7 @@ import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
 import type { Day } from '../../../contract/days.ts'
 import type { DayClose, DayClosePreview, Expense } from '../../../contract/ledger/expenses.ts'
-import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
-import { useLongList } from '../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
@@ -23,14 +22,15 @@ import {
   PageHeader,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { mergeFields } from '../../foundation/mergeChanges.ts'
+import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { rangeQuery } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { laidOver } from '../../foundation/touched.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
 import { CancelExpense, ExpenseDetails } from './ExpenseDetails.tsx'
-import { ExpenseForm, type ExpenseFormValues, emptyForm, formOf } from './ExpenseForm.tsx'
+import { ExpenseForm, type ExpenseFormValues, emptyForm, expenseFormOf } from './ExpenseForm.tsx'
 
 type Sheet =
   { name: 'form'; edited?: Expense } | { name: 'details' | 'cancel'; expense: Expense } | { name: 'dayClose' }
@@ -39,7 +39,7 @@ type Sheet =
 export function ExpensesPage() {
   const categories = useShopQuery('/api/v1/expenses/categories')
   const drawer = useShopQuery('/api/v1/expenses/day-close/preview')
-  const period = useAskedPeriod()
+  const period = usePeriodFromUrl()
   const [sheet, setSheet] = useState<Sheet>()
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
   const [counted, setCounted] = useState('')
@@ -48,7 +48,7 @@ export function ExpensesPage() {
 
   const open = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
   const edit = useCallback((edited: Expense) => {
-    setForm(formOf(edited))
+    setForm(expenseFormOf(edited))
     setSheet({ name: 'form', edited })
   }, [])
   const close = () => {
@@ -102,7 +102,7 @@ export function ExpensesPage() {
           onChange={setForm}
           onClose={close}
           onChanged={(now) => {
-            setForm(laidOver(form, formOf(sheet.edited!), formOf(now)))
+            setForm(mergeFields(form, expenseFormOf(sheet.edited!), expenseFormOf(now)))
             setSheet({ name: 'form', edited: now })
           }}
           onSaved={() => {
@@ -146,8 +146,8 @@ interface ExpenseActions {
 
 function ExpenseList(actions: ExpenseActions) {
   const [, setAddress] = useSearchParams()
-  const period = useAskedPeriod()
-  const expenses = useLongList(`/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`)
+  const period = usePeriodFromUrl()
+  const expenses = usePaginatedList(`/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`)
   return (
     <>
       {period && (

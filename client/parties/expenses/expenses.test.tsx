@@ -10,8 +10,14 @@ import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import {
+  dropConnection,
+  type MockAnswers,
+  type MockRequest,
+  mockServer,
+  refusal,
+} from '../../testing/server.ts'
 import { ExpensesPage } from './ExpensesPage.tsx'
 
 const tea: ExpenseCategory = {
@@ -46,8 +52,8 @@ const expense: Expense = {
 }
 
 let categories: ExpenseCategory[]
-let requests: Asked[]
-let answers: Answers
+let requests: MockRequest[]
+let answers: MockAnswers
 
 beforeEach(() => {
   categories = [tea, generator]
@@ -56,7 +62,7 @@ beforeEach(() => {
     'GET /expenses/categories': () => categories,
     'GET /expenses/day-close/preview': aRecord(DayClosePreview, { expected: 18_500 }),
   }
-  requests = serve(answers)
+  requests = mockServer(answers)
 })
 const written = () => requests.filter(({ method }) => method !== 'GET')
 
@@ -120,7 +126,7 @@ test('a correction undoes none that another has made meanwhile', async () => {
 })
 
 test('without a connection an expense waits on the device, and the form is ready for the next', async () => {
-  answers['POST /expenses'] = noAnswer
+  answers['POST /expenses'] = dropConnection
   await openScreen(<ExpensesPage />)
   await press('New expense')
   await press('Tea')
@@ -141,13 +147,13 @@ test('a category that was deleted is no longer chosen', async () => {
   await press('Generator')
   fill('Amount', '10')
   const save = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save', hidden: true })
-  expect(isOff(save())).toBe(false)
+  expect(isDisabled(save())).toBe(false)
   await press('Categories')
   await press('Delete Generator')
   categories = [tea]
   await press('Delete')
   expect(written()).toMatchObject([{ method: 'DELETE', path: '/api/v1/expenses/categories/generator' }])
-  expect(isOff(save())).toBe(true)
+  expect(isDisabled(save())).toBe(true)
 })
 
 test('lost stock is no expense that somebody pays for', async () => {

@@ -3,12 +3,12 @@ import { Link } from 'react-router'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
-import { atMost } from '../../foundation/kit/fieldMessages.ts'
+import { tooLargeMessage } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
   BottomSheet,
   Form,
-  JustOpened,
+  IgnoreEarlyTaps,
   KeyValueRow,
   Notice,
   SaveButton,
@@ -47,7 +47,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="inst.collect">
       {/* Its amount stands there already: of several quick Enters one would take the next installment, too. */}
-      <JustOpened>
+      <IgnoreEarlyTaps>
         <Form onSubmit={save}>
           <KeyValueRow
             k="inst.nextDue"
@@ -70,7 +70,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           <AmountField
             label="inst.amount"
             help="inst.amount"
-            error={amount > plan.remaining ? atMost(formatNumber(plan.remaining)) : undefined}
+            error={amount > plan.remaining ? tooLargeMessage(formatNumber(plan.remaining)) : undefined}
             value={typed}
             onChange={setTyped}
           />
@@ -81,7 +81,7 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
             disabled={!fits || !paymentDraftComplete(draft)}
           />
         </Form>
-      </JustOpened>
+      </IgnoreEarlyTaps>
     </BottomSheet>
   )
 }

@@ -27,7 +27,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { onTheirWay, prepareChat } from '../khata/chat.ts'
+import { openChatWindow, sendingMessagesText } from '../khata/chat.ts'
 import { HeldMoney } from '../payments/HeldMoney.tsx'
 import { CollectSheet } from './CollectSheet.tsx'
 import { PlanStatus } from './InstallmentsPage.tsx'
@@ -139,7 +139,7 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
 function Reminder({ id }: { id: string }) {
   const entry = useEntry()
   const remind = useMutation({
-    async mutationFn(chat: ReturnType<typeof prepareChat>) {
+    async mutationFn(chat: ReturnType<typeof openChatWindow>) {
       const message = await postEntry(entry, `/api/v1/installments/${id}/remind`)
       return { ...message, isOpen: await chat.show(message) }
     },
@@ -156,12 +156,12 @@ function Reminder({ id }: { id: string }) {
           text="inst.remind"
           icon={<MessageCircle size={20} />}
           loading={remind.isPending}
-          onClick={() => remind.mutate(prepareChat())}
+          onClick={() => remind.mutate(openChatWindow())}
         />
       </WithHelp>
       <ErrorNote error={remind.error} />
       {sent?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
-      {sent?.status === 'queued' && !sent.link && <Alert kind="success" text={onTheirWay(1)} />}
+      {sent?.status === 'queued' && !sent.link && <Alert kind="success" text={sendingMessagesText(1)} />}
       {sent?.isOpen && <Alert kind="success" text="inst.remindOpened" />}
       {/* The browser opened no window: the chat is one more tap away. */}
       {sent?.link && !sent.isOpen && (

@@ -4,7 +4,9 @@ import { useNavigate, useSearchParams } from 'react-router'
 import type { InstallmentRow } from '../../../contract/trade/installments.ts'
 import { installmentViews } from '../../../contract/trade/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   Badge,
   Facts,
@@ -15,9 +17,7 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { useLeftState } from '../../foundation/leftState.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
-import { jobTo } from '../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -25,8 +25,8 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export function InstallmentsPage() {
   const [address, setAddress] = useSearchParams()
   const view = installmentViews.find((one) => one === address.get('view')) ?? 'active'
-  const [search, setSearch] = useLeftState('q', '')
-  const q = useSettledText(search)
+  const [search, setSearch] = useHistoryState('q', '')
+  const q = useDebouncedText(search)
   const { data, error, refetch } = useShopQuery(`/api/v1/installments${queryString({ view, q })}`, {
     search: q !== '',
   })
@@ -45,7 +45,7 @@ export function InstallmentsPage() {
         error={error}
         retry={refetch}
         empty="inst.none"
-        way={view === 'active' && !q && jobTo('sell')}
+        way={view === 'active' && !q && emptyListAction('sell')}
         keyOf={({ id }) => id}
       >
         {(plan) => <PlanRow plan={plan} />}

@@ -5,7 +5,7 @@ import { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { serve } from '../../testing/server.ts'
+import { mockServer } from '../../testing/server.ts'
 import { InstallmentDetailPage } from './InstallmentDetailPage.tsx'
 import { InstallmentsPage } from './InstallmentsPage.tsx'
 
@@ -30,13 +30,13 @@ test.each([
   ['overdue', 'overdue'],
   ['nonsense', 'active'],
 ])('the view %s reads the %s plans', async (view, read) => {
-  const requests = serve()
+  const requests = mockServer()
   await openScreen(<InstallmentsPage />, 'owner', `/installments?view=${view}`)
   expect(requests.at(-1)!.query).toEqual({ view: read })
 })
 
 test('an installment is taken from 1 up to what is left, and a salesman cannot cancel', async () => {
-  const requests = serve({
+  const requests = mockServer({
     'GET /installments/:id': plan,
     'POST /installments/:id/collect': { payment_no: 'PAY-7' },
   })
@@ -55,7 +55,7 @@ test('an installment is taken from 1 up to what is left, and a salesman cannot c
 })
 
 test('who collects sees the money that the customer has with the shop, and asks for no more than he owes', async () => {
-  serve({ 'GET /installments/:id': { ...plan, khata: 3000 } })
+  mockServer({ 'GET /installments/:id': { ...plan, khata: 3000 } })
   await openPlan()
   screen.getByText(/hold Rs. 17,000 .* Only Rs. 3,000/)
   await tap(button('Take installment'))
@@ -66,13 +66,13 @@ test('who collects sees the money that the customer has with the shop, and asks 
 test('of a plan whose goods came back no installments are told', async () => {
   const schedule = [{ seq: 1, due_date: '2027-01-23', amount: 5000, paid: 5000, status: 'paid' as const }]
   const closed = { ...plan, status: 'closed' as const, months: 3 }
-  serve({ 'GET /installments/:id': { ...closed, schedule } })
+  mockServer({ 'GET /installments/:id': { ...closed, schedule } })
   const { unmount } = await openPlan()
   screen.getByText('Schedule')
   screen.getByText(/3 × Rs. 5,000/)
   unmount()
 
-  serve({ 'GET /installments/:id': { ...closed, schedule: [] } })
+  mockServer({ 'GET /installments/:id': { ...closed, schedule: [] } })
   await openPlan()
   expect(screen.queryByText('Schedule')).toBeNull()
   expect(screen.queryByText(/3 × Rs. 5,000/)).toBeNull()
@@ -80,7 +80,7 @@ test('of a plan whose goods came back no installments are told', async () => {
 
 test('a reminder asks for its window within the tap, and offers the link where none opens', async () => {
   const link = 'https://wa.me/923001234567?text=x'
-  serve({
+  mockServer({
     'GET /installments/:id': plan,
     'POST /installments/:id/remind': aRecord(NotificationMessage, { status: 'queued', link }),
   })

@@ -3,10 +3,12 @@ import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Direction } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { areAnswered, useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { arePartiesLoaded, useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
+import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   BottomBar,
   BottomSheet,
@@ -21,12 +23,10 @@ import {
   Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { useLeftState } from '../../foundation/leftState.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { newPartyOf, PartyForm } from '../PartyForm.tsx'
+import { newPartyFromSearch, PartyForm } from '../PartyForm.tsx'
 import { partyFacts } from '../partyFacts.tsx'
 import { MoneySheet } from '../payments/MoneySheet.tsx'
 import { type Side, SideTile } from './SideTile.tsx'
@@ -36,8 +36,8 @@ export function KhataPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const [chosenSide, setSide] = useSide()
-  const [search, setSearch] = useLeftState('q', '')
-  const q = useSettledText(search)
+  const [search, setSearch] = useHistoryState('q', '')
+  const q = useDebouncedText(search)
   const parties = usePartiesQuery(q ? { q } : { with_balance: true })
   const { data: totals } = useDashboardQuery()
   const [sheet, setSheet] = useState<Direction | 'newPerson'>()
@@ -56,7 +56,7 @@ export function KhataPage() {
   const takeOnly = useOnlyMatch({
     typed: search,
     rows: shown,
-    isSettled: q === search && areAnswered(parties),
+    isSettled: q === search && arePartiesLoaded(parties),
     onTake: ({ id }) => navigate(`/parties/${id}`),
   })
   return (
@@ -132,7 +132,7 @@ export function KhataPage() {
         <MoneySheet direction={sheet} onClose={() => setSheet(undefined)} />
       )}
       <BottomSheet open={sheet === 'newPerson'} onClose={() => setSheet(undefined)} title="counter.newPerson">
-        <PartyForm typed={newPartyOf(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
+        <PartyForm typed={newPartyFromSearch(search)} onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>
     </>
   )

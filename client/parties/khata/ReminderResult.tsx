@@ -5,7 +5,7 @@ import type { NotificationMessage, ReminderRow } from '../../../contract/setting
 import { Alert, ErrorNote } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markSent, onTheirWay, openWaiting } from './chat.ts'
+import { markSent, openUnsentMessage, sendingMessagesText } from './chat.ts'
 
 export interface Reminded {
   messages: NotificationMessage[]
@@ -53,7 +53,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
               ? 'notif.reportQueued'
               : 'remind.openEach'
             : sent < messages.length
-              ? onTheirWay(messages.length - sent)
+              ? sendingMessagesText(messages.length - sent)
               : withValues('remind.sentN', { n: sent })
         }
       />
@@ -65,7 +65,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
           href={message.link!}
           target="_blank"
           rel="noreferrer"
-          onClick={(tap) => open.mutate({ id: message.id, opening: openWaiting(tap, message) })}
+          onClick={(tap) => open.mutate({ id: message.id, opening: openUnsentMessage(tap, message) })}
           className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold hover:shade ${cls('md')}`}
         >
           <span className="number">{message.recipient}</span>{' '}

@@ -15,7 +15,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { prepareChat } from './chat.ts'
+import { openChatWindow } from './chat.ts'
 import { type Reminded, ReminderResult } from './ReminderResult.tsx'
 
 const path = '/api/v1/notifications/reminders'
@@ -36,7 +36,7 @@ export function RemindersPage() {
 
   const remind = async (to: ReminderRow | 'all') => {
     const isOne = to !== 'all' || reachable === 1
-    let chat = isOne && !isAutomatic ? prepareChat() : undefined
+    let chat = isOne && !isAutomatic ? openChatWindow() : undefined
     setSendingTo(to)
     setError(undefined)
     setReminded(undefined)
@@ -45,7 +45,7 @@ export function RemindersPage() {
       const messages = await postEntry(entryOf(JSON.stringify(request)), path, request)
       // The server chooses whom "all" means, and may know better than the list on screen.
       const only = !isAutomatic && messages.length === 1 ? messages[0] : undefined
-      if (only) chat ??= prepareChat()
+      if (only) chat ??= openChatWindow()
       else chat?.close()
       const isOpen = only ? await chat!.show(only) : false
       setReminded({ messages, isOpen, isAutomatic, people: owing.data! })

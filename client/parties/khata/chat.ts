@@ -2,7 +2,7 @@ import type { MouseEvent } from 'react'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { ApiError, apiGet, apiPost } from '../../foundation/connection/requests.ts'
-import { showWaiting } from '../../foundation/documents/page.ts'
+import { showLoadingPage } from '../../foundation/documents/page.ts'
 import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 
@@ -16,9 +16,9 @@ interface Chat {
  * A window for a WhatsApp chat whose message the server has still to write. To be called in the tap itself: later the
  * browser would take it for a window that nobody asked for.
  */
-export function prepareChat(): Chat {
+export function openChatWindow(): Chat {
   const page = isNativeApp() ? null : window.open('', '_blank')
-  if (page) showWaiting(page)
+  if (page) showLoadingPage(page)
   return {
     async show(message) {
       const link = chatLinkOf(message)
@@ -39,12 +39,12 @@ export const chatLinkOf = ({ status, link }: NotificationMessage) =>
  * For a tap on the link of a message that has waited, to be called in the tap itself. The khata may have moved since the list
  * was read, here or at another till: so the message is looked at once more, and goes as it is now. False: it is not to go.
  */
-export async function openWaiting(tap: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
+export async function openUnsentMessage(tap: MouseEvent, { id }: NotificationMessage): Promise<boolean> {
   const page = isNativeApp() ? null : window.open('', '_blank')
   // The browser follows the link by itself.
   if (!page) return true
   tap.preventDefault()
-  showWaiting(page)
+  showLoadingPage(page)
   try {
     const link = chatLinkOf(await apiGet(`/api/v1/notifications/${id}`))
     if (link) return goTo(link, page)
@@ -60,7 +60,7 @@ export async function openWaiting(tap: MouseEvent, { id }: NotificationMessage):
 }
 
 /** Said of messages that the server is about to send. */
-export const onTheirWay = (n: number) => withValues('remind.beingSent', { n })
+export const sendingMessagesText = (n: number) => withValues('remind.beingSent', { n })
 
 function goTo(link: string, page: Window | null): boolean {
   if (!page || page.closed) return false
@@ -78,7 +78,7 @@ const openInApp = (link: string) =>
 
 /** The chat is open whether or not this can be written down. */
 export const markSent = (messageId: string) =>
-  apiPost(`/api/v1/notifications/${messageId}/mark-sent`, undefined, { inRow: true }).then(
+  apiPost(`/api/v1/notifications/${messageId}/mark-sent`, undefined, { skipRefresh: true }).then(
     () => refreshShop(),
     () => {},
   )

@@ -5,7 +5,13 @@ import type { NotificationMessage, ReminderRow } from '../../../contract/setting
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import {
+  dropConnection,
+  type MockAnswers,
+  type MockRequest,
+  mockServer,
+  refusal,
+} from '../../testing/server.ts'
 import { KhataPage } from './KhataPage.tsx'
 import { RemindersPage } from './RemindersPage.tsx'
 
@@ -33,11 +39,11 @@ const message: NotificationMessage = {
   link: 'https://wa.me/923001234567?text=x',
 }
 
-let requests: Asked[]
+let requests: MockRequest[]
 let sendsItself: boolean
 beforeEach(() => {
   sendsItself = false
-  requests = serve({
+  requests = mockServer({
     'GET /parties': ({ query }) => (query.with_balance ? people.filter(({ balance }) => balance) : people),
     'GET /reports/dashboard': aRecord(DashboardFigures, { receivable: 6000.24, payable: 2500 }),
     'GET /notifications/provider': () => ({ whatsapp_api: sendsItself, email: false }),
@@ -97,7 +103,7 @@ test('"send to all" opens the chat too when there is only one, and a failure tak
   await openScreen(<RemindersPage />)
   await press('Send to all (1)')
   expect(chat.location.replace).toHaveBeenCalledWith(message.link)
-  serve({ 'POST /notifications/reminders': refusal(500, 'fault') })
+  mockServer({ 'POST /notifications/reminders': refusal(500, 'fault') })
   await press('Remind Ali')
   expect(screen.getAllByRole('alert').map(({ textContent }) => textContent)).toEqual(['English fault'])
 })
@@ -105,12 +111,12 @@ test('"send to all" opens the chat too when there is only one, and a failure tak
 test('a reminder whose answer was lost is not sent twice by a second tap', async () => {
   sendsItself = true
   await openScreen(<RemindersPage />)
-  const answers: Answers = {
+  const answers: MockAnswers = {
     'GET /notifications/reminders': owing,
     'GET /notifications/provider': { whatsapp_api: true, email: false },
-    'POST /notifications/reminders': noAnswer,
+    'POST /notifications/reminders': dropConnection,
   }
-  const sent = serve(answers)
+  const sent = mockServer(answers)
   await press('Remind Ali')
   answers['POST /notifications/reminders'] = [{ ...message, status: 'sent', link: null }]
   await press('Remind Ali')
@@ -139,7 +145,7 @@ test('a reminder that waits is looked at once more in the tap: who has paid sinc
   await press('Remind Ali')
   const chat = { ...browserWindow(false) }
   vi.stubGlobal('open', () => chat)
-  serve({ 'GET /notifications/:id': refusal(404, 'not_found') })
+  mockServer({ 'GET /notifications/:id': refusal(404, 'not_found') })
   await tap(screen.getByRole('link', { name: /^03001234567/ }))
   expect([chat.location.replace, chat.close].map((call) => call.mock.calls.length)).toEqual([0, 1])
   expect(screen.queryByRole('link', { name: /^03001234567/ })).toBeNull()
@@ -158,7 +164,7 @@ test('a server that sends by itself is told whom the filter means', async () => 
 })
 
 test('that nobody owes is said only of everyone', async () => {
-  serve({ 'GET /notifications/reminders': [] })
+  mockServer({ 'GET /notifications/reminders': [] })
   await openScreen(<RemindersPage />)
   screen.getByText('Nobody owes you right now')
   await press('Older than 15 days')

@@ -8,7 +8,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { Alert, Button, HelpButton } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markSent, onTheirWay, prepareChat } from '../khata/chat.ts'
+import { markSent, openChatWindow, sendingMessagesText } from '../khata/chat.ts'
 
 interface Props {
   party: Party
@@ -24,7 +24,7 @@ export function LendingReminder({ party, work }: Props) {
   const [notice, setNotice] = useState<TextValue>()
 
   const remind = () => {
-    const chat = provider?.whatsapp_api ? undefined : prepareChat()
+    const chat = provider?.whatsapp_api ? undefined : openChatWindow()
     return work.mutate(async () => {
       const message = await postEntry(entry, `/api/v1/payments/lending/${party.id}/remind`).catch(
         (failure) => {
@@ -42,7 +42,7 @@ export function LendingReminder({ party, work }: Props) {
             ? 'lending.reminderSent'
             : message.link
               ? undefined
-              : onTheirWay(1),
+              : sendingMessagesText(1),
       )
     })
   }

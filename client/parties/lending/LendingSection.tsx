@@ -9,7 +9,7 @@ import type {
 } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { type Entry, postEntry } from '../../foundation/connection/entries.ts'
-import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'
 import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -55,7 +55,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   // One thing at a time: all buttons wait for it, and the figures are read again before it counts as done.
   const work = useMutation({
     mutationFn: (todo: () => Promise<unknown>) => todo(),
-    onSuccess: refreshed,
+    onSuccess: waitForRefresh,
   })
 
   const open = (next: Sheet) => {

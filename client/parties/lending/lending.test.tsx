@@ -5,7 +5,7 @@ import { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
+import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { LendingSection } from './LendingSection.tsx'
 
 const ali = aParty()
@@ -33,12 +33,12 @@ const nothing: LendingSummary = {
 }
 
 let summary: LendingSummary
-let requests: Asked[]
-let answers: Answers
+let requests: MockRequest[]
+let answers: MockAnswers
 beforeEach(() => {
   summary = nothing
   answers = { 'GET /payments/lending/:party_id': () => summary }
-  requests = serve(answers)
+  requests = mockServer(answers)
 })
 const written = () => requests.filter(({ method }) => method !== 'GET')
 

@@ -1,7 +1,7 @@
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import { useBrandsQuery, useModelsQuery } from '../../foundation/connection/reads.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { ChoiceChips, FieldLabel, LinkButton, LoadState, SearchBox } from '../../foundation/kit/index.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import type { GoodsDraft } from './oldGoods.ts'
 
@@ -61,7 +61,7 @@ interface ModelProps {
 }
 
 function ModelPick({ brand, category, model, search, onSearch, onPick }: ModelProps) {
-  const models = useModelsQuery(brand.id, useSettledText(search.trim()), category)
+  const models = useModelsQuery(brand.id, useDebouncedText(search.trim()), category)
   if (model) {
     return (
       <ChoiceChips

@@ -17,16 +17,16 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { CataloguePick } from './CataloguePick.tsx'
 import {
-  finishedLine,
+  completeLine,
+  emptyGoodsDraft,
   type GoodsDraft,
   type GoodsKind,
   type GoodsLine,
   goodsKinds,
   goodsName,
-  hasBegun,
   isDevice,
-  noGoods,
-  worthOf,
+  isStarted,
+  totalOf,
 } from './oldGoods.ts'
 
 const kinds: Record<GoodsKind, { text: TextKey; icon: LucideIcon; example?: TextKey }> = {
@@ -48,10 +48,10 @@ interface Props {
 
 /** The goods, line by line, each with its pieces and rate. */
 export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props) {
-  const line = finishedLine(draft)
+  const line = completeLine(draft)
   const setDraft = (next: GoodsDraft) => onChange(lines, next)
   const addLine = () => {
-    if (line) onChange([...lines, line], noGoods)
+    if (line) onChange([...lines, line], emptyGoodsDraft)
   }
   const next = () => {
     // A complete line that was not added yet would otherwise be lost.
@@ -81,7 +81,7 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
         ) : (
           <KindTiles
             question={lines.length ? 'old.another' : 'devcat.what'}
-            onChoose={(kind) => setDraft({ ...noGoods, kind, typed: isDevice(kind) ? null : '' })}
+            onChoose={(kind) => setDraft({ ...emptyGoodsDraft, kind, typed: isDevice(kind) ? null : '' })}
           />
         )}
       </div>
@@ -89,7 +89,7 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
         type="button"
         full
         text="common.next"
-        missing={(hasBegun(draft) ? line : lines.length) ? undefined : 'goods'}
+        missing={(isStarted(draft) ? line : lines.length) ? undefined : 'goods'}
         onClick={next}
       />
     </div>
@@ -117,7 +117,7 @@ function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number)
       ))}
       <div className="flex items-center justify-between gap-3 px-4 py-2.5">
         <Text text="old.total" tone="muted" />
-        <span className="number font-bold">{formatMoney(worthOf(lines))}</span>
+        <span className="number font-bold">{formatMoney(totalOf(lines))}</span>
       </div>
     </CardList>
   )
@@ -125,7 +125,7 @@ function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number)
 
 const LineSum = ({ line }: { line: GoodsLine }) => (
   <span className="number whitespace-nowrap">
-    {formatNumber(line.qty)} × {formatNumber(line.rate)} = {formatMoney(worthOf([line]))}
+    {formatNumber(line.qty)} × {formatNumber(line.rate)} = {formatMoney(totalOf([line]))}
   </span>
 )
 
@@ -166,13 +166,13 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
   const { text, icon: Icon, example } = kinds[kind]
   const set = (changes: Partial<GoodsDraft>) => onChange({ ...draft, ...changes })
   const name = goodsName(draft)
-  const line = finishedLine(draft)
+  const line = completeLine(draft)
   return (
     <div className="space-y-4 rounded-card border border-line p-4">
       <div className="flex items-center gap-3">
         <Icon size={24} className="shrink-0 text-khata" />
         <Text text={text} bold className="flex-1" />
-        <LinkButton text="old.changeType" onClick={() => onChange(noGoods)} />
+        <LinkButton text="old.changeType" onClick={() => onChange(emptyGoodsDraft)} />
       </div>
       {draft.typed === null && isDevice(kind) ? (
         <CataloguePick category={kind} draft={draft} set={set} />

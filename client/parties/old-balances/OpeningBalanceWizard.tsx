@@ -10,7 +10,7 @@ import {
   ChoiceCards,
   DateField,
   Form,
-  JustOpened,
+  IgnoreEarlyTaps,
   SaveButton,
   StepsBar,
   Text,
@@ -22,7 +22,7 @@ import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { OldGoodsStep } from './OldGoodsStep.tsx'
-import { type GoodsDraft, type GoodsLine, noGoods, worthOf } from './oldGoods.ts'
+import { emptyGoodsDraft, type GoodsDraft, type GoodsLine, totalOf } from './oldGoods.ts'
 
 const goodsSteps: TextKey[] = ['old.step1', 'old.step2', 'old.step3', 'old.step4']
 const amountSteps: TextKey[] = ['old.step1', 'old.step2', 'old.amount', 'common.save']
@@ -42,7 +42,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const [withGoods, setWithGoods] = useState<boolean>()
   const [amount, setAmount] = useState('')
   const [lines, setLines] = useState<GoodsLine[]>([])
-  const [draft, setDraft] = useState(noGoods)
+  const [draft, setDraft] = useState(emptyGoodsDraft)
   const [rest, setRest] = useState(nothingMore)
 
   const book = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`)
@@ -115,17 +115,17 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
           <AmountStep value={amount} onChange={setAmount} onNext={() => goTo(3)} />
         )}
         {step === 3 && (
-          <JustOpened>
+          <IgnoreEarlyTaps>
             <LastStep
               partyOwes={partyOwes!}
-              goods={withGoods ? worthOf(lines) : null}
+              goods={withGoods ? totalOf(lines) : null}
               amount={Number(amount)}
               value={rest}
               onChange={setRest}
               write={book}
               onSave={save}
             />
-          </JustOpened>
+          </IgnoreEarlyTaps>
         )}
         {step > 0 && (
           <Button

@@ -3,20 +3,20 @@ import { beforeEach, expect, test } from 'vitest'
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import type { OpeningBalanceEntry } from '../../../contract/parties.ts'
 import { aParty } from '../../testing/records.ts'
-import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, serve } from '../../testing/server.ts'
+import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { OpeningBalancesSection } from './OpeningBalancesSection.tsx'
-import { finishedLine, goodsKinds, noGoods } from './oldGoods.ts'
+import { completeLine, emptyGoodsDraft, goodsKinds } from './oldGoods.ts'
 
 const ali = aParty()
 const apple: CatalogueBrand = { id: 'apple', name: 'Apple', name_ur: null, is_global: true, model_count: 1 }
 const model = (name: string): CatalogueModel => ({ id: name, name, brand_id: 'apple', is_global: true })
 
 let entries: OpeningBalanceEntry[]
-let requests: Asked[]
+let requests: MockRequest[]
 beforeEach(() => {
   entries = []
-  requests = serve({
+  requests = mockServer({
     'GET /catalogue/brands': [apple],
     'GET /catalogue/models': [model('iPhone 13')],
     'GET /ledger/parties/:id/opening-balances': () => entries,
@@ -30,13 +30,13 @@ test.each([
   ['a model that names its brand itself', { brand: apple, model: model('APPLE Watch') }, 'APPLE Watch'],
   ['what was typed', { brand: apple, typed: ' Charger ' }, 'Charger'],
 ])('a line is called by %s, in whole pieces', (_, draft, description) => {
-  const line = { ...noGoods, ...draft, qty: '2.7', rate: '99.5' }
-  expect(finishedLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
-  expect(finishedLine({ ...line, qty: '0.9' })).toBeUndefined()
-  expect(finishedLine({ ...line, rate: '' })).toBeUndefined()
+  const line = { ...emptyGoodsDraft, ...draft, qty: '2.7', rate: '99.5' }
+  expect(completeLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
+  expect(completeLine({ ...line, qty: '0.9' })).toBeUndefined()
+  expect(completeLine({ ...line, rate: '' })).toBeUndefined()
   // As a field holds what it can't read.
   for (const unread of [{ rate: '15.000?' }, { qty: 'two' }])
-    expect(finishedLine({ ...line, ...unread })).toBeUndefined()
+    expect(completeLine({ ...line, ...unread })).toBeUndefined()
 })
 
 test('a shop is offered the goods that it trades', () => {
@@ -49,7 +49,7 @@ test('the amount still left goes on the khata, without an empty date or note', a
   await tap(button('Add old dealing'))
   await tap(button(/^I owe them/))
   await tap(button(/^Only the amount/))
-  expect(isOff(button('Next'))).toBe(true)
+  expect(isDisabled(button('Next'))).toBe(true)
   type(field('Amount still left'), '678.24')
   fireEvent.click(button('Next'))
   // The second of two quick Enters: nobody has seen the last step yet.
@@ -75,13 +75,13 @@ test('goods are picked by brand and model; Next takes a finished line along, and
   await tap(button('Apple'))
   await tap(button('iPhone 13'))
   type(field('Pieces'), '2')
-  expect(isOff(button('Next'))).toBe(true)
+  expect(isDisabled(button('Next'))).toBe(true)
   type(field('Rate each'), '300')
   await tap(button('Next'))
 
   type(field('Already received from them'), '600')
   expect(screen.getByText(/^Nothing is left/)).toBeTruthy()
-  expect(isOff(button('Save'))).toBe(true)
+  expect(isDisabled(button('Save'))).toBe(true)
   type(field('Already received from them'), '599')
   await tap(button('Save'))
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({

@@ -31,7 +31,7 @@ export interface GoodsDraft {
   qty: string
   rate: string
 }
-export const noGoods: GoodsDraft = { search: '', typed: null, qty: '', rate: '' }
+export const emptyGoodsDraft: GoodsDraft = { search: '', typed: null, qty: '', rate: '' }
 
 export function goodsName({ typed, brand, model }: GoodsDraft): string {
   if (typed !== null) return typed.trim()
@@ -40,11 +40,11 @@ export function goodsName({ typed, brand, model }: GoodsDraft): string {
   return namesBrand ? model.name : `${brand.name} ${model.name}`
 }
 
-export const hasBegun = (draft: GoodsDraft) =>
+export const isStarted = (draft: GoodsDraft) =>
   draft.kind !== undefined && Boolean(goodsName(draft) || draft.qty || draft.rate)
 
 /** The line as it stands, once it is complete. */
-export function finishedLine(draft: GoodsDraft): GoodsLine | undefined {
+export function completeLine(draft: GoodsDraft): GoodsLine | undefined {
   const description = goodsName(draft).slice(0, 120)
   const [qty, rate] = [Math.floor(Number(draft.qty)), Number(draft.rate)]
   // What can't be read is no number, and neither above nor below one.
@@ -52,5 +52,5 @@ export function finishedLine(draft: GoodsDraft): GoodsLine | undefined {
   return { description, qty, rate }
 }
 
-export const worthOf = (lines: GoodsLine[]) =>
+export const totalOf = (lines: GoodsLine[]) =>
   toRupees(lines.reduce((sum, { qty, rate }) => sum + qty * toPaisa(rate), 0))

@@ -17,7 +17,7 @@ import {
   FieldLabel,
   Form,
   HelpButton,
-  JustOpened,
+  IgnoreEarlyTaps,
   ListRow,
   PartyBalance,
   Text,
@@ -27,7 +27,7 @@ import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty, partyFacts } from '../partyFacts.tsx'
 import { BillBand } from './BillBand.tsx'
-import { type BillTarget, mergeTargets, spread } from './billTargets.ts'
+import { allocateToBills, type BillTarget, mergeTargets } from './billTargets.ts'
 import { HeldMoney } from './HeldMoney.tsx'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
 import { PaymentSaved } from './PaymentSaved.tsx'
@@ -129,7 +129,7 @@ export function PaymentForm({
       amount: Number(amount),
       ...(details && { payment: details }),
       ...(notes && { notes }),
-      ...((bills.length > 0 || noAllocation) && { allocations: spread(Number(amount), bills) }),
+      ...((bills.length > 0 || noAllocation) && { allocations: allocateToBills(Number(amount), bills) }),
       ...(lending && { purpose: 'lending' }),
       ...(lending && dueDate && { due_date: dueDate }),
     })
@@ -187,7 +187,7 @@ export function PaymentForm({
     </Form>
   )
   // The second of two quick Enters would book what nobody has looked at.
-  return isFilled ? <JustOpened>{form}</JustOpened> : form
+  return isFilled ? <IgnoreEarlyTaps>{form}</IgnoreEarlyTaps> : form
 }
 
 const khataTexts = {

@@ -14,7 +14,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { type TextValue, withValues } from '../../foundation/text/translator.ts'
-import { useDayOf } from '../../foundation/today.ts'
+import { useResolvedDay } from '../../foundation/today.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { bankList, quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
@@ -123,7 +123,7 @@ const ChequeDetails = ({ draft, set }: DetailsProps) => (
       <DateField
         label="paym.chequeDate"
         help="pay.chequeDate"
-        value={useDayOf(draft.chequeDate)}
+        value={useResolvedDay(draft.chequeDate)}
         onChange={(chequeDate) => set({ chequeDate })}
       />
     </div>

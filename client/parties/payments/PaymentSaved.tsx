@@ -3,7 +3,7 @@ import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { PaymentResult } from '../../../contract/ledger/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { refreshed } from '../../foundation/connection/queries.ts'
+import { waitForRefresh } from '../../foundation/connection/queries.ts'
 import { printDocument } from '../../foundation/documents/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
@@ -29,7 +29,7 @@ interface Props {
 export function PaymentSaved({ party, payment, lending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
   // Who finds the old balance behind the receipt enters the payment once more.
-  const leave = useMutation({ networkMode: 'always', mutationFn: async () => refreshed() })
+  const leave = useMutation({ networkMode: 'always', mutationFn: async () => waitForRefresh() })
   const print = () => {
     setPrintError(undefined)
     printDocument(`/api/v1/payments/${payment.id}/receipt?format=thermal`).catch(setPrintError)

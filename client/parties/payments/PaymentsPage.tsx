@@ -1,8 +1,7 @@
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Payment } from '../../../contract/ledger/payments.ts'
-import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
-import { useLongList } from '../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
@@ -16,6 +15,7 @@ import {
   PageHeader,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -23,11 +23,11 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export function PaymentsPage() {
   // A report's figure opens it on its own days.
   const [address, setAddress] = useSearchParams()
-  const period = useAskedPeriod()
+  const period = usePeriodFromUrl()
   // What stands in the way of a delete leads to its payment.
   const id = address.get('id')
   const days = id ? {} : { date_from: period?.from, date_to: period?.to }
-  const payments = useLongList(`/api/v1/payments${queryString({ id, ...days })}`)
+  const payments = usePaginatedList(`/api/v1/payments${queryString({ id, ...days })}`)
   const only = id ? payments.rows?.[0]?.no : period && `${formatDate(period.from)} → ${formatDate(period.to)}`
   const [edited, setEdited] = useState<Payment>()
   return (

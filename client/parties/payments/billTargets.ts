@@ -25,7 +25,7 @@ export function mergeTargets(targets: BillTarget[]): BillTarget[] {
 }
 
 /** Each target takes what it still needs, in the order given. What is left over stays with the server. */
-export function spread(amount: number, targets: BillTarget[]): Allocation[] {
+export function allocateToBills(amount: number, targets: BillTarget[]): Allocation[] {
   let left = toPaisa(amount)
   const shares: Allocation[] = []
   for (const { document_type, document_id, device_id, remaining } of targets) {

@@ -1,6 +1,6 @@
 import type { PaymentDetails, PaymentMethod } from '../../../contract/ledger/payments.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
-import { dayOf, type NamedDay } from '../../foundation/today.ts'
+import { type DayOrOffset, resolveDay } from '../../foundation/today.ts'
 import { remittanceCurrencies } from './paymentChoices.ts'
 
 /** How money moves, as typed. What several methods ask for is kept when the method changes. */
@@ -11,7 +11,7 @@ export interface PaymentDraft {
   bank: string
   /** The TID, the number of the cheque or the MTCN. */
   reference: string
-  chequeDate: NamedDay
+  chequeDate: DayOrOffset
   currency: string
   /** The amount in that currency. */
   foreign: string
@@ -81,7 +81,7 @@ export function paymentDraftComplete(draft: PaymentDraft): boolean {
 /** What a request says about the method. Cash and udhaar say nothing. */
 export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefined {
   const { method, bank, currency, service, status } = draft
-  const chequeDate = dayOf(draft.chequeDate)
+  const chequeDate = resolveDay(draft.chequeDate)
   const typed = draft.reference.trim()
   const reference = typed ? { reference: typed } : {}
   switch (method) {

@@ -6,7 +6,13 @@ import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import {
+  dropConnection,
+  type MockAnswers,
+  type MockRequest,
+  mockServer,
+  refusal,
+} from '../../testing/server.ts'
 import type { BillTarget } from './billTargets.ts'
 import { PartPaymentPicker } from './PartPaymentPicker.tsx'
 import { PaymentForm } from './PaymentForm.tsx'
@@ -105,12 +111,12 @@ const bill = (id: string, remaining: number, more: Partial<BillTarget> = {}): Bi
   ...more,
 })
 
-let requests: Asked[]
-let answers: Answers
+let requests: MockRequest[]
+let answers: MockAnswers
 
 beforeEach(() => {
   answers = { 'POST /payments': saved }
-  requests = serve(answers)
+  requests = mockServer(answers)
 })
 
 const show = (props: Partial<ComponentProps<typeof PaymentForm>> = {}) =>
@@ -227,7 +233,7 @@ describe('a payment', () => {
   })
 
   test('waits on the device without a connection', async () => {
-    answers['POST /payments'] = noAnswer
+    answers['POST /payments'] = dropConnection
     await show({ lending: true })
     write('Amount', '5000')
     await save()

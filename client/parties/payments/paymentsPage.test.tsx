@@ -2,7 +2,7 @@ import { screen } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import type { Payment } from '../../../contract/ledger/payments.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
-import { type Asked, serve } from '../../testing/server.ts'
+import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { PaymentsPage } from './PaymentsPage.tsx'
 
 const payment: Payment = {
@@ -24,9 +24,9 @@ const payment: Payment = {
 }
 const payments: Payment[] = [payment, { ...payment, id: '2', no: 'PAY-2', status: 'voided' }]
 
-let requests: Asked[]
+let requests: MockRequest[]
 beforeEach(() => {
-  requests = serve({ 'GET /payments': payments })
+  requests = mockServer({ 'GET /payments': payments })
 })
 
 test('len-den is corrected and deleted as such; what is deleted stays and has no buttons', async () => {

@@ -1,7 +1,7 @@
 import { HandCoins, Wallet } from 'lucide-react'
 import { Link } from 'react-router'
 import type { PartyUnitChoice, PartyUnitRow } from '../../../contract/reports/parties.ts'
-import { useLongList } from '../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
@@ -18,7 +18,7 @@ export interface PhonesProps {
 /** First those of bills that are still due. */
 export const PhoneRows = ({ party, onPay, model }: PhonesProps & { model?: string }) => (
   <VirtualRows
-    {...useLongList(`/api/v1/parties/${party}/units/rows${queryString({ model_id: model })}`)}
+    {...usePaginatedList(`/api/v1/parties/${party}/units/rows${queryString({ model_id: model })}`)}
     keyOf={(row) => row.id}
   >
     {(row) => <PartyPhoneRow row={row} onPay={() => onPay({ role: row.role, line_id: row.id })} />}

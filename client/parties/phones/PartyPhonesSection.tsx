@@ -2,9 +2,9 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { PartyUnitChoice } from '../../../contract/reports/parties.ts'
-import { keepText, readText } from '../../foundation/connection/device.ts'
+import { readText, writeText } from '../../foundation/connection/localStorage.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
-import { usePartyNow } from '../../foundation/connection/reads.ts'
+import { useFreshParty } from '../../foundation/connection/reads.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
@@ -74,7 +74,7 @@ function PaySheet({ party, phones, onClose }: PayProps) {
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: when the sheet opens
   useEffect(() => dues.mutate(), [])
-  const now = usePartyNow(party.id)
+  const now = useFreshParty(party.id)
   return (
     <BottomSheet open onClose={onClose} title={title}>
       {dues.data && now.party ? (
@@ -136,7 +136,7 @@ function useUnitsView() {
   const [view, setView] = useState<View>(() => (readText(place) === 'list' ? 'list' : 'brand'))
   const choose = (chosen: View) => {
     setView(chosen)
-    keepText(place, chosen)
+    writeText(place, chosen)
   }
   return [view, choose] as const
 }

@@ -4,7 +4,7 @@ import { PartyModel, PartyUnitDue, PartyUnitRow } from '../../../contract/report
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
-import { serve } from '../../testing/server.ts'
+import { mockServer } from '../../testing/server.ts'
 import { PartyJourneySection } from '../journey/PartyJourneySection.tsx'
 import { PartyPhonesSection } from './PartyPhonesSection.tsx'
 
@@ -26,7 +26,7 @@ const ali = aParty({ balance: 15_000 })
 
 test('a salesman receives money, but sees no buying figures and asks for no journey', async () => {
   const due = aRecord(PartyUnitDue, { document_type: 'invoice', document_id: 'march', remaining: 15_000 })
-  const requests = serve({
+  const requests = mockServer({
     'GET /parties/:id': ali,
     'GET /parties/:id/units': { models, receivable: 15_000, payable: null, other: null },
     'GET /parties/:id/units/rows': ({ query }) => (query.model_id === 'f19' ? [bought] : [sold, returned]),
@@ -71,7 +71,7 @@ test('a slow answer changes nothing in a form that was opened for other phones s
   const first = new Promise<void>((resolve) => {
     answer = resolve
   })
-  serve({
+  mockServer({
     'GET /parties/:id': ali,
     'GET /parties/:id/units': { models, receivable: 15_000, payable: null, other: null },
     'GET /parties/:id/units/rows': [sold],
@@ -102,7 +102,7 @@ test('the file of a journey is called after the person', async () => {
     saved(this.download)
   })
   URL.createObjectURL = () => 'blob:file'
-  serve({})
+  mockServer({})
   await openScreen(<PartyJourneySection party={aParty({ name: 'Ali' })} />, 'owner')
   await tap(screen.getByRole('button', { name: /^Download/ }))
   await tap(screen.getByText('Excel'))

@@ -6,7 +6,7 @@ import { formatMoney } from '../../foundation/format/index.ts'
 import { KeyValueRow, LinkButton, Notice, Section, Text } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { Whole } from '../record.tsx'
+import { WholeNumber } from '../record.tsx'
 
 /** What the customer is still to pay of it: his advance and what lies on his khata pay the rest. */
 export const leftOf = ({ advance, khata }: RepairJob, amount: number) =>
@@ -22,10 +22,10 @@ export function BillCard({ job }: { job: RepairJob }) {
           <KeyValueRow
             key={at}
             k={{ en: qty > 1 ? `${description} × ${qty}` : description }}
-            v={<Whole value={qty * unit_price} />}
+            v={<WholeNumber value={qty * unit_price} />}
           />
         ))}
-        <KeyValueRow k="counter.labourCharge" help="repair.labour" v={<Whole value={job.labour} />} />
+        <KeyValueRow k="counter.labourCharge" help="repair.labour" v={<WholeNumber value={job.labour} />} />
         <TotalAndAdvance
           job={job}
           total={amount}
@@ -36,9 +36,13 @@ export function BillCard({ job }: { job: RepairJob }) {
         {job.party_id !== null &&
           (stageOf(job.status) === 'given' ? (
             <>
-              <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<Whole value={job.paid} />} />
+              <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<WholeNumber value={job.paid} />} />
               {Boolean(job.warranty_days) && (
-                <KeyValueRow k="acc.warranty" help="warranty" v={<Whole value={job.warranty_days!} />} />
+                <KeyValueRow
+                  k="acc.warranty"
+                  help="warranty"
+                  v={<WholeNumber value={job.warranty_days!} />}
+                />
               )}
             </>
           ) : (
@@ -72,12 +76,12 @@ export const TotalAndAdvance = ({ job: { advance, khata }, total, label = 'commo
     <KeyValueRow
       k={label}
       help={label === 'common.total' ? 'repair.total' : 'repair.estimate'}
-      v={<Whole strong value={total} />}
+      v={<WholeNumber strong value={total} />}
     />
     {advance > 0 && (
-      <KeyValueRow k="counter.advanceTaken" help="repair.advance" v={<Whole minus value={advance} />} />
+      <KeyValueRow k="counter.advanceTaken" help="repair.advance" v={<WholeNumber minus value={advance} />} />
     )}
-    {khata > 0 && total > 0 && <KeyValueRow k="repair.onKhata" v={<Whole minus value={khata} />} />}
+    {khata > 0 && total > 0 && <KeyValueRow k="repair.onKhata" v={<WholeNumber minus value={khata} />} />}
   </>
 )
 
@@ -94,7 +98,7 @@ export function NoCost({ of: { party_id, parts, labour } }: NoCostProps) {
 }
 
 export const LeftToTake = ({ amount }: { amount: number }) => (
-  <KeyValueRow k="counter.leftToTake" help="repair.left" v={<Whole strong value={amount} />} />
+  <KeyValueRow k="counter.leftToTake" help="repair.left" v={<WholeNumber strong value={amount} />} />
 )
 
 export const owedToCustomer = (amount: number) =>

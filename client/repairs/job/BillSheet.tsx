@@ -4,8 +4,8 @@ import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { remainingRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/jobs.ts'
 import { stageOf } from '../../../contract/repairs/values.ts'
-import { goesBy, onShelf, searchItems } from '../../accessories/record.ts'
-import { useReader } from '../../foundation/connection/entries.ts'
+import { availableQty, matchesCode, searchItems } from '../../accessories/record.ts'
+import { useIsMounted } from '../../foundation/connection/entries.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -21,16 +21,16 @@ import {
   Figure,
   Form,
   HelpButton,
-  HoldSheet,
   IconButton,
   LoadState,
+  MarkSheetTouched,
   Notice,
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { NoCost } from './BillCard.tsx'
-import { type Line, lineOf, named, partOf, partOfItem, titleOf, withOthers } from './billLines.ts'
+import { type Line, lineOf, linkToItem, mergeParts, partOf, partOfItem, titleOf } from './billLines.ts'
 
 interface Props {
   job: RepairJob
@@ -49,7 +49,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   /** The line whose name was typed last: the items on offer follow it. */
   const [typingIn, setTypingIn] = useState<string>()
   const [typedLabour, setLabour] = useState<string>()
-  const reader = useReader()
+  const isMounted = useIsMounted()
   const bill = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
   const isOnBench = stageOf(seen.status) !== 'ready'
   const parts = lines.map(partOf).filter(({ description, unit_price }) => description || unit_price)
@@ -60,7 +60,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     setLines(lines.map((one) => (one === line ? { ...one, ...changes } : one)))
   function rename(line: Line, description: string) {
     setTypingIn(line.key)
-    change(line, named(line, description, items))
+    change(line, linkToItem(line, description, items))
   }
   const typing = lines.find(({ key, accessory_id }) => key === typingIn && !accessory_id)
   function add(part: RepairPart) {
@@ -98,8 +98,8 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
   /** Another has saved the bill meanwhile: both their work stands in it, and its total is looked at again. */
   async function showChanged() {
     const now = await apiGet(`/api/v1/repairs/${job.id}`)
-    if (!reader.isOpen) return
-    setLines(withOthers(parts, seen.parts, now.parts).map(lineOf))
+    if (!isMounted.current) return
+    setLines(mergeParts(parts, seen.parts, now.parts).map(lineOf))
     setSeen(now)
     setHasChanged(true)
     bill.reset()
@@ -108,7 +108,7 @@ export function BillSheet({ job, onClose, onSaved }: Props) {
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>
         {hasChanged && <Notice title="sedit.changed" />}
-        <HoldSheet when={lines !== first} />
+        <MarkSheetTouched when={lines !== first} />
         {lines.map((line) => (
           <PartLine
             key={line.key}
@@ -210,7 +210,7 @@ interface ScansProps {
 function PartScans({ items, isLocked, onScan }: ScansProps) {
   useBarcodeScan(
     (code) => {
-      const item = isLocked ? undefined : items.find(goesBy(code))
+      const item = isLocked ? undefined : items.find(matchesCode(code))
       beep(item ? 'ok' : 'error')
       if (item) onScan(item)
     },
@@ -230,7 +230,7 @@ interface ChipsProps {
 /** A line to type, and what this phone needs most likely; with a name begun, the items that it may mean. */
 function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
   const { data: usual = [] } = useShopQuery(`/api/v1/accessories${queryString({ for_repair: phone })}`)
-  const onHand = items.filter((item) => onShelf(item) > 0)
+  const onHand = items.filter((item) => availableQty(item) > 0)
   const offered = typed.trim() ? searchItems(onHand, typed) : usual
   return (
     <div className="flex flex-wrap items-center gap-1.5">
@@ -243,7 +243,7 @@ function PartChips({ phone, items, typed, onAdd }: ChipsProps) {
         <ChipButton
           key={item.id}
           icon={<Plus size={14} />}
-          text={{ en: `${titleOf(item)} (${onShelf(item)})` }}
+          text={{ en: `${titleOf(item)} (${availableQty(item)})` }}
           onClick={() => onAdd(partOfItem(item))}
         />
       ))}

@@ -8,7 +8,7 @@ import {
   AmountField,
   BottomSheet,
   Form,
-  JustOpened,
+  IgnoreEarlyTaps,
   Notice,
   NumberField,
   SaveButton,
@@ -53,7 +53,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
   return (
     <BottomSheet open onClose={onClose} title={handOverText(job)}>
       {/* Also when another has changed the bill: what is taken follows it. */}
-      <JustOpened key={job.bill_token}>
+      <IgnoreEarlyTaps key={job.bill_token}>
         <Form onSubmit={giveBack}>
           <div className="card px-4 py-2">
             <TotalAndAdvance job={job} total={job.total} />
@@ -84,7 +84,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
           {!isOwn && job.total === 0 && <Text text="repair.nothingBilled" tone="payable" bold />}
           <SaveButton write={write} text={handOverText(job)} />
         </Form>
-      </JustOpened>
+      </IgnoreEarlyTaps>
     </BottomSheet>
   )
 }

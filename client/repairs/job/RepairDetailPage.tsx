@@ -31,10 +31,10 @@ import { LabPanel } from '../labs/LabPanel.tsx'
 import { StatusLinkButton } from '../link/StatusLinkButton.tsx'
 import {
   CallButton,
-  Code,
   FaultChips,
   faultOf,
   isChangeable,
+  LtrText,
   PromisedDay,
   RepairStatusChip,
   statusLabel,
@@ -95,8 +95,8 @@ function JobCard({ job }: { job: RepairJob }) {
           <Text text={job.party_name ? { en: job.party_name } : 'repair.ownStock'} size="lg" bold />
           <Facts>
             {job.party_known_by && <bdi>{job.party_known_by}</bdi>}
-            <Code>{job.no}</Code>
-            {job.imei && <Code>{job.imei}</Code>}
+            <LtrText>{job.no}</LtrText>
+            {job.imei && <LtrText>{job.imei}</LtrText>}
           </Facts>
         </div>
         {job.party_phone && <CallButton phone={job.party_phone} />}
@@ -207,7 +207,7 @@ function History({ log }: { log: RepairJob['status_log'] }) {
             sub={entry.note}
             right={
               <span className="flex flex-col items-end text-xs text-muted">
-                <Code>{formatDate(entry.at)}</Code>
+                <LtrText>{formatDate(entry.at)}</LtrText>
                 <bdi>{entry.user_name}</bdi>
               </span>
             }

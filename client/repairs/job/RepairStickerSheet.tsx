@@ -1,7 +1,7 @@
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import { type RepairStickerField, repairStickerFields } from '../../../contract/repairs/values.ts'
-import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { readRecord, writeRecord } from '../../foundation/connection/localStorage.ts'
 import { SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import {
   BottomSheet,
@@ -9,7 +9,7 @@ import {
   Form,
   SaveButton,
   Text,
-  toggled,
+  toggleValue,
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -68,7 +68,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   const path =
     `/api/v1/labels/repairs?ids=${ids.join()}&copies=${copies}&fields=${fields.join()}&size=${size}` as const
   function keepAndPrint() {
-    keepRecord(place, prefs)
+    writeRecord(place, prefs)
     print.start(path)
   }
   return (
@@ -81,7 +81,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
         help="rlab.stickerFields"
         options={repairStickerFields.map((value) => ({ value, text: `rlab.f.${value}` as const }))}
         value={fields}
-        onChange={(field) => setPrefs({ ...prefs, fields: toggled(fields, field) })}
+        onChange={(field) => setPrefs({ ...prefs, fields: toggleValue(fields, field) })}
       />
       <ChoiceChips
         label="label.size"

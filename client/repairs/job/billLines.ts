@@ -31,7 +31,7 @@ export const partOfItem = (item: ItemRow): RepairPart => ({
 })
 
 /** A name that is an item's is that item: its piece leaves stock, and it brings its price unless one was typed. */
-export function named(line: Line, description: string, items: ItemRow[]): Line {
+export function linkToItem(line: Line, description: string, items: ItemRow[]): Line {
   const item = items.find((one) => titleOf(one).toLowerCase() === description.trim().toLowerCase())
   const before = items.find(({ id }) => id === line.accessory_id)
   const isTyped = line.price !== '' && line.price !== String(before?.price)
@@ -43,7 +43,7 @@ export function named(line: Line, description: string, items: ItemRow[]): Line {
  * Two can work on one phone. A line that this one has left as he found it is as the other has left it meanwhile; what he has
  * changed is his. `seen` is the bill as he found it, `now` as it is.
  */
-export function withOthers(mine: RepairPart[], seen: RepairPart[], now: RepairPart[]): RepairPart[] {
+export function mergeParts(mine: RepairPart[], seen: RepairPart[], now: RepairPart[]): RepairPart[] {
   const [his, found, others] = [byName(mine), byName(seen), byName(now)]
   return [...new Set([...his.keys(), ...others.keys()])].flatMap((name) => {
     const isLeft = contentOf(his.get(name)) === contentOf(found.get(name))

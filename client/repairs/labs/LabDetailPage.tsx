@@ -17,7 +17,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { Code, Whole } from '../record.tsx'
+import { LtrText, WholeNumber } from '../record.tsx'
 import { fixRateOf, owedTo, TripDates, tripState } from './trips.tsx'
 
 /** Its label, its help term and its value. */
@@ -63,7 +63,7 @@ export function LabDetailPage() {
             value={withCurrency(formatWhole(owedTo(lab)))}
             note={
               <Facts>
-                {lab.phone && <Code>{lab.phone}</Code>}
+                {lab.phone && <LtrText>{lab.phone}</LtrText>}
                 {lab.address && <bdi>{lab.address}</bdi>}
               </Facts>
             }
@@ -104,7 +104,7 @@ function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
       title={[trip.device_desc, trip.customer_name].filter(Boolean).join(' · ')}
       sub={
         <Facts>
-          <Code>{trip.job_no}</Code>
+          <LtrText>{trip.job_no}</LtrText>
           <TripDates trip={trip} />
           {`${trip.days} ${pick('audit.days', trip.days)}`}
           {trip.late && <b className="text-payable">{pick('rlab.lateShort')}</b>}
@@ -114,7 +114,7 @@ function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
       right={
         <span className="flex flex-col items-end gap-1">
           <Badge text={tripState(trip)} tone={tone} />
-          {trip.final_cost > 0 && <Whole value={trip.final_cost} />}
+          {trip.final_cost > 0 && <WholeNumber value={trip.final_cost} />}
         </span>
       }
       onClick={onOpen}

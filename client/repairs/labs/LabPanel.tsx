@@ -7,7 +7,7 @@ import { stageOf } from '../../../contract/repairs/values.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import { Button, CardList, Facts, ListRow, Notice, Section, Text, tints } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { CallButton, Code, Whole } from '../record.tsx'
+import { CallButton, LtrText, WholeNumber } from '../record.tsx'
 import { BackFromLabSheet, CancelTripSheet, SendToLab } from './TripSheets.tsx'
 import { TripDates, tripState } from './trips.tsx'
 
@@ -50,17 +50,17 @@ function AtLab({ job, trip }: { job: string; trip: LabTrip }) {
         <p>
           <Facts>
             <span>
-              {pick('rlab.sentOn')} <Code>{formatDate(trip.sent_on)}</Code>
+              {pick('rlab.sentOn')} <LtrText>{formatDate(trip.sent_on)}</LtrText>
             </span>
             {`${trip.days} ${pick('audit.days', trip.days)}`}
             {trip.expected_back && (
               <span>
-                {pick('rlab.expected')} <Code>{formatDate(trip.expected_back)}</Code>
+                {pick('rlab.expected')} <LtrText>{formatDate(trip.expected_back)}</LtrText>
               </span>
             )}
             {trip.quoted_cost > 0 && (
               <span>
-                {pick('rlab.quoted')} <Code>{formatMoney(trip.quoted_cost)}</Code>
+                {pick('rlab.quoted')} <LtrText>{formatMoney(trip.quoted_cost)}</LtrText>
               </span>
             )}
           </Facts>
@@ -100,7 +100,7 @@ function PastTrip({ trip }: { trip: LabTrip }) {
           {pick(tripState(trip))}
         </Facts>
       }
-      right={trip.final_cost > 0 && <Whole value={trip.final_cost} />}
+      right={trip.final_cost > 0 && <WholeNumber value={trip.final_cost} />}
       onClick={() => navigate(`/repairs/labs/${trip.lab_party_id}`)}
     />
   )

@@ -16,7 +16,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { PartyForm } from '../../parties/PartyForm.tsx'
-import { Code } from '../record.tsx'
+import { LtrText } from '../record.tsx'
 import { fixRateOf, owedTo } from './trips.tsx'
 
 /** The labs of the market, each with its record. */
@@ -76,7 +76,7 @@ function LabCard({ lab }: { lab: RepairLab }) {
       <div className="flex items-start justify-between gap-2">
         <div className="min-w-0 text-sm text-muted">
           <Text text={{ en: lab.name }} bold />
-          {lab.phone && <Code>{lab.phone}</Code>}
+          {lab.phone && <LtrText>{lab.phone}</LtrText>}
         </div>
         {lab.late > 0 && <Badge tone="bad" text={withValues('rlab.lateN', { n: lab.late })} />}
       </div>

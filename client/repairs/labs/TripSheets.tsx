@@ -5,14 +5,14 @@ import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
-import { atMost } from '../../foundation/kit/fieldMessages.ts'
+import { tooLargeMessage } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
   BottomSheet,
   Button,
   DateField,
   Form,
-  JustOpened,
+  IgnoreEarlyTaps,
   SaveButton,
   SegmentedChoice,
   Text,
@@ -21,7 +21,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import { type NamedDay, useDayOf } from '../../foundation/today.ts'
+import { type DayOrOffset, useResolvedDay } from '../../foundation/today.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
 /** The button with its sheet. What was typed outlasts a closed sheet; the lab is picked anew. */
@@ -30,8 +30,8 @@ export function SendToLab({ job }: { job: string }) {
   const [lab, setLab] = useState<Party | null>(null)
   const [problem, setProblem] = useState('')
   const [quote, setQuote] = useState('')
-  const [chosenBack, setBack] = useState<NamedDay>(2)
-  const back = useDayOf(chosenBack)
+  const [chosenBack, setBack] = useState<DayOrOffset>(2)
+  const back = useResolvedDay(chosenBack)
   const [notes, setNotes] = useState('')
   const send = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab`)
   function open() {
@@ -111,7 +111,7 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
   const rest = money.final_cost - money.paid_now
   return (
     <BottomSheet open onClose={onClose} title="rlab.back">
-      <JustOpened>
+      <IgnoreEarlyTaps>
         <Form
           onSubmit={() => back.mutate({ outcome, ...money, ...(note && { note }) }, { onSuccess: onClose })}
         >
@@ -131,7 +131,7 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
               compact
               label="rlab.paidNow"
               help="rlab.paidNow"
-              error={rest < 0 ? atMost(formatWhole(money.final_cost)) : undefined}
+              error={rest < 0 ? tooLargeMessage(formatWhole(money.final_cost)) : undefined}
               value={paid}
               onChange={setPaid}
             />
@@ -147,7 +147,7 @@ export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
           <TextField label="common.notes" maxLength={500} value={note} onChange={setNote} />
           <SaveButton write={back} text="rlab.saveBack" missing={rest < 0 ? 'rlab.paidNow' : undefined} />
         </Form>
-      </JustOpened>
+      </IgnoreEarlyTaps>
     </BottomSheet>
   )
 }

@@ -1,13 +1,13 @@
 import type { LabTrip, RepairLab } from '../../../contract/repairs/labs.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { Code } from '../record.tsx'
+import { LtrText } from '../record.tsx'
 
 export const tripState = ({ status, outcome }: LabTrip): TextValue =>
   outcome ? `rlab.o.${outcome}` : status === 'cancelled' ? 'rlab.cancelled' : 'rlab.atLabShort'
 
 export const TripDates = ({ trip: { sent_on, back_on } }: { trip: LabTrip }) => (
-  <Code>{back_on ? `${formatDate(sent_on)} → ${formatDate(back_on)}` : formatDate(sent_on)}</Code>
+  <LtrText>{back_on ? `${formatDate(sent_on)} → ${formatDate(back_on)}` : formatDate(sent_on)}</LtrText>
 )
 
 export const owedTo = ({ balance }: RepairLab) => Math.max(0, -balance)

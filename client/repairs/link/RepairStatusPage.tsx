@@ -8,7 +8,7 @@ import { KeyValueRow, Text, tints } from '../../foundation/kit/index.ts'
 import { PublicLink } from '../../foundation/PublicLink.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { Code, FaultChips, statusLabel } from '../record.tsx'
+import { FaultChips, LtrText, statusLabel } from '../record.tsx'
 
 const read = (token: string) =>
   apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
@@ -27,7 +27,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
   const isDone = status === 'repaired' || status === 'delivered'
-  const money = (amount: number) => <Code>{formatMoney(toPaisa(amount), repair.currency)}</Code>
+  const money = (amount: number) => <LtrText>{formatMoney(toPaisa(amount), repair.currency)}</LtrText>
   return (
     <>
       <div
@@ -43,7 +43,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
           bold
         />
         <bdi className="font-semibold">{imei_last4 ? `${device} · ••••${imei_last4}` : device}</bdi>
-        <Code>{repair.no}</Code>
+        <LtrText>{repair.no}</LtrText>
         {repair.at_workshop && !closed && (
           <Text text="rstatus.atWorkshop" tone="inherit" align="center" bold />
         )}
@@ -62,14 +62,14 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
               tone={at ? 'ink' : 'muted'}
               className="flex-1"
             />
-            {at && <Code>{formatDate(at)}</Code>}
+            {at && <LtrText>{formatDate(at)}</LtrText>}
           </li>
         ))}
       </ol>
       <div className="card space-y-1 p-4">
         <FaultChips faults={repair.faults} typed={repair.fault_text} />
         {promised_at && !closed && (
-          <KeyValueRow k="rstatus.promised" v={<Code>{formatDate(promised_at)}</Code>} />
+          <KeyValueRow k="rstatus.promised" v={<LtrText>{formatDate(promised_at)}</LtrText>} />
         )}
         <KeyValueRow k={repair.final ? 'rstatus.bill' : 'rstatus.estimate'} v={money(repair.bill)} />
         <KeyValueRow k="rstatus.paid" v={money(repair.paid)} />
@@ -86,7 +86,9 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
         {repair.warranty && (
           <KeyValueRow
             k="rstatus.fromUntil"
-            v={<Code>{`${formatDate(repair.warranty.from)} – ${formatDate(repair.warranty.until)}`}</Code>}
+            v={
+              <LtrText>{`${formatDate(repair.warranty.from)} – ${formatDate(repair.warranty.until)}`}</LtrText>
+            }
           />
         )}
       </div>
@@ -96,7 +98,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
           className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-ink px-4 font-semibold text-ground ${cls('lg')}`}
         >
           <Phone size={20} />
-          {pick('rstatus.call')} <Code>{shop.phone}</Code>
+          {pick('rstatus.call')} <LtrText>{shop.phone}</LtrText>
         </a>
       )}
       <Text text="rstatus.keepsUp" size="sm" align="center" tone="muted" />

@@ -128,7 +128,7 @@ function useConversation(setField: (text: string) => void) {
     mutationFn(question: string) {
       const history = answered.slice(-8).map(({ role, content }) => ({ role, content }))
       // It looks up one thing after another.
-      return apiPost('/api/v1/ai/chat', { question, history, lang }, { patience: 180_000 })
+      return apiPost('/api/v1/ai/chat', { question, history, lang }, { timeout: 180_000 })
     },
     onSuccess({ answer, tools }, question) {
       setAnswered([

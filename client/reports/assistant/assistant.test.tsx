@@ -1,14 +1,14 @@
 import { screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { AssistantPage } from './AssistantPage.tsx'
 
 const on = { configured: true, reads_photos: false, used_today: 0, limit: 50 }
 const field = () => screen.getByLabelText('Ask about your shop…')
 
 test('a question goes with the last eight messages, and an empty answer says so', async () => {
-  const requests = serve({ 'GET /ai/status': on, 'POST /ai/chat': { answer: '', tools: ['stock'] } })
+  const requests = mockServer({ 'GET /ai/status': on, 'POST /ai/chat': { answer: '', tools: ['stock'] } })
   await openScreen(<AssistantPage />)
   for (const round of [1, 2, 3, 4, 5, 6]) {
     type(field(), ` question ${round} `)
@@ -25,7 +25,7 @@ test('a question goes with the last eight messages, and an empty answer says so'
 })
 
 test('a question that fails stands in the field again, and the suggestions are back', async () => {
-  serve({ 'GET /ai/status': on, 'POST /ai/chat': refusal(429, 'assistant_limit') })
+  mockServer({ 'GET /ai/status': on, 'POST /ai/chat': refusal(429, 'assistant_limit') })
   await openScreen(<AssistantPage />)
   await tap(screen.getByText('Who owes the most?'))
   await screen.findByText('English assistant_limit')

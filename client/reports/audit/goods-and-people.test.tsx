@@ -12,7 +12,7 @@ import { AuditRankings, AuditUdhaar } from '../../../contract/reports/audit-peop
 import type { Role } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { AuditInvoicePage } from './bills/AuditInvoicePage.tsx'
 import { AuditPartiesPage } from './people/AuditPartiesPage.tsx'
 import { AuditProductsPage } from './products/AuditProductsPage.tsx'
@@ -51,7 +51,7 @@ test.each([
     share: 13,
     count: 4,
   }
-  const requests = serve({ 'GET /shop-audit/rankings': aRecord(AuditRankings, { metric, rows: [row] }) })
+  const requests = mockServer({ 'GET /shop-audit/rankings': aRecord(AuditRankings, { metric, rows: [row] }) })
   await open(<AuditPartiesPage />, `?metric=${asked}`, role)
   expect(JSON.stringify(requests)).toContain(`preset=this_month&metric=${metric}&limit=20`)
   expect(shown()).toContain(line)
@@ -104,7 +104,7 @@ test.each<[string, Partial<AuditUdhaar>, string[], string[]]>([
     ['We owe people', 'People we owe'],
   ],
 ])('udhaar%s with %j', async (search, answer, there, absent) => {
-  serve({ 'GET /shop-audit/udhaar': aRecord(AuditUdhaar, answer) })
+  mockServer({ 'GET /shop-audit/udhaar': aRecord(AuditUdhaar, answer) })
   await open(<AuditUdhaarPage />, search)
   for (const text of there) expect(shown()).toContain(text)
   for (const text of absent) expect(shown()).not.toContain(text)
@@ -113,7 +113,7 @@ test.each<[string, Partial<AuditUdhaar>, string[], string[]]>([
 test('the chosen age band outlasts a tab that fails, and a second tap shows every unit', async () => {
   const unit = (label: string, band: StockAgeBand) =>
     aRecord(AuditAgeing.shape.rows.element, { device_id: label, label, band })
-  const requests = serve({
+  const requests = mockServer({
     'GET /shop-audit/inventory/ageing': {
       band_edges: [7, 14, 30, 45],
       bands: StockAgeBand.options.map((band) => ({ band, count: 1, cost: 0, asking: 0 })),
@@ -156,7 +156,9 @@ test.each([
     ...more,
   })
   const classes = { top: 1, average: 0, low: 0 }
-  const requests = serve({ 'GET /shop-audit/products': aRecord(AuditProducts, { classes, rows: [row] }) })
+  const requests = mockServer({
+    'GET /shop-audit/products': aRecord(AuditProducts, { classes, rows: [row] }),
+  })
   await open(<AuditProductsPage />, `?group=${group}&class=low`)
   expect(document.querySelector('[data-opens]')).toBeNull()
   const asked = requests.length
@@ -168,14 +170,14 @@ test.each([
 
 test('the bars of sold and bought goods have the colours that their title names', async () => {
   const series = [{ bucket: '2025-03-03', units: 1, bought_units: 2, revenue: 900 }]
-  serve({ 'GET /shop-audit/products': { ...aRecord(AuditProducts, {}), series } })
+  mockServer({ 'GET /shop-audit/products': { ...aRecord(AuditProducts, {}), series } })
   await open(<AuditProductsPage />)
   const colours = [...document.querySelectorAll('rect[fill]')].map((bar) => bar.getAttribute('fill'))
   expect(colours).toEqual(['var(--sell)', 'var(--gold)'])
 })
 
 test("the bills check opens lists on the period's days, and a return's bill", async () => {
-  serve({
+  mockServer({
     'GET /shop-audit/period': {
       date_from: '2025-02-01',
       date_to: '2025-02-28',
@@ -206,7 +208,7 @@ test.each([
   ['owner', true],
   ['manager', false],
 ] as const)('the %s is led to the limits only if he may change them', async (role, isLed) => {
-  serve({
+  mockServer({
     'GET /shop-audit/products': aRecord(AuditProducts),
     'GET /shop-audit/inventory/ageing': aRecord(AuditAgeing),
   })

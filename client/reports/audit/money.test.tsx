@@ -8,7 +8,7 @@ import { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { AuditFinancePage } from './finance/AuditFinancePage.tsx'
 import { AuditLayout, useAuditPeriodState } from './frame/index.ts'
 import { AuditLendingPage } from './lending/AuditLendingPage.tsx'
@@ -37,13 +37,13 @@ test.each([
   ['?preset=custom', `preset=custom&date_from=${today.slice(0, 8)}01&date_to=${today}`],
   ['?preset=last_week&from=2024-05-01&to=2024-05-09&as_of=2024-05-03', 'preset=last_week&as_of=2024-05-03'],
 ])('the address "%s" asks for %s', async (search, query) => {
-  serve({})
+  mockServer({})
   await open(<Query />, 'owner', `/audit${search}`)
   expect(shown()).toContain(`[${query}]`)
 })
 
 test("another period drops the dates, and keeps the section's own choices from tab to tab", async () => {
-  serve({})
+  mockServer({})
   await open(<Query />, 'manager', '/audit/finance?tab=cash&from=2024-05-01&to=2024-05-09&as_of=2024-05-03')
   expect(screen.queryByText('Security')).toBeNull()
   await tap(screen.getByText('Last month'))
@@ -69,13 +69,13 @@ test('len-den that was given is signed like all that goes out', async () => {
     by: null,
     notes: null,
   }))
-  serve({ 'GET /shop-audit/lending': { ...blank, entries } })
+  mockServer({ 'GET /shop-audit/lending': { ...blank, entries } })
   await open(<AuditLendingPage />, 'owner', '/audit/lending')
   expect([/− 5,000/, /\+ 5,000/].every((amount) => amount.test(shown()))).toBe(true)
 })
 
 test('a download that fails says why', async () => {
-  serve({ 'GET /shop-audit/report': () => refusal(403, 'forbidden') })
+  mockServer({ 'GET /shop-audit/report': () => refusal(403, 'forbidden') })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
   await tap(screen.getByRole('button', { name: 'Excel' }))
   await screen.findByTestId('load-error')
@@ -86,7 +86,7 @@ test.each(['owner', 'salesman'] as const)(
   async (role) => {
     const blank = aRecord(AuditOverview, {})
     const period = { date_from: '2024-05-01', date_to: '2024-05-31' }
-    serve({
+    mockServer({
       'GET /shop-audit/period': { ...period, days: 31, as_of: period.date_to },
       'GET /shop-audit/overview': {
         ...blank,
@@ -122,7 +122,7 @@ test.each([
   ['salesman', ['− 0(3,000)', 'Tax collected'], ['Real profit', 'Buying price', 'Repair & other income']],
 ] as const)('the statement of a %s', async (role, there, missing) => {
   const blank = aRecord(AuditPnl, {})
-  const requests = serve({
+  const requests = mockServer({
     'GET /shop-audit/pnl': {
       ...blank,
       current: { ...blank.current, repair_income: -700 },
@@ -136,7 +136,7 @@ test.each([
 })
 
 test("money's reasons stand in the server's order, without those of nothing", async () => {
-  serve({
+  mockServer({
     'GET /shop-audit/cash': aRecord(AuditCash, {
       in_keys: ['sales_now', 'repairs'],
       in: { reversal_of_expenses: 500, repairs: 0, sales_now: 1_500 },
@@ -150,7 +150,7 @@ test("money's reasons stand in the server's order, without those of nothing", as
 
 test('filters of the bills travel together, and a salesman never asks for purchases', async () => {
   const user = crypto.randomUUID()
-  const requests = serve({})
+  const requests = mockServer({})
   await open(<AuditTradePage />, 'salesman', `/audit/sales?tab=purchases&status=paid&user=${user}`)
   type(screen.getByPlaceholderText('Bill number or customer'), 'A & B')
   await tap(screen.getByText('All'))
@@ -161,7 +161,7 @@ test('filters of the bills travel together, and a salesman never asks for purcha
 })
 
 test('the chart of repairs says what its bars are', async () => {
-  serve({ 'GET /shop-audit/repairs': { ...aRecord(AuditRepairs, {}), granularity: 'month' } })
+  mockServer({ 'GET /shop-audit/repairs': { ...aRecord(AuditRepairs, {}), granularity: 'month' } })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
   expect(shown()).toContain('Taken in by month')
 })
@@ -171,7 +171,7 @@ test.each([
   [null, false],
 ])('a repair profit of %s', async (profit, isShown) => {
   const blank = aRecord(AuditRepairs, {})
-  serve({ 'GET /shop-audit/repairs': { ...blank, money: { ...blank.money, profit } } })
+  mockServer({ 'GET /shop-audit/repairs': { ...blank, money: { ...blank.money, profit } } })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
   expect([shown().includes('− 4,000'), shown().includes('Parts cost')]).toEqual([isShown, isShown])
 })

@@ -18,7 +18,7 @@ import { bankKinds } from '../../../contract/ledger/books.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { managers } from '../../../contract/users/roles.ts'
 import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'
-import { wholeMoney } from '../../foundation/format/index.ts'
+import { formatReportMoney } from '../../foundation/format/index.ts'
 import {
   CardList,
   Figure,
@@ -29,11 +29,11 @@ import {
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
-import { type Offer, useOffers } from '../../foundation/offers.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useVisibilityFilter, type Visibility } from '../../foundation/visibility.ts'
 import type { TextKey } from '../../texts/index.ts'
 
-interface AccountsLink extends Offer {
+interface AccountsLink extends Visibility {
   text: TextKey
   icon: LucideIcon
   to: string
@@ -64,7 +64,7 @@ export function AccountsPage() {
       </div>
       <MoneyFigures />
       <CardList>
-        {links.filter(useOffers()).map(({ text, icon: Icon, to }) => (
+        {links.filter(useVisibilityFilter()).map(({ text, icon: Icon, to }) => (
           <ListRow
             key={text}
             whole
@@ -120,7 +120,7 @@ function MoneyFigures() {
             label={label}
             icon={<Icon size={16} />}
             tone={tone}
-            value={amount === undefined ? undefined : wholeMoney(amount)}
+            value={amount === undefined ? undefined : formatReportMoney(amount)}
             onClick={() => navigate(to)}
           />
         ))}

@@ -3,27 +3,27 @@ import { useState } from 'react'
 import { Link } from 'react-router'
 import type { Day } from '../../../contract/days.ts'
 import type { BookLine } from '../../../contract/reports/books.ts'
-import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { clampRange, whole, wholeMoney } from '../../foundation/format/index.ts'
+import { clampRange, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
 import {
   CardList,
   Column,
   Columns,
   DirChevron,
   FieldLabel,
-  figureSide,
   LoadState,
   Notice,
+  numberAlignClass,
   Section,
   SegmentedChoice,
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import { PeriodEnd } from '../../foundation/periods.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { dayOf, type NamedDay, useToday } from '../../foundation/today.ts'
+import { type DayOrOffset, resolveDay, useToday } from '../../foundation/today.ts'
 import { accountLabel, Digits, FigureRow } from './figures.tsx'
 
 const views = [
@@ -36,8 +36,8 @@ export function BooksView() {
   const { pick } = useUiLanguage()
   const [view, setView] = useState<'sheet' | 'trial'>('sheet')
   const today = useToday()
-  const [chosen, setDay] = useState<NamedDay>(0)
-  const day = dayOf(chosen)
+  const [chosen, setDay] = useState<DayOrOffset>(0)
+  const day = resolveDay(chosen)
   return (
     <div className="space-y-4">
       <div className="grid items-end gap-x-6 gap-y-3 wide:grid-cols-2">
@@ -101,18 +101,18 @@ function Side({ title, lines, total }: SideProps) {
                 <Text text={withValues('books.people', { n: line.count ?? 0 })} size="sm" tone="muted" />
               </span>
               <DirChevron className="me-auto text-muted" />
-              <Digits className="font-semibold">{whole(line.amount)}</Digits>
+              <Digits className="font-semibold">{formatReportNumber(line.amount)}</Digits>
             </Link>
           ) : (
             <FigureRow
               key={line.key}
               label={accountLabel(line)}
               help={line.key === 'profit' ? 'books.profit' : undefined}
-              figure={whole(line.amount)}
+              figure={formatReportNumber(line.amount)}
             />
           ),
         )}
-        <FigureRow strong label="books.total" figure={wholeMoney(total)} />
+        <FigureRow strong label="books.total" figure={formatReportMoney(total)} />
       </CardList>
     </Section>
   )
@@ -128,31 +128,31 @@ function Trial({ day }: { day: Day }) {
   if (!data) return <LoadState error={error} retry={refetch} />
   // The ledger ends on the same day, so that it closes with the figure that was tapped.
   const month = { from: `${day.slice(0, 7)}-01`, to: day }
-  const cell = (text: string) => <Digits className={figureSide}>{text}</Digits>
+  const cell = (text: string) => <Digits className={numberAlignClass}>{text}</Digits>
   return (
     <>
       <Text text="books.trialHint" tone="muted" />
       <CardList>
         <div className={`bg-ground font-semibold text-muted ${trialLine}`}>
           <span className={cls('sm')}>{pick('books.account')}</span>
-          <span className={`${figureSide} ${cls('sm')}`}>{pick('books.debit')}</span>
-          <span className={`${figureSide} ${cls('sm')}`}>{pick('books.credit')}</span>
+          <span className={`${numberAlignClass} ${cls('sm')}`}>{pick('books.debit')}</span>
+          <span className={`${numberAlignClass} ${cls('sm')}`}>{pick('books.credit')}</span>
         </div>
         {data.rows.map((row) => (
           <Link
             key={row.key}
-            to={onDays(`/reports/ledger?account=${encodeURIComponent(row.key)}`, month)}
+            to={withPeriod(`/reports/ledger?account=${encodeURIComponent(row.key)}`, month)}
             className={`-outline-offset-2 hover:bg-ground ${trialLine}`}
           >
             <Text text={accountLabel(row)} className="break-words" />
-            {cell(row.debit ? whole(row.debit) : '')}
-            {cell(row.credit ? whole(row.credit) : '')}
+            {cell(row.debit ? formatReportNumber(row.debit) : '')}
+            {cell(row.credit ? formatReportNumber(row.credit) : '')}
           </Link>
         ))}
         <div className={`bg-ground font-extrabold ${trialLine}`}>
           <Text text="books.total" bold />
-          {cell(whole(data.debit))}
-          {cell(whole(data.credit))}
+          {cell(formatReportNumber(data.debit))}
+          {cell(formatReportNumber(data.credit))}
         </div>
       </CardList>
       <BalanceCheck balanced={data.balanced} />

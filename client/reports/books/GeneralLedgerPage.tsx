@@ -2,11 +2,15 @@ import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { accountKinds, maxLedgerRows } from '../../../contract/ledger/books.ts'
 import type { LedgerRow } from '../../../contract/reports/books.ts'
-import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate, formatWhole, whole, wholeMoney } from '../../foundation/format/index.ts'
+import {
+  formatDate,
+  formatReportMoney,
+  formatReportNumber,
+  formatWhole,
+} from '../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -21,12 +25,13 @@ import {
   Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import {
   type DateRange,
   PeriodPicker,
   rangeOfPreset,
   rangeQuery,
-  useMovingPeriod,
+  useCurrentPeriodState,
 } from '../../foundation/periods.tsx'
 import { keyOf, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -37,7 +42,7 @@ const isPeople = (key: string) => key === 'receivable' || key === 'payable'
 /** The chart of accounts, and with `?account=` every entry of one of them. */
 export function GeneralLedgerPage() {
   const [address, setAddress] = useSearchParams()
-  const [range, setRange] = useMovingPeriod(useState(useAskedPeriod() ?? rangeOfPreset('month')))
+  const [range, setRange] = useCurrentPeriodState(useState(usePeriodFromUrl() ?? rangeOfPreset('month')))
   const account = address.get('account')
   const choose = (key: string | null) => {
     const next = new URLSearchParams(address)
@@ -74,7 +79,7 @@ function Chart({ onChoose }: { onChoose: (key: string) => void }) {
                     key={key}
                     whole
                     title={pick(accountLabel(isPeople(key) ? { key } : { key, ...account }))}
-                    right={<RowFigure>{whole(balance)}</RowFigure>}
+                    right={<RowFigure>{formatReportNumber(balance)}</RowFigure>}
                     onClick={() => onChoose(key)}
                   />
                 ))}
@@ -149,7 +154,7 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
         <>
           <Figures>
             {(['opening', 'debit', 'credit', 'closing'] as const).map((sum) => (
-              <Figure key={sum} label={`gl.${sum}`} value={wholeMoney(page[sum])} />
+              <Figure key={sum} label={`gl.${sum}`} value={formatReportMoney(page[sum])} />
             ))}
           </Figures>
           {page.truncated && <Notice title="gl.tooMany" />}
@@ -210,9 +215,9 @@ function Entry({ row }: { row: LedgerRow }) {
         <span className={`flex flex-col items-end ${row.reversed ? 'text-muted' : ''}`}>
           <span>
             <span className={`text-muted ${cls('sm')}`}>{pick(row.debit ? 'gl.debit' : 'gl.credit')}</span>{' '}
-            <RowFigure>{whole(row.debit || row.credit)}</RowFigure>
+            <RowFigure>{formatReportNumber(row.debit || row.credit)}</RowFigure>
           </span>
-          <Digits className="text-xs text-muted">{whole(row.balance)}</Digits>
+          <Digits className="text-xs text-muted">{formatReportNumber(row.balance)}</Digits>
         </span>
       }
     />

@@ -3,12 +3,14 @@ import { expect, test } from 'vitest'
 import { BalanceSheet, LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
-import { serve } from '../../testing/server.ts'
+import { mockServer } from '../../testing/server.ts'
 import { BooksView } from './BooksView.tsx'
 import { GeneralLedgerPage } from './GeneralLedgerPage.tsx'
 
 test('books that do not balance say so, under their figures as they came', async () => {
-  serve({ 'GET /reports/balance-sheet': aRecord(BalanceSheet, { total_owner: -1_250, balanced: false }) })
+  mockServer({
+    'GET /reports/balance-sheet': aRecord(BalanceSheet, { total_owner: -1_250, balanced: false }),
+  })
   await openScreen(<BooksView />)
   expect(screen.getByText('Not balanced — please tell support')).toBeTruthy()
   expect(screen.getByText('− Rs. 1,250')).toBeTruthy()
@@ -16,7 +18,7 @@ test('books that do not balance say so, under their figures as they came', async
 
 test('the ledger asks for a hundred more each time, and for a hundred again with other days', async () => {
   const limits: number[] = []
-  serve({
+  mockServer({
     'GET /reports/general-ledger': ({ query }) => {
       limits.push(Number(query.limit))
       const rows = Array.from({ length: Math.min(250, Number(query.limit)) }, () => aRecord(LedgerRow))

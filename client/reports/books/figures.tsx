@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
-import { builtInAccount } from '../../foundation/text/builtInAccount.ts'
+import { builtInAccountName } from '../../foundation/text/builtInAccount.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
@@ -13,7 +13,7 @@ export const accountLabel = ({
   key: string
   name?: string
   name_ur?: string | null
-}): TextValue => (name ? nameOf({ name, name_ur }) : builtInAccount(key))
+}): TextValue => (name ? nameOf({ name, name_ur }) : builtInAccountName(key))
 
 interface Props {
   label: TextValue

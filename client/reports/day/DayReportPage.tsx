@@ -1,11 +1,15 @@
 import { useNavigate, useSearchParams } from 'react-router'
 import { toPaisa } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
-import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatWhole, whole, wholeMoney, withCurrency } from '../../foundation/format/index.ts'
+import {
+  formatReportMoney,
+  formatReportNumber,
+  formatWhole,
+  withCurrency,
+} from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
@@ -18,8 +22,9 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
-import { jobTo } from '../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
@@ -30,7 +35,7 @@ export function DayReportPage() {
   const mayManage = useIsOwnerOrManager()
   const [address, setAddress] = useSearchParams()
   const today = useToday()
-  const asked = useAskedPeriod()
+  const asked = usePeriodFromUrl()
   const end = (name: 'from' | 'to') => address.get(name) || address.get('date') || today
   const range = mayManage ? (asked ?? { from: end('from'), to: end('to') }) : rangeOfPreset('today')
   const isOneDay = range.from === range.to
@@ -67,7 +72,7 @@ export function DayReportPage() {
               rows={day.items}
               keyOf={(_, index) => index}
               empty={isOneDay ? 'counter.nothingSold' : 'counter.nothingSoldThen'}
-              way={range.to === today && jobTo('sell')}
+              way={range.to === today && emptyListAction('sell')}
             >
               {(item) => <SoldLine item={item} />}
             </VirtualRows>
@@ -102,11 +107,16 @@ function Sold({ day }: { day: DayReport }) {
       </FittingNumber>
       {cameBack !== 0 && (
         <p className={`w-full ${cls('sm')}`}>
-          {fill(pick('ov.cameBackOfBilled'), { billed: whole(day.billed), n: whole(cameBack) })}
+          {fill(pick('ov.cameBackOfBilled'), {
+            billed: formatReportNumber(day.billed),
+            n: formatReportNumber(cameBack),
+          })}
         </p>
       )}
       {day.exchanged !== 0 && (
-        <p className={`w-full ${cls('sm')}`}>{fill(pick('ov.exchangedOfIt'), { n: whole(day.exchanged) })}</p>
+        <p className={`w-full ${cls('sm')}`}>
+          {fill(pick('ov.exchangedOfIt'), { n: formatReportNumber(day.exchanged) })}
+        </p>
       )}
     </div>
   )
@@ -117,7 +127,7 @@ const Cash = ({ day, isToday }: { day: DayReport; isToday: boolean }) => (
     <div>
       <Heading text={isToday ? 'counter.netCash' : 'counter.leftInHand'} help="inHand" />
       <FittingNumber className={`text-4xl ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
-        {wholeMoney(day.cash_net)}
+        {formatReportMoney(day.cash_net)}
       </FittingNumber>
     </div>
     <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
@@ -142,7 +152,8 @@ function Tiles({ day }: { day: DayReport }) {
   ].filter((way) => way !== false)
   // Money keeps the day on which it moved: an entry may be of these days and its correction of others, or the other way round.
   const corrected = (stands: number, moved: number) =>
-    toPaisa(stands) !== toPaisa(moved) && fill(pick('counter.correctedElsewhen'), { n: whole(moved) })
+    toPaisa(stands) !== toPaisa(moved) &&
+    fill(pick('counter.correctedElsewhen'), { n: formatReportNumber(moved) })
   return (
     <div className="grid three-across gap-2">
       <DayTile
@@ -186,9 +197,10 @@ function Tiles({ day }: { day: DayReport }) {
       <DayTile
         label="counter.expenses"
         help="counter.glance.expenses"
-        figure={whole(day.expenses)}
+        figure={formatReportNumber(day.expenses)}
         note={[
-          day.expenses_in_goods !== 0 && fill(pick('counter.ofItGoods'), { n: whole(day.expenses_in_goods) }),
+          day.expenses_in_goods !== 0 &&
+            fill(pick('counter.ofItGoods'), { n: formatReportNumber(day.expenses_in_goods) }),
           corrected(day.expenses - day.expenses_in_goods, day.went_out.expenses),
         ]
           .filter(Boolean)
@@ -215,7 +227,7 @@ function Tiles({ day }: { day: DayReport }) {
         <DayTile
           label="counter.profit"
           help="counter.glance.profit"
-          figure={whole(day.profit)}
+          figure={formatReportNumber(day.profit)}
           fill={heroTone}
         />
       )}

@@ -4,7 +4,7 @@ import { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
-import { serve } from '../../testing/server.ts'
+import { mockServer } from '../../testing/server.ts'
 import { DayReportPage } from './DayReportPage.tsx'
 
 const page = (
@@ -37,7 +37,7 @@ test.each([
     'on this day',
   ],
 ] as const)('the %s who opens %s', async (role, search, from, to, title, left, when) => {
-  const requests = serve({ 'GET /reports/day': aRecord(DayReport) })
+  const requests = mockServer({ 'GET /reports/day': aRecord(DayReport) })
   await openScreen(page, role, `/hisaab${search}`)
   expect(JSON.stringify(requests)).toContain(`date_from=${from}&date_to=${to}`)
   screen.getByRole('heading', { name: title })
@@ -77,7 +77,7 @@ test.each<[Partial<DayReport>, string[], string[]]>([
     [],
   ],
 ])('the figures of %j', async (figures, shown, hidden) => {
-  serve({ 'GET /reports/day': aRecord(DayReport, figures) })
+  mockServer({ 'GET /reports/day': aRecord(DayReport, figures) })
   const text = (await openScreen(page)).container.textContent?.replaceAll('\u00a0', ' ')
   for (const words of shown) expect(text).toContain(words)
   for (const words of hidden) expect(text).not.toContain(words)
@@ -85,7 +85,7 @@ test.each<[Partial<DayReport>, string[], string[]]>([
 
 test('a new period takes the place of the old one in the address, and a sold line opens its bill', async () => {
   const items = [aRecord(DayItem, { invoice_id: 'bill', name: 'Cable', qty: 3 })]
-  serve({ 'GET /reports/day': aRecord(DayReport, { items }) })
+  mockServer({ 'GET /reports/day': aRecord(DayReport, { items }) })
   await openScreen(page, 'owner', '/hisaab?date=2025-03-03')
   await tap(screen.getByRole('button', { name: 'Today' }))
   expect(screen.getByTestId('address').textContent).toBe(`/hisaab?from=${today}&to=${today}`)
@@ -94,7 +94,7 @@ test('a new period takes the place of the old one in the address, and a sold lin
 })
 
 test('a phone that was locked over today’s hisaab shows the new day in the morning', async () => {
-  const requests = serve({ 'GET /reports/day': aRecord(DayReport) })
+  const requests = mockServer({ 'GET /reports/day': aRecord(DayReport) })
   await openScreen(page, 'owner', `/hisaab?from=${today}&to=${today}`)
   const asked = () => requests.at(-1)!.query.date_from
   const tomorrow = localDate(1)

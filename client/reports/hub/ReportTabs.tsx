@@ -2,14 +2,19 @@ import { ClipboardCheck, LayoutGrid } from 'lucide-react'
 import { type ComponentType, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import { managers } from '../../../contract/users/roles.ts'
-import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { CardList, HelpButton, ListRow, PageHeader, Tabs, Text } from '../../foundation/kit/index.ts'
-import { type Offer, useOffers } from '../../foundation/offers.ts'
-import { type DateRange, PeriodPicker, rangeOfPreset, useMovingPeriod } from '../../foundation/periods.tsx'
+import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
+import {
+  type DateRange,
+  PeriodPicker,
+  rangeOfPreset,
+  useCurrentPeriodState,
+} from '../../foundation/periods.tsx'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useVisibilityFilter, type Visibility } from '../../foundation/visibility.ts'
 import type { HelpUnder } from '../../help/terms.ts'
 import { BooksView } from '../books/BooksView.tsx'
 import { type Download, downloads, fileOf } from './downloads.ts'
@@ -18,7 +23,7 @@ import { ProfitTab } from './tabs/ProfitTab.tsx'
 import { EstimateTab, TopTab } from './tabs/SalesTabs.tsx'
 import { OldStockTab, TypesTab } from './tabs/StockTabs.tsx'
 
-interface Tab extends Offer {
+interface Tab extends Visibility {
   value: HelpUnder<'report.tab.'>
   text: TextValue
   Body: ComponentType<{ range: DateRange }>
@@ -70,11 +75,11 @@ export function ReportTabs({ first }: { first: string }) {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const [chosen, setChosen] = useState(first)
-  const asked = useAskedPeriod()
-  const [range, setRange] = useMovingPeriod(
+  const asked = usePeriodFromUrl()
+  const [range, setRange] = useCurrentPeriodState(
     useState(() => asked ?? rangeOfPreset(mayManage ? 'month' : 'today')),
   )
-  const offered = tabs.filter(useOffers())
+  const offered = tabs.filter(useVisibilityFilter())
   const { value, Body, download, isDated } = offered.find((tab) => tab.value === chosen) ?? offered[0]!
   return (
     <div className="space-y-3">

@@ -3,7 +3,7 @@ import { Link, useNavigate, useSearchParams } from 'react-router'
 import { folded, searchWords } from '../../../contract/search.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { covering, TapCard } from '../../foundation/home/TapCard.tsx'
+import { TapCard, wholeCardLinkClass } from '../../foundation/home/TapCard.tsx'
 import {
   CardList,
   EmptyNote,
@@ -15,7 +15,12 @@ import {
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
-import { type DateRange, PeriodPicker, rangeOfPreset, useMovingPeriod } from '../../foundation/periods.tsx'
+import {
+  type DateRange,
+  PeriodPicker,
+  rangeOfPreset,
+  useCurrentPeriodState,
+} from '../../foundation/periods.tsx'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { heroTone } from '../day/pieces.tsx'
@@ -54,7 +59,7 @@ const textOf = (report: ReportEntry) =>
 export function ReportsHub() {
   const me = useSession((session) => session.me)
   const [search, setSearch] = useState('')
-  const [range, setRange] = useMovingPeriod(useState(() => rangeOfPreset('today')))
+  const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
 
   const words = searchWords(search).map((word) => spoken[word] ?? word)
   const found = visibleReports(me).filter((report) => {
@@ -169,7 +174,11 @@ const Tile = ({ report, range }: RowProps) => (
         </RowName>
       </div>
     </div>
-    <Link id={`report-${report.id}`} to={report.to(range)} className={`block font-extrabold ${covering}`}>
+    <Link
+      id={`report-${report.id}`}
+      to={report.to(range)}
+      className={`block font-extrabold ${wholeCardLinkClass}`}
+    >
       <Text text={titleOf(report)} size="lg" tone="inherit" />
     </Link>
     <Text text={hintOf(report)} size="sm" tone="inherit" />

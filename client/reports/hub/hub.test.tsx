@@ -7,7 +7,7 @@ import { localDate } from '../../foundation/format/index.ts'
 import { resolveText, type TextValue, translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve, signIn } from '../../testing/server.ts'
+import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { ReportsHome } from './ReportsHub.tsx'
 import { reportCatalogue, visibleReports } from './reportCatalogue.ts'
 
@@ -61,7 +61,7 @@ test('every report has its texts, and staff are offered no file that would be re
 })
 
 test('the search wants every word, and a report opens on the days of the hub', async () => {
-  serve({})
+  mockServer({})
   await openScreen(page, 'owner', '/reports')
   const search = screen.getByLabelText('Find a report')
   type(search, 'nothing like this')
@@ -84,7 +84,7 @@ test('the search wants every word, and a report opens on the days of the hub', a
 })
 
 test('on a day of returns and a loss on repairs, each line has the sign of what it does to the profit', async () => {
-  serve({
+  mockServer({
     'GET /reports/profit-loss': aRecord(ProfitLoss, {
       sales_returns: 48_000,
       net_sales: -48_000,
@@ -113,20 +113,20 @@ test('on a day of returns and a loss on repairs, each line has the sign of what 
 })
 
 test('who sold no phone is not told that nothing was sold', async () => {
-  serve({ 'GET /reports/forecast': aRecord(Forecast, { last_7_days: 9_000 }) })
+  mockServer({ 'GET /reports/forecast': aRecord(Forecast, { last_7_days: 9_000 }) })
   await openScreen(page, 'owner', '/reports?tab=estimate')
   screen.getByText(/9,000/)
   expect(screen.queryByText('No sales in these days')).toBeNull()
 })
 
 test('a tab that fails says so and offers a retry', async () => {
-  serve({ 'GET /reports/forecast': refusal(403, 'forbidden') })
+  mockServer({ 'GET /reports/forecast': refusal(403, 'forbidden') })
   await openScreen(page, 'owner', '/reports?tab=estimate')
   expect(within(screen.getByTestId('load-error')).getByRole('button')).toBeTruthy()
 })
 
 test('a salesman gets only the tabs that the server answers him, without other days or downloads', async () => {
-  serve({})
+  mockServer({})
   await openScreen(page, 'salesman', '/reports?tab=profit')
   expect(button('Best sellers').getAttribute('aria-pressed')).toBe('true')
   for (const name of ['Profit', 'Balance', 'Yesterday', /Download/])

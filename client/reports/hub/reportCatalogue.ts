@@ -47,17 +47,17 @@ import {
 } from 'lucide-react'
 import { managers } from '../../../contract/users/roles.ts'
 import type { Me } from '../../../contract/users/users.ts'
-import { onDays } from '../../foundation/askedPeriod.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
-import { type Offer, offersTo } from '../../foundation/offers.ts'
+import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import type { TextValue } from '../../foundation/text/translator.ts'
+import { createVisibilityFilter, type Visibility } from '../../foundation/visibility.ts'
 import { type Download, downloads } from './downloads.ts'
 
 export const reportGroups = ['daily', 'sales', 'stock', 'people', 'money', 'staff'] as const
 export type ReportGroup = (typeof reportGroups)[number]
 
-export interface ReportEntry extends Offer {
+export interface ReportEntry extends Visibility {
   /** Its title is the text `hub.r.<id>.t`, its description `hub.r.<id>.d`. */
   id: string
   /** In place of that description. */
@@ -68,10 +68,10 @@ export interface ReportEntry extends Offer {
   download?: Download
 }
 
-type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], offer?: Offer]
+type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], offer?: Visibility]
 
 /** A page that opens on the hub's days. */
-const dated = (path: string) => (range: DateRange) => onDays(path, range)
+const dated = (path: string) => (range: DateRange) => withPeriod(path, range)
 // Always `custom`, so that the audit opens on exactly these days.
 const audit =
   (section: string) =>
@@ -151,7 +151,7 @@ export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
 )
 
 export function visibleReports(me: Me | null) {
-  const isOffered = offersTo(me)
+  const isOffered = createVisibilityFilter(me)
   const mayManage = isOffered({ roles: managers })
   return reportCatalogue.filter(isOffered).map((report): ReportEntry => {
     if (report.id === 'invoices')

@@ -1,8 +1,8 @@
 import { Link } from 'react-router'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
-import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
-import { formatDate, whole, wholeMoney } from '../../foundation/format/index.ts'
+import { formatDate, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
+import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -19,16 +19,16 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   const total = (bills: typeof sales | typeof purchases) => (
     <OverviewTile
       label="ov.total"
-      value={wholeMoney(bills.total)}
+      value={formatReportMoney(bills.total)}
       counts={[[bills.count, 'ov.bills'], showsPhones(bills.phones) && [bills.phones, 'ov.phones']]}
     />
   )
   const paid = (bills: typeof sales | typeof purchases) => (
     <OverviewTile
       label="ov.paidNow"
-      value={wholeMoney(bills.paid)}
+      value={formatReportMoney(bills.paid)}
       tone="ok"
-      note={`${pick('ov.atOnceOrLater')} ${bills.exchanged ? fill(pick('ov.inGoods'), { n: whole(bills.exchanged) }) : ''}`}
+      note={`${pick('ov.atOnceOrLater')} ${bills.exchanged ? fill(pick('ov.inGoods'), { n: formatReportNumber(bills.exchanged) }) : ''}`}
     />
   )
   const returned = ({
@@ -43,7 +43,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       : { counts: [[count, 'ov.returnsN']] }
   return (
     <>
-      <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={onDays('/invoices?kind=sale', range)}>
+      <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={withPeriod('/invoices?kind=sale', range)}>
         <Tiles>
           {total(sales)}
           {show_cost ? (
@@ -54,7 +54,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           {paid(sales)}
           <OverviewTile
             label="ov.onCredit"
-            value={wholeMoney(sales.credit)}
+            value={formatReportMoney(sales.credit)}
             tone="receivable"
             note={pick('ov.stillToCome')}
           />
@@ -67,7 +67,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         title="ov.purchases"
         help="ov.purchases"
         // The list of all bills shows staff no purchases.
-        to={show_cost ? onDays('/invoices?kind=purchase', range) : '/purchases'}
+        to={show_cost ? withPeriod('/invoices?kind=purchase', range) : '/purchases'}
       >
         <Tiles>
           {total(purchases)}
@@ -75,35 +75,35 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           {paid(purchases)}
           <OverviewTile
             label="ov.onCredit"
-            value={wholeMoney(purchases.credit)}
+            value={formatReportMoney(purchases.credit)}
             tone="payable"
             note={pick('ov.stillToGo')}
           />
         </Tiles>
         <Billed bills={purchases} text="ov.wentBackOfBilled" />
       </OverviewCard>
-      <OverviewCard id="money" title="ov.money" help="ov.money" to={onDays('/payments', range)}>
+      <OverviewCard id="money" title="ov.money" help="ov.money" to={withPeriod('/payments', range)}>
         <Tiles>
           <OverviewTile
             label="ov.received"
-            value={wholeMoney(payments.in.total)}
+            value={formatReportMoney(payments.in.total)}
             tone="ok"
             counts={[[payments.in.people_count, 'ov.people']]}
             note={pick('ov.forSalesAndKhatas')}
           />
           <OverviewTile
             label="ov.paidOut"
-            value={wholeMoney(payments.out.total)}
+            value={formatReportMoney(payments.out.total)}
             tone="payable"
             counts={[[payments.out.people_count, 'ov.people']]}
             note={pick('ov.forGoodsAndKhatas')}
           />
-          <OverviewTile label="ov.udhaarGiven" value={wholeMoney(overview.udhaar_given)} />
-          <OverviewTile label="ov.udhaarCollected" value={wholeMoney(overview.udhaar_collected)} />
-          <OverviewTile label="ov.expenses" value={wholeMoney(overview.expenses)} tone="payable" />
+          <OverviewTile label="ov.udhaarGiven" value={formatReportMoney(overview.udhaar_given)} />
+          <OverviewTile label="ov.udhaarCollected" value={formatReportMoney(overview.udhaar_collected)} />
+          <OverviewTile label="ov.expenses" value={formatReportMoney(overview.expenses)} tone="payable" />
           <OverviewTile
             label="ov.returns"
-            value={wholeMoney(returns.sale.amount + (returns.purchase.amount ?? 0))}
+            value={formatReportMoney(returns.sale.amount + (returns.purchase.amount ?? 0))}
             // Staff, who don't get what went to sellers, read the number of the others alone.
             counts={[
               [
@@ -115,22 +115,22 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           />
         </Tiles>
       </OverviewCard>
-      <OverviewCard id="returns" title="audit.nav.returns" help="ret.card" to={onDays('/returns', range)}>
+      <OverviewCard id="returns" title="audit.nav.returns" help="ret.card" to={withPeriod('/returns', range)}>
         <Tiles>
           <OverviewTile
             label="ret.fromCustomers"
-            value={wholeMoney(returns.sale.amount)}
+            value={formatReportMoney(returns.sale.amount)}
             {...returned(returns.sale)}
           />
           <OverviewTile
             label="ret.toSuppliers"
-            value={wholeMoney(returns.purchase.amount)}
+            value={formatReportMoney(returns.purchase.amount)}
             {...returned(returns.purchase)}
           />
-          <OverviewTile label="ret.t.refund" value={wholeMoney(returns.sale.refund)} />
+          <OverviewTile label="ret.t.refund" value={formatReportMoney(returns.sale.refund)} />
           <OverviewTile
             label="ret.t.kept"
-            value={wholeMoney(returns.sale.kept)}
+            value={formatReportMoney(returns.sale.kept)}
             tone={returns.sale.kept !== 0 && 'ok'}
           />
         </Tiles>
@@ -140,11 +140,11 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           id="month"
           title={isThisMonth ? 'ov.month' : withValues('ov.monthUpTo', { date: formatDate(range.to) })}
           help="ov.month"
-          to={onDays('/hisaab', { from: month.from, to: range.to })}
+          to={withPeriod('/hisaab', { from: month.from, to: range.to })}
         >
           <Tiles>
-            <OverviewTile label="ov.salesMonth" value={wholeMoney(month.sales)} />
-            <OverviewTile label="ov.expensesMonth" value={wholeMoney(month.expenses)} tone="payable" />
+            <OverviewTile label="ov.salesMonth" value={formatReportMoney(month.sales)} />
+            <OverviewTile label="ov.expensesMonth" value={formatReportMoney(month.expenses)} tone="payable" />
             {show_cost && (
               <ProfitTile label="ov.profitMonth" profit={month.profit} note={pick('ov.afterExpenses')} />
             )}
@@ -168,7 +168,7 @@ function Billed({
   if (returned === 0) return null
   return (
     <p className={`mt-2 text-muted ${cls('sm')}`}>
-      {fill(pick(text), { billed: whole(billed), n: whole(returned) })}
+      {fill(pick(text), { billed: formatReportNumber(billed), n: formatReportNumber(returned) })}
     </p>
   )
 }
@@ -184,10 +184,13 @@ function SalesInAudit({
   if (net_sales === null || (net_sales === total && profit_on_sales === profit)) return null
   return (
     <Link
-      to={onDays('/audit/finance?preset=custom', range)}
+      to={withPeriod('/audit/finance?preset=custom', range)}
       className={`mt-2 block text-muted hover:underline ${cls('sm')}`}
     >
-      {fill(pick('ov.inTheAudit'), { sales: whole(net_sales), profit: whole(profit_on_sales) })}
+      {fill(pick('ov.inTheAudit'), {
+        sales: formatReportNumber(net_sales),
+        profit: formatReportNumber(profit_on_sales),
+      })}
     </Link>
   )
 }
@@ -216,7 +219,7 @@ export function ShopCards({
             />
             <OverviewTile label="ov.rDelivered" value={repairs.delivered} note={pick('ov.repaired')} />
             <OverviewTile label="ov.rOpen" value={repairs.open} counts={[[repairs.at_lab, 'ov.rAtLab']]} />
-            <OverviewTile label="ov.rIncome" value={wholeMoney(repairs.income)} tone="ok" />
+            <OverviewTile label="ov.rIncome" value={formatReportMoney(repairs.income)} tone="ok" />
             {show_cost && <ProfitTile label="ov.rProfit" profit={repairs.profit} />}
           </Tiles>
         </OverviewCard>
@@ -235,13 +238,13 @@ export function ShopCards({
           />
           <OverviewTile
             label="ov.customerDue"
-            value={wholeMoney(dues.to_get)}
+            value={formatReportMoney(dues.to_get)}
             tone="receivable"
             counts={[[dues.to_get_count, 'ov.people']]}
           />
           <OverviewTile
             label="ov.weOwe"
-            value={wholeMoney(dues.to_give)}
+            value={formatReportMoney(dues.to_give)}
             tone="payable"
             counts={[[dues.to_give_count, 'ov.people']]}
           />
@@ -282,13 +285,13 @@ export function ShopCards({
 export const ModulesCard = ({ overview: { counts, people } }: { overview: BusinessOverview }) => (
   <OverviewCard id="modules" title="ov.modules" help="ov.modules">
     <Tiles three>
-      <OverviewTile label="ov.sales" value={whole(counts.sales)} to="/sales" />
-      <OverviewTile label="ov.purchases" value={whole(counts.purchases)} to="/purchases" />
-      <OverviewTile label="ov.returnsN" value={whole(counts.returns)} to="/returns" />
-      <OverviewTile label="ov.transfers" value={whole(counts.transfers)} to="/transfers" />
-      <OverviewTile label="ov.payments" value={whole(counts.payments)} to="/payments" />
-      <OverviewTile label="ov.customers" value={whole(people.customers)} to="/parties" />
-      <OverviewTile label="ov.dealers" value={whole(people.dealers)} to="/parties" />
+      <OverviewTile label="ov.sales" value={formatReportNumber(counts.sales)} to="/sales" />
+      <OverviewTile label="ov.purchases" value={formatReportNumber(counts.purchases)} to="/purchases" />
+      <OverviewTile label="ov.returnsN" value={formatReportNumber(counts.returns)} to="/returns" />
+      <OverviewTile label="ov.transfers" value={formatReportNumber(counts.transfers)} to="/transfers" />
+      <OverviewTile label="ov.payments" value={formatReportNumber(counts.payments)} to="/payments" />
+      <OverviewTile label="ov.customers" value={formatReportNumber(people.customers)} to="/parties" />
+      <OverviewTile label="ov.dealers" value={formatReportNumber(people.dealers)} to="/parties" />
     </Tiles>
   </OverviewCard>
 )

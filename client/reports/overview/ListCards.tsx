@@ -1,9 +1,9 @@
 import { loggedName } from '../../../contract/ledger/account-names.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
-import { onDays } from '../../foundation/askedPeriod.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { formatDateTime, whole, wholeMoney } from '../../foundation/format/index.ts'
+import { formatDateTime, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
 import { Facts, ListRow } from '../../foundation/kit/index.ts'
+import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -26,11 +26,11 @@ export const PeopleCards = ({ overview: { show_cost, dues, payments }, range }: 
     <OverviewCard id="give" title="ov.remindGive" help="ov.remind" to="/khata?f=give">
       <OverviewPeopleList people={dues.to_give_list} tone="text-payable" empty="ov.nobody" />
     </OverviewCard>
-    <OverviewCard id="from" title="ov.receivedFrom" help="ov.whom" to={onDays('/payments', range)}>
+    <OverviewCard id="from" title="ov.receivedFrom" help="ov.whom" to={withPeriod('/payments', range)}>
       <OverviewPeopleList people={payments.in.people} tone="text-emerald-deep" />
     </OverviewCard>
     {show_cost && (
-      <OverviewCard id="to" title="ov.paidTo" help="ov.whom" to={onDays('/payments', range)}>
+      <OverviewCard id="to" title="ov.paidTo" help="ov.whom" to={withPeriod('/payments', range)}>
         <OverviewPeopleList people={payments.out.people} tone="text-payable" />
       </OverviewCard>
     )}
@@ -43,7 +43,7 @@ export const GoodsCards = ({ overview, range }: Props) => (
       id="top-sold"
       title={overview.show_cost ? 'ov.topSold' : 'ov.mostSold'}
       help="ov.top"
-      to={onDays('/audit/products?preset=custom', range)}
+      to={withPeriod('/audit/products?preset=custom', range)}
     >
       <GoodsList goods={overview.top_sold} />
     </OverviewCard>
@@ -52,7 +52,7 @@ export const GoodsCards = ({ overview, range }: Props) => (
         id="top-bought"
         title="ov.topBought"
         help="ov.top"
-        to={onDays('/invoices?kind=purchase', range)}
+        to={withPeriod('/invoices?kind=purchase', range)}
       >
         <GoodsList goods={overview.purchases.top} />
       </OverviewCard>
@@ -77,13 +77,13 @@ function GoodsList({
               {name} <Digits className="font-normal text-muted">× {qty}</Digits>
             </>
           }
-          sub={tax ? fill(pick('ov.ofItTax'), { n: whole(tax) }) : undefined}
+          sub={tax ? fill(pick('ov.ofItTax'), { n: formatReportNumber(tax) }) : undefined}
           right={
             <span className="flex flex-col items-end">
-              <RowFigure>{wholeMoney(amount)}</RowFigure>
+              <RowFigure>{formatReportMoney(amount)}</RowFigure>
               {profit != null && (
                 <span className={`${cls('sm')} ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
-                  {pick('ov.profit')} <Digits>{whole(profit)}</Digits>
+                  {pick('ov.profit')} <Digits>{formatReportNumber(profit)}</Digits>
                 </span>
               )}
             </span>

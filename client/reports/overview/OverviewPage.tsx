@@ -5,14 +5,14 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { TrendCharts } from '../../foundation/home/TrendCharts.tsx'
 import { LoadState, PageHeader, Text } from '../../foundation/kit/index.ts'
-import { PeriodPicker, rangeOfPreset, rangeQuery, useMovingPeriod } from '../../foundation/periods.tsx'
+import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../../foundation/periods.tsx'
 import { ModulesCard, ShopCards, TradeCards } from './FigureCards.tsx'
 import { GoodsCards, PeopleCards, RecentCard } from './ListCards.tsx'
 
 /** The shop's figures of some days on one screen. Each card opens the screen behind it. */
 export function OverviewPage() {
   const mayManage = useIsOwnerOrManager()
-  const [range, setRange] = useMovingPeriod(useState(() => rangeOfPreset('today')))
+  const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
   const { from, to } = range
   const { data: overview, error, refetch } = useShopQuery(`/api/v1/reports/overview?${rangeQuery(range)}`)
   return (

@@ -5,14 +5,14 @@ import { localDate } from '../../foundation/format/dates.ts'
 import { switchLanguage } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { OverviewPage } from './OverviewPage.tsx'
 
 test.each([
   { role: 'owner', links: 1 },
   { role: 'manager', links: 0 },
 ] as const)('the $role has $links links to the log of the staff', async ({ role, links }) => {
-  serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
+  mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
   await openScreen(<OverviewPage />, role)
   expect(within(screen.getByTestId('ov-recent')).queryAllByRole('link')).toHaveLength(links)
 })
@@ -25,7 +25,7 @@ test('what was done lately is told in the words of the reader', async () => {
     ref: 'PAY-000012',
     at: '2026-03-01T10:00:00.000Z',
   }
-  serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true, recent: [paid] }) })
+  mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true, recent: [paid] }) })
   await openScreen(<OverviewPage />)
   act(() => switchLanguage('ur'))
   expect(screen.getByTestId('ov-recent').textContent).toMatch(/ادائیگی.*نیا.*PAY-000012/)
@@ -33,14 +33,14 @@ test('what was done lately is told in the words of the reader', async () => {
 })
 
 test('without cost, the phones sold stand where the profit would', async () => {
-  serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: false }) })
+  mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: false }) })
   await openScreen(<OverviewPage />, 'salesman')
   expect(within(screen.getByTestId('ov-sales')).getByText('Phones sold')).toBeTruthy()
   expect(screen.queryByText('Profit')).toBeNull()
 })
 
 test('a card of the period opens its list on the same days', async () => {
-  serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
+  mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
   await openScreen(<OverviewPage />)
   for (const card of ['sales', 'purchases', 'money', 'returns', 'from', 'to', 'top-sold', 'top-bought']) {
     const link = within(screen.getByTestId(`ov-${card}`)).getByRole('link')
@@ -52,7 +52,7 @@ test.each([
   [localDate(), true],
   ['2025-03-01', false],
 ])('the month from %s is called this month: %s', async (from, isThis) => {
-  serve({
+  mockServer({
     'GET /reports/overview': aRecord(BusinessOverview, {
       month: { from, sales: 0, expenses: 0, profit: null },
     }),
@@ -62,7 +62,7 @@ test.each([
 })
 
 test('an overview that fails says so instead of loading for ever', async () => {
-  serve({ 'GET /reports/overview': refusal(422, 'invalid_period') })
+  mockServer({ 'GET /reports/overview': refusal(422, 'invalid_period') })
   await openScreen(<OverviewPage />)
   expect(within(screen.getByTestId('load-error')).getByRole('button')).toBeTruthy()
 })

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { OverviewPerson } from '../../../contract/reports/overview.ts'
-import { wholeMoney } from '../../foundation/format/index.ts'
+import { formatReportMoney } from '../../foundation/format/index.ts'
 import { Card, DirChevron, Figure, ListRow, Text, type Tone } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -54,7 +54,7 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   // What the reader may not see leaves no dash behind, unless something is counted there.
-  if (value === wholeMoney(null) && !counts) return null
+  if (value === formatReportMoney(null) && !counts) return null
   const line = counts
     ?.filter((one) => one !== false)
     .map(([count, of], index) => (
@@ -86,7 +86,7 @@ export const ProfitTile = ({
   profit,
   ...tile
 }: Pick<TileProps, 'label' | 'note'> & { profit: number | null }) => (
-  <OverviewTile {...tile} value={wholeMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
+  <OverviewTile {...tile} value={formatReportMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
 )
 
 /** The rows of a card, from edge to edge. */
@@ -127,7 +127,9 @@ export function OverviewPeopleList({ people, tone, empty }: PeopleProps) {
           }
           // Without a chevron of its own, it keeps the room of the others'.
           right={
-            <RowFigure className={`${tone} ${party_id ? '' : 'me-7.5'}`}>{wholeMoney(amount)}</RowFigure>
+            <RowFigure className={`${tone} ${party_id ? '' : 'me-7.5'}`}>
+              {formatReportMoney(amount)}
+            </RowFigure>
           }
           onClick={party_id ? () => navigate(`/parties/${party_id}`) : undefined}
         />

@@ -19,7 +19,7 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useCardForm } from '../shop/cardForm.ts'
-import { CardFields, SettingsCard, SideBySide, WhereRoom } from '../shop/pieces.tsx'
+import { AutoColumns, CardFields, SettingsCard, SideBySide } from '../shop/pieces.tsx'
 import { TestScan } from './TestScan.tsx'
 
 /** How the server makes the next barcodes, with a label to print and to scan back. */
@@ -127,7 +127,7 @@ function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
   const given = backfill.data
   return (
     <>
-      <WhereRoom>
+      <AutoColumns>
         <WithHelp help="barcode.testPrint">
           <Button
             full
@@ -148,7 +148,7 @@ function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
             onClick={() => backfill.mutate(undefined)}
           />
         </WithHelp>
-      </WhereRoom>
+      </AutoColumns>
       <ErrorNote error={printing.error} />
       <ErrorNote error={backfill.error} />
       {given && (

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useRef, useState } from 'react'
 import type { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { ErrorNote, FieldLabel, Notice, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
-import { beep, lookupBarcode, missText, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { beep, codeNotFoundText, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Shows what a code reads as. A scanner needs no tap in its field. */
@@ -45,7 +45,7 @@ export function TestScan() {
             <p className="font-bold wrap-anywhere">
               <bdi className="number">{code}</bdi>
             </p>
-            {found.kind === 'none' && <Text text={missText(found.in_branch)} />}
+            {found.kind === 'none' && <Text text={codeNotFoundText(found.in_branch)} />}
             {goods && (
               <p>
                 {pick('barcode.read')}: <bdi>{`${goods} (${found.matched})`}</bdi>

@@ -25,7 +25,7 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
   const [answer, setAnswer] = useState<BulkTakenBack>()
   const undo = useShopMutation('POST', () => `/api/v1/bulk/imports/${wrong!.id}/undo?lang=${lang}`, {
     // Two thousand rows go one by one.
-    patience: 30 * 60_000,
+    timeout: 30 * 60_000,
   })
   if (imports ? !imports.length : !error) return null
   return (

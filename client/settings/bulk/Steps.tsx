@@ -116,7 +116,7 @@ const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
 
 /** A long sheet takes a while: how far it is, and the seconds, show that nothing hangs. */
 export function Working({ step }: { step: 'preview' | 'import' }) {
-  const watch = { watchWhile: () => true, watchSeconds: 1 }
+  const watch = { pollWhile: () => true, pollSeconds: 1 }
   const { data: progress } = useShopQuery('/api/v1/bulk/progress', watch)
   const [seconds, setSeconds] = useState(0)
   useEffect(() => {

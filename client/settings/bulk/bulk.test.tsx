@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { BulkImportResult, BulkPreview } from '../../../contract/bulk.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
-import { type Answers, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { dropConnection, type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { BulkPage } from './BulkPage.tsx'
 
 const counts = { ok: 3, warn: 2, error: 1, skip: 4 }
@@ -12,8 +12,8 @@ const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', {
 const choose = (name: string) =>
   fireEvent.change(screen.getByTestId('bulk-file'), { target: { files: [new File(['a'], name)] } })
 
-async function check(answers: Answers) {
-  const requests = serve(answers)
+async function check(answers: MockAnswers) {
+  const requests = mockServer(answers)
   await openScreen(<BulkPage />)
   await tap(button('Sales'))
   choose('a.csv')
@@ -22,7 +22,10 @@ async function check(answers: Answers) {
 }
 
 test('Import after a lost answer goes under the same key, and another file under a new one', async () => {
-  const answers: Answers = { 'POST /bulk/preview/:kind': passed, 'POST /bulk/import/:kind': noAnswer }
+  const answers: MockAnswers = {
+    'POST /bulk/preview/:kind': passed,
+    'POST /bulk/import/:kind': dropConnection,
+  }
   const sent = await check(answers)
   const importing = await screen.findByRole('button', { name: 'Import' })
   screen.getByText(/This check saves nothing/)

@@ -4,7 +4,7 @@ import type { BulkImportResult, BulkKind, BulkOptions, BulkPreview } from '../..
 import type { DocumentLanguage } from '../../../contract/documents.ts'
 import { uploadFailed } from '../../foundation/connection/files.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { refreshed, refreshShop } from '../../foundation/connection/queries.ts'
+import { refreshShop, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { ApiError, fetchWithSession } from '../../foundation/connection/requests.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
 
@@ -73,7 +73,7 @@ export function useBulkFile() {
       })
       // What was left out may be brought in after it, with other options.
       if (key.current === sentKey) key.current = newUuid()
-      await refreshed()
+      await waitForRefresh()
     } catch (error) {
       const check =
         error instanceof ApiError &&

@@ -3,21 +3,21 @@ import { beforeEach, expect, test } from 'vitest'
 import { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
+import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { CataloguePage } from './CataloguePage.tsx'
 
 const brands = [
   aRecord(CatalogueBrand, { id: 'apple', name: 'Apple', is_global: true }),
   aRecord(CatalogueBrand, { id: 'own', name: 'Sparx' }),
 ]
-let answers: Answers
-let requests: Asked[]
+let answers: MockAnswers
+let requests: MockRequest[]
 beforeEach(async () => {
   answers = {
     'GET /catalogue/brands': brands,
     'GET /catalogue/storages': [{ id: 'big', name: '3TB', is_global: false }],
   }
-  requests = serve(answers)
+  requests = mockServer(answers)
   await openScreen(<CataloguePage />)
 })
 const button = (name: string) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!

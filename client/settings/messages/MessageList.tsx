@@ -2,8 +2,8 @@ import { useMutation } from '@tanstack/react-query'
 import { Check, Mail, MessageCircle } from 'lucide-react'
 import { type MouseEvent, useId } from 'react'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
-import { useLongList } from '../../foundation/connection/longLists.ts'
-import { queryString, refreshed } from '../../foundation/connection/queries.ts'
+import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
+import { queryString, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -18,10 +18,10 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { chatLinkOf, openWaiting } from '../../parties/khata/chat.ts'
+import { chatLinkOf, openUnsentMessage } from '../../parties/khata/chat.ts'
 
 export function MessageList({ failed }: { failed: boolean }) {
-  const messages = useLongList(`/api/v1/notifications${queryString({ failed: failed || undefined })}`)
+  const messages = usePaginatedList(`/api/v1/notifications${queryString({ failed: failed || undefined })}`)
   const open = useMutation({ mutationFn: (opening: Promise<boolean>) => opening })
   return (
     <Section title={failed ? 'notif.failed' : 'notif.queue'} help="notif.queue">
@@ -29,7 +29,7 @@ export function MessageList({ failed }: { failed: boolean }) {
       <ErrorNote error={open.error} />
       <VirtualRows {...messages} empty="notif.none" keyOf={(message) => message.id}>
         {(message) => (
-          <MessageRow message={message} onOpen={(tap) => open.mutate(openWaiting(tap, message))} />
+          <MessageRow message={message} onOpen={(tap) => open.mutate(openUnsentMessage(tap, message))} />
         )}
       </VirtualRows>
     </Section>
@@ -53,7 +53,7 @@ function MessageRow({ message, onOpen }: RowProps) {
   const name = useId()
   const mark = useMutation({
     mutationFn: () => apiPost(`/api/v1/notifications/${id}/mark-sent`),
-    onSuccess: refreshed,
+    onSuccess: waitForRefresh,
   })
   return (
     <div className="space-y-2 p-4">

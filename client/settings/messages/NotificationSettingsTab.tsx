@@ -2,7 +2,7 @@ import { BellRing, Languages, Moon, UserRound, Users } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { NotificationSettings } from '../../../contract/settings/messages.ts'
-import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { apiGet, apiRequest } from '../../foundation/connection/requests.ts'
 import {
   Alert,
@@ -44,7 +44,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
   const form = useCardForm(saved, async (changes) => {
     // The record is saved whole: what was not touched goes back as it is now, not as it was when the page opened.
     await apiRequest('PUT', path, { ...(await apiGet(path)), ...changes })
-    await refreshed()
+    await waitForRefresh()
   })
   const { fields, change } = form
   const isMissing = (channel: 'whatsapp' | 'email') =>

@@ -3,7 +3,7 @@ import { MessageCircle, Send } from 'lucide-react'
 import type { NotificationMessage, NotificationSettings } from '../../../contract/settings/messages.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { Alert, Button, ButtonLink, ErrorNote, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { chatLinkOf, markSent, prepareChat } from '../../parties/khata/chat.ts'
+import { chatLinkOf, markSent, openChatWindow } from '../../parties/khata/chat.ts'
 
 interface Props {
   /** As the server holds them: it knows nothing of what is only typed. */
@@ -15,7 +15,7 @@ interface Props {
 
 export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
   const send = useMutation({
-    async mutationFn(chat?: ReturnType<typeof prepareChat>) {
+    async mutationFn(chat?: ReturnType<typeof openChatWindow>) {
       const message = await apiPost('/api/v1/notifications/daily-report', {})
       return { message, isOpen: (await chat?.show(message)) ?? false }
     },
@@ -33,7 +33,7 @@ export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
           icon={<Send size={18} />}
           loading={send.isPending}
           disabled={!hasAddress || isChanged}
-          onClick={() => send.mutate(saved.owner_whatsapp && !isAutomatic ? prepareChat() : undefined)}
+          onClick={() => send.mutate(saved.owner_whatsapp && !isAutomatic ? openChatWindow() : undefined)}
         />
       </WithHelp>
       {isChanged && <Text text="notif.saveFirst" size="sm" tone="muted" />}

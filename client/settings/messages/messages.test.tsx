@@ -4,7 +4,7 @@ import { NotificationMessage, NotificationSettings } from '../../../contract/set
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { serve } from '../../testing/server.ts'
+import { mockServer } from '../../testing/server.ts'
 import { NotificationsPage } from './NotificationsPage.tsx'
 
 const link = 'https://wa.me/923001234567?text=x'
@@ -23,7 +23,7 @@ const openSettings = () => openScreen(<NotificationsPage />, 'owner', '/?tab=set
 afterEach(() => void vi.restoreAllMocks())
 
 test("a salesman gets the list only, and no link but an unsent message's to WhatsApp", async () => {
-  const requests = serve({
+  const requests = mockServer({
     'GET /notifications': [
       aMessage({ id: 'waits' }),
       aMessage({ id: 'gone', status: 'sent' }),
@@ -43,7 +43,7 @@ test("a salesman gets the list only, and no link but an unsent message's to What
 
 test('a save keeps what was typed here and what was changed elsewhere', async () => {
   let stored = NotificationSettings.parse({ owner_email: 'bilal@shop.example' })
-  serve({
+  mockServer({
     'GET /notifications/settings': () => stored,
     'PUT /notifications/settings': ({ body }) => {
       stored = NotificationSettings.parse(body)
@@ -73,7 +73,9 @@ test('a save keeps what was typed here and what was changed elsewhere', async ()
 })
 
 test("a message that is ticked for the owner's missing number is told not to be made", async () => {
-  serve({ 'GET /notifications/settings': NotificationSettings.parse({ owner_email: 'bilal@shop.example' }) })
+  mockServer({
+    'GET /notifications/settings': NotificationSettings.parse({ owner_email: 'bilal@shop.example' }),
+  })
   await openSettings()
   const told = () => screen.queryAllByText(/^This is empty/).length
   expect(told()).toBe(0)
@@ -93,7 +95,7 @@ test.each([
     close: vi.fn(),
   }
   vi.spyOn(window, 'open').mockReturnValue(opens ? (page as unknown as Window) : null)
-  serve({
+  mockServer({
     'GET /notifications/settings': NotificationSettings.parse({ owner_whatsapp: '03001234567' }),
     'POST /notifications/daily-report': answer,
   })

@@ -4,7 +4,7 @@ import type { Role } from '../../../contract/users/users.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { switchLanguage } from '../../foundation/text/translator.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
-import { serve, signIn } from '../../testing/server.ts'
+import { mockServer, signIn } from '../../testing/server.ts'
 import { MorePage } from './MorePage.tsx'
 import { menuFor } from './moreMenu.ts'
 
@@ -49,7 +49,7 @@ test.each([
 })
 
 async function open() {
-  serve()
+  mockServer()
   await openScreen(
     <>
       <MorePage />

@@ -45,12 +45,12 @@ import {
 import { managers } from '../../../contract/users/roles.ts'
 import type { Me, Role } from '../../../contract/users/users.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
-import { type Offer, offersTo } from '../../foundation/offers.ts'
 import { jobColours } from '../../foundation/shell/jobs.ts'
+import { createVisibilityFilter, type Visibility } from '../../foundation/visibility.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 
-export type MoreTile = Offer & {
+export type MoreTile = Visibility & {
   label: TextKey
   icon: LucideIcon
   tone?: keyof typeof tileTones
@@ -69,7 +69,7 @@ export const tileTones = { ...jobColours, plain: { tile: 'border border-line bg-
 /** The groups and tiles that this user is offered. */
 export const menuFor = (me: Me | null): MoreGroup[] =>
   moreMenu
-    .map((group) => ({ ...group, tiles: group.tiles.filter(offersTo(me)) }))
+    .map((group) => ({ ...group, tiles: group.tiles.filter(createVisibilityFilter(me)) }))
     .filter(({ tiles }) => tiles.length)
 
 const owner: Role[] = ['owner']

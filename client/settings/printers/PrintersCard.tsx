@@ -6,7 +6,7 @@ import {
   type RollSize,
   rollSizes,
 } from '../../../contract/settings/printers.ts'
-import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { readRecord, writeRecord } from '../../foundation/connection/localStorage.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -62,7 +62,7 @@ export function PrintersCard() {
   const change = (more: (setup: PrinterSetup) => PrinterSetup) =>
     setSetup((now) => {
       const next = { ...now, ...more(now) }
-      keepRecord(place, next)
+      writeRecord(place, next)
       return next
     })
   const device = setup.device ?? detectDevice()

@@ -3,8 +3,7 @@ import { History, LogOut, Monitor, Smartphone } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { LoginSession } from '../../../contract/users/security.ts'
-import { onDays } from '../../foundation/askedPeriod.ts'
-import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import {
@@ -22,6 +21,7 @@ import {
   Text,
   tints,
 } from '../../foundation/kit/index.ts'
+import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceEntry, When } from './DeviceEntry.tsx'
@@ -108,7 +108,7 @@ function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void 
       <ChipButton
         text="logins.whatTheyDid"
         icon={<History size={16} />}
-        onClick={() => navigate(onDays(`/more/staff?tab=activity&who=${signIn.user_id}`, daysOf(signIn)))}
+        onClick={() => navigate(withPeriod(`/more/staff?tab=activity&who=${signIn.user_id}`, daysOf(signIn)))}
       />
       {!ended_at && !this_device && (
         <ChipButton
@@ -125,7 +125,7 @@ function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void 
 function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => void }) {
   const end = useMutation({
     mutationFn: () => apiPost(`/api/v1/login-activity/${signIn.id}/end`, {}),
-    onSuccess: refreshed,
+    onSuccess: waitForRefresh,
   })
   return (
     <BottomSheet open onClose={onClose} title="logins.endTitle">

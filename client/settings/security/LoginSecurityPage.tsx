@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Clock, LogOut, ShieldCheck, Smartphone } from 'lucide-react'
 import { useState } from 'react'
 import type { LoginSecurity, SecurityDevice } from '../../../contract/users/security.ts'
-import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { apiPost, apiRequest } from '../../foundation/connection/requests.ts'
 import {
   Alert,
@@ -30,7 +30,7 @@ type Rules = LoginSecurity['rules']
 export function LoginSecurityPage() {
   // The owner has this page open while a salesman tries his new phone.
   const { data, error, refetch } = useShopQuery('/api/v1/security', {
-    watchWhile: (security) => security?.rules.device_approval ?? false,
+    pollWhile: (security) => security?.rules.device_approval ?? false,
   })
   const actions = useActions()
   return (
@@ -83,7 +83,7 @@ export function LoginSecurityPage() {
 function useActions() {
   const write = useMutation({
     mutationFn: ({ send }: { name: string; send: () => Promise<unknown> }) => send(),
-    onSuccess: refreshed,
+    onSuccess: waitForRefresh,
   })
   const last = write.variables?.name
   return {

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { LoginSession, SecurityDevice } from '../../../contract/users/security.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { LoginActivityPage } from './LoginActivityPage.tsx'
 import { LoginSecurityPage } from './LoginSecurityPage.tsx'
 import { deviceName, timeAgo } from './signIns.ts'
@@ -32,7 +32,7 @@ test.each([
 test("only another device's open sign-in can be ended", async () => {
   const open = aRecord(LoginSession, { ended_at: null })
   let hamza = { ...open, id: 'h', user_name: 'Hamza' }
-  serve({
+  mockServer({
     'GET /login-activity': () => [{ ...open, id: 'mine', online: true, this_device: true }, hamza],
     'POST /login-activity/:id/end': ({ params }) => {
       if (params.id === 'h') hamza = { ...hamza, ended_at: open.started_at, end_reason: 'owner' }
@@ -49,7 +49,7 @@ test('the hours go with their switch, saved or not, and a refusal keeps them', a
   let rules = { device_approval: false, hours_on: false, hours_from: '09:00', hours_to: '23:00' }
   let isRefusing = true
   const decided_at = '2025-03-03T07:00:00.000Z'
-  serve({
+  mockServer({
     'GET /security': () => ({
       rules,
       pending: 0,

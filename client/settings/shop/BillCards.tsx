@@ -12,8 +12,15 @@ import {
 } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { asStored, asTyped, type ShopProps, useShopCard } from './cardForm.ts'
-import { CardFields, inUrdu, SettingsCard, SettingsToggle, SideBySide, WhereRoom } from './pieces.tsx'
+import { type ShopProps, toFieldTexts, toRecordTexts, useShopCard } from './cardForm.ts'
+import {
+  AutoColumns,
+  CardFields,
+  SettingsCard,
+  SettingsToggle,
+  SideBySide,
+  urduFieldProps,
+} from './pieces.tsx'
 
 /* What stands on the shop's bills, and how. */
 
@@ -23,8 +30,8 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
   const form = useShopCard(
     shop,
-    (record) => asTyped(record, taxNumbers),
-    (fields) => asStored(fields, taxNumbers),
+    (record) => toFieldTexts(record, taxNumbers),
+    (fields) => toRecordTexts(fields, taxNumbers),
   )
   const number = (name: (typeof taxNumbers)[number]) => ({ dir: 'ltr', maxLength: 40, ...form.field(name) })
   return (
@@ -162,10 +169,16 @@ export function PrintOptionsCard({ shop }: ShopProps) {
           maxLength={1000}
           {...field('english')}
         />
-        <TextArea label="biz.termsUr" help="biz.termsUr" maxLength={1000} {...inUrdu} {...field('urdu')} />
+        <TextArea
+          label="biz.termsUr"
+          help="biz.termsUr"
+          maxLength={1000}
+          {...urduFieldProps}
+          {...field('urdu')}
+        />
         <div className="space-y-3 rounded-control border border-line p-3">
           <FieldLabel label="biz.bank" help="biz.bank" />
-          <WhereRoom>
+          <AutoColumns>
             <TextField label="admin.bankName" help="biz.bankName" maxLength={200} {...field('bankName')} />
             <TextField label="admin.accountTitle" help="biz.bankTitle" maxLength={200} {...field('title')} />
             <TextField
@@ -176,7 +189,7 @@ export function PrintOptionsCard({ shop }: ShopProps) {
               {...field('account')}
             />
             <TextField label="admin.iban" help="biz.iban" dir="ltr" maxLength={200} {...field('iban')} />
-          </WhereRoom>
+          </AutoColumns>
           <TextField
             label="biz.wallet"
             help="biz.wallet"

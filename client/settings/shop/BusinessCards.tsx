@@ -4,9 +4,9 @@ import { foldDigits } from '../../foundation/format/index.ts'
 import { ChoiceChips, CnicField, PhoneField, TextField } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { asStored, asTyped, type ShopProps, useShopCard } from './cardForm.ts'
+import { type ShopProps, toFieldTexts, toRecordTexts, useShopCard } from './cardForm.ts'
 import { LogoBox } from './LogoBox.tsx'
-import { CardFields, inUrdu, SettingsCard, SideBySide, WhereRoom } from './pieces.tsx'
+import { AutoColumns, CardFields, SettingsCard, SideBySide, urduFieldProps } from './pieces.tsx'
 
 const socialPages = [
   { name: 'facebook', label: 'biz.facebook' },
@@ -27,7 +27,7 @@ const texts = [
 ] as const
 
 const profileFields = (shop: ShopSettings) => ({
-  ...asTyped(shop, texts),
+  ...toFieldTexts(shop, texts),
   ...shop.social,
   business_type: shop.business_type,
   province: shop.province,
@@ -37,7 +37,7 @@ const profileFields = (shop: ShopSettings) => ({
 export function BusinessProfileCard({ shop }: ShopProps) {
   const form = useShopCard(shop, profileFields, ({ facebook, instagram, tiktok, year, ...fields }) => ({
     ...fields,
-    ...asStored(fields, texts),
+    ...toRecordTexts(fields, texts),
     established_year: year ? Number(year) : null,
     social: { facebook, instagram, tiktok },
   }))
@@ -60,19 +60,19 @@ export function BusinessProfileCard({ shop }: ShopProps) {
           maxLength={200}
           {...field('legal_name')}
         />
-        <WhereRoom>
+        <AutoColumns>
           <TextField label="biz.tagline" help="biz.tagline" maxLength={120} {...field('tagline')} />
           <TextField
             label="biz.taglineUr"
             help="biz.taglineUr"
             maxLength={120}
-            {...inUrdu}
+            {...urduFieldProps}
             {...field('tagline_ur')}
           />
-        </WhereRoom>
+        </AutoColumns>
         <TextField label="biz.address" help="common.address" maxLength={300} {...field('address')} />
         <PhoneField label="biz.whatsapp" help="biz.whatsapp" {...field('whatsapp')} />
-        <WhereRoom>
+        <AutoColumns>
           <TextField
             label="biz.email"
             help="biz.email"
@@ -82,7 +82,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
             {...field('email')}
           />
           <TextField label="biz.website" help="biz.website" dir="ltr" maxLength={160} {...field('website')} />
-        </WhereRoom>
+        </AutoColumns>
         <ChoiceChips
           label="biz.type"
           help="biz.type"
@@ -123,7 +123,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
           maxLength={120}
           {...field('opening_hours')}
         />
-        <WhereRoom>
+        <AutoColumns>
           {socialPages.map(({ name, label }) => (
             <TextField
               key={name}
@@ -134,7 +134,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
               {...field(name)}
             />
           ))}
-        </WhereRoom>
+        </AutoColumns>
       </CardFields>
     </SettingsCard>
   )
@@ -145,8 +145,8 @@ const ownerTexts = ['owner_name', 'owner_cnic'] as const
 export function OwnerCard({ shop }: ShopProps) {
   const form = useShopCard(
     shop,
-    (record) => asTyped(record, ownerTexts),
-    (fields) => asStored(fields, ownerTexts),
+    (record) => toFieldTexts(record, ownerTexts),
+    (fields) => toRecordTexts(fields, ownerTexts),
   )
   return (
     <SettingsCard

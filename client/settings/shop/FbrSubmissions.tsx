@@ -9,17 +9,17 @@ import { Alert, Button, ErrorNote, Facts, HelpButton, LoadState } from '../../fo
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DoneInIris } from '../../trade/bills/DoneInIris.tsx'
-import { authorityPatience, FbrOutcome } from '../../trade/bills/FbrOutcome.tsx'
+import { FbrOutcome, fbrTimeout } from '../../trade/bills/FbrOutcome.tsx'
 
 /** How many bills have reached the tax authority, all that need somebody, and the newest of those that wait. */
 export function FbrSubmissions() {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/fbr/submissions?limit=30', {
-    watchWhile: (answer) => Boolean(answer?.counts.pending),
+    pollWhile: (answer) => Boolean(answer?.counts.pending),
   })
   const sendOne = useShopMutation('POST', (id: string) => `/api/v1/fbr/submissions/${id}/send`, {
     body: () => ({}),
-    patience: authorityPatience,
+    timeout: fbrTimeout,
   })
   const sendAll = useShopMutation('POST', () => '/api/v1/fbr/send-pending')
   if (!data) return error && <LoadState error={error} retry={refetch} />

@@ -6,7 +6,7 @@ import { sendRequest } from '../../foundation/connection/requests.ts'
 import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { Button, ErrorNote, LinkButton, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { shopRefreshed } from './cardForm.ts'
+import { waitForShopRefresh } from './cardForm.ts'
 
 const address = '/api/v1/shops/current/logo'
 
@@ -17,7 +17,7 @@ export function LogoBox({ path }: { path: string | null }) {
   const picture = useStoredPicture(path)
   const write = useMutation({
     mutationFn: (file: File | null) => (file ? uploadLogo(file) : sendRequest('DELETE', address)),
-    onSuccess: shopRefreshed,
+    onSuccess: waitForShopRefresh,
   })
   return (
     <div className="space-y-2">

@@ -10,13 +10,13 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { asStored, asTyped, type CardForm, type ShopProps, useShopCard } from './cardForm.ts'
-import { inUrdu, SettingsCard, SettingsToggle, WhereRoom } from './pieces.tsx'
+import { type CardForm, type ShopProps, toFieldTexts, toRecordTexts, useShopCard } from './cardForm.ts'
+import { AutoColumns, SettingsCard, SettingsToggle, urduFieldProps } from './pieces.tsx'
 
 const texts = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
 
 const mainFields = (shop: ShopSettings) => ({
-  ...asTyped(shop, texts),
+  ...toFieldTexts(shop, texts),
   name: shop.name,
   name_ur: shop.name_ur ?? '',
   default_locale: shop.default_locale,
@@ -32,7 +32,7 @@ type MainFields = ReturnType<typeof mainFields>
 export const useMainSettings = (shop: ShopSettings) =>
   useShopCard(shop, mainFields, ({ name_ur, ...fields }) => ({
     ...fields,
-    ...asStored(fields, texts),
+    ...toRecordTexts(fields, texts),
     // Emptied, Urdu papers take the shop's name as it is written above.
     ...((name_ur || shop.name_ur) && { name_ur: name_ur.trim() || fields.name }),
     tax_rate: Number(fields.tax_rate) || 0,
@@ -62,12 +62,12 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
         <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
         {/* Urdu bills and messages carry it in place of the name: a renamed shop would go on under the old one. */}
         {shop.name_ur && (
-          <TextField label="settings.urduName" maxLength={120} {...inUrdu} {...field('name_ur')} />
+          <TextField label="settings.urduName" maxLength={120} {...urduFieldProps} {...field('name_ur')} />
         )}
-        <WhereRoom>
+        <AutoColumns>
           <TextField label="settings.city" help="settings.city" maxLength={80} {...field('city')} />
           <PhoneField landline label="settings.phone" help="settings.phone" {...field('phone')} />
-        </WhereRoom>
+        </AutoColumns>
       </SettingsCard>
 
       <SettingsCard
@@ -153,7 +153,7 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
           label="settings.footerUr"
           help="settings.footerUr"
           maxLength={500}
-          {...inUrdu}
+          {...urduFieldProps}
           {...field('receipt_footer_ur')}
         />
         <FooterPreview {...fields} />
@@ -171,7 +171,7 @@ function FooterPreview({ default_locale, receipt_footer: english, receipt_footer
   return (
     <div className="space-y-1 rounded-control border border-edge border-dashed p-3 text-center wrap-anywhere">
       <Text text="settings.footerPreview" size="sm" tone="muted" align="center" />
-      <p data-testid="footer-preview" {...(isUrdu ? inUrdu : { dir: 'ltr' })}>
+      <p data-testid="footer-preview" {...(isUrdu ? urduFieldProps : { dir: 'ltr' })}>
         {footer}
       </p>
     </div>

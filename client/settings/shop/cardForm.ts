@@ -2,11 +2,11 @@ import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { SettingsChanges } from '../../../contract/settings/changes.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { readOwnRecordAgain } from '../../foundation/connection/ownRecord.ts'
-import { refreshed, shopKey } from '../../foundation/connection/queries.ts'
+import { shopKey, waitForRefresh } from '../../foundation/connection/queries.ts'
+import { refreshMe } from '../../foundation/connection/refreshMe.ts'
 import { sendRequest } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { touched } from '../../foundation/touched.ts'
+import { changedFields } from '../../foundation/mergeChanges.ts'
 
 /** What the page hands each of its cards. */
 export interface ShopProps {
@@ -25,7 +25,7 @@ export function useCardForm<Fields extends object>(
   const write = useMutation({
     mutationFn: save,
     // What was typed while the save was under way is still to be saved.
-    onSuccess: (_, sent) => setChanges((now) => touched(now, sent)),
+    onSuccess: (_, sent) => setChanges((now) => changedFields(now, sent)),
   })
   const fields: Fields = { ...stored, ...changes }
 
@@ -33,11 +33,11 @@ export function useCardForm<Fields extends object>(
     if (write.isSuccess) write.reset()
     // Put back as it was, a field follows the answers again; but not while a save is about to change the answer.
     setChanges((now) =>
-      write.isPending ? { ...now, ...more } : touched<Partial<Fields>>({ ...now, ...more }, stored),
+      write.isPending ? { ...now, ...more } : changedFields<Partial<Fields>>({ ...now, ...more }, stored),
     )
   }
 
-  const isChanged = Object.keys(touched<Partial<Fields>>(changes, stored)).length > 0
+  const isChanged = Object.keys(changedFields<Partial<Fields>>(changes, stored)).length > 0
   return {
     fields,
     change,
@@ -72,22 +72,22 @@ export function useShopCard<Fields extends object>(
     // It stands also when the connection breaks before the record is read again.
     const saved = { ...fresh, ...body } as ShopSettings
     cache.setQueryData([shopId, '/api/v1/shops/current'], saved)
-    await shopRefreshed()
+    await waitForShopRefresh()
     followUp?.(saved)
   })
 }
 
 /** Any answer may follow from a setting, and the session has its own copy of the shop's name, city and currency. */
-export const shopRefreshed = () => Promise.all([refreshed(), readOwnRecordAgain()])
+export const waitForShopRefresh = () => Promise.all([waitForRefresh(), refreshMe()])
 
 /** The record's texts as fields hold them. */
-export const asTyped = <Name extends string>(
+export const toFieldTexts = <Name extends string>(
   record: Record<NoInfer<Name>, string | null>,
   names: readonly Name[],
 ) => Object.fromEntries(names.map((name) => [name, record[name] ?? ''])) as Record<Name, string>
 
 /** The fields' texts as the record holds them. */
-export const asStored = <Name extends string>(
+export const toRecordTexts = <Name extends string>(
   fields: Record<NoInfer<Name>, string>,
   names: readonly Name[],
 ) =>

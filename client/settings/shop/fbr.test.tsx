@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { FbrSettingsCard } from './FbrSettingsCard.tsx'
 
 const goods = { sale_type: 'Goods', hs_code: '' }
@@ -17,7 +17,7 @@ test('what is typed survives a refresh, the rest follows it, and a saved token i
     ntn: '1',
     kinds: { phone: goods, device: goods, item: goods },
   }
-  const requests = serve({
+  const requests = mockServer({
     'GET /fbr/settings': () => saved,
     'PUT /fbr/settings': () => {
       saved = { ...saved, token_set: true }
@@ -43,7 +43,7 @@ test('what is typed survives a refresh, the rest follows it, and a saved token i
 test('a page that was left open does not switch off what was switched on elsewhere meanwhile', async () => {
   const kinds = { phone: goods, device: goods, item: goods }
   let saved: FbrSettings = { enabled: false, env: 'sandbox', token_set: true, ntn: '1', kinds }
-  const requests = serve({ 'GET /fbr/settings': () => saved, 'PUT /fbr/settings': () => saved })
+  const requests = mockServer({ 'GET /fbr/settings': () => saved, 'PUT /fbr/settings': () => saved })
   await openScreen(<FbrSettingsCard />)
   saved = { ...saved, enabled: true, env: 'production' }
   type(screen.getAllByLabelText('HS code')[2]!, '8504.4090')
@@ -57,7 +57,7 @@ test('a page that was left open does not switch off what was switched on elsewhe
 })
 
 test('a failed read says so and can be tried again', async () => {
-  serve({ 'GET /fbr/settings': refusal(403, 'forbidden') })
+  mockServer({ 'GET /fbr/settings': refusal(403, 'forbidden') })
   await openScreen(<FbrSettingsCard />)
   expect((await screen.findByTestId('load-error')).querySelector('button')).toBeTruthy()
 })

@@ -36,7 +36,7 @@ export const SideBySide = ({ children }: { children: ReactNode }) => (
 )
 
 /** Long fields: side by side only where there is room. */
-export const WhereRoom = ({ children }: { children: ReactNode }) => (
+export const AutoColumns = ({ children }: { children: ReactNode }) => (
   <div className="grid grid-cols-[repeat(auto-fit,minmax(min(12.5rem,100%),1fr))] items-start gap-3">
     {children}
   </div>
@@ -65,4 +65,4 @@ export const GuideLink = ({ to, text, hint, testid }: GuideProps) => (
 )
 
 /** Of a field that is written in Urdu on every screen. */
-export const inUrdu = { dir: 'rtl', lang: 'ur', className: 'urdu' } as const
+export const urduFieldProps = { dir: 'rtl', lang: 'ur', className: 'urdu' } as const

@@ -10,7 +10,7 @@ import { fill } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { shopSettings } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { SettingsPage } from './SettingsPage.tsx'
 
 afterEach(() => {
@@ -25,9 +25,9 @@ function Shell() {
 }
 
 /** Over a server that keeps what it is sent. */
-async function openSettings(stored: Partial<ShopSettings> = {}, more: Parameters<typeof serve>[0] = {}) {
+async function openSettings(stored: Partial<ShopSettings> = {}, more: Parameters<typeof mockServer>[0] = {}) {
   const server = { shop: shopSettings(stored), sent: [] as object[] }
-  serve({
+  mockServer({
     'GET /me': () => useSession.getState().me!,
     'GET /shops/current': () => server.shop,
     'PATCH /shops/current': ({ body }) => {

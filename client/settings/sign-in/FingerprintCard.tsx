@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Fingerprint, Trash2 } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { FingerprintKey, FingerprintStatus } from '../../../contract/users/users.ts'
-import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { ApiError, apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -33,7 +33,7 @@ export function FingerprintCard() {
     async mutationFn({ id }: FingerprintKey) {
       await apiRequest('DELETE', `/api/v1/auth/fingerprint/keys/${id}`)
       if (id === fingerprintKeyId()) setFingerprintOn(false)
-      await refreshed()
+      await waitForRefresh()
     },
   })
   return (
@@ -66,7 +66,7 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
   useEffect(() => void fingerprintAvailable().then(setAvailable), [])
   const turn = useMutation({
     mutationFn: (on: boolean) => (on ? enrolFingerprint() : disableFingerprint()),
-    onSuccess: refreshed,
+    onSuccess: waitForRefresh,
   })
   if (!allowed) return <Text text="fp.notAllowed" tone="muted" />
   if (!isAvailable)

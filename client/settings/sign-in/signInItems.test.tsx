@@ -6,7 +6,7 @@ import { fingerprintOn } from '../../foundation/signin/fingerprint.ts'
 import { readLastLogin } from '../../foundation/signin/lastLogin.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
+import { type MockAnswers, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { MorePage } from '../more/MorePage.tsx'
 import { CredentialHistoryPage } from './CredentialHistoryPage.tsx'
 import { shortDeviceName } from './CredentialList.tsx'
@@ -14,8 +14,8 @@ import { FingerprintCard } from './FingerprintCard.tsx'
 
 const phone = { hasSensor: true, accepts: true }
 let keys: FingerprintKey[]
-let answers: Answers
-let requests: Asked[]
+let answers: MockAnswers
+let requests: MockRequest[]
 
 beforeEach(() => {
   Object.assign(phone, { hasSensor: true, accepts: true })
@@ -36,7 +36,7 @@ beforeEach(() => {
     'DELETE /auth/fingerprint/keys/:id': () => void keys.pop(),
     'PUT /me/password': () => void keys.pop(),
   }
-  requests = serve(answers)
+  requests = mockServer(answers)
 })
 afterEach(() => vi.unstubAllGlobals())
 

@@ -23,17 +23,17 @@ import {
   PeriodPicker,
   rangeOfPreset,
   rangeQuery,
-  useMovingPeriod,
+  useCurrentPeriodState,
 } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { dayOf, type NamedDay, useToday } from '../../foundation/today.ts'
+import { type DayOrOffset, resolveDay, useToday } from '../../foundation/today.ts'
 import { AttendanceBadge, attendanceStatuses, PersonCard, PersonCards } from './PersonCard.tsx'
 
 /** Hazri: everybody's days of a period, counted. */
 export function AttendanceTab() {
   const { pick } = useUiLanguage()
-  const [range, setRange] = useMovingPeriod(useState(() => rangeOfPreset('month')))
+  const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
   const period = rangeQuery(range)
   const summary = useShopQuery(`/api/v1/attendance/summary?${period}`)
   const [open, setOpen] = useState<AttendanceSummaryRow>()
@@ -80,8 +80,8 @@ type Mark = Pick<AttendanceDay, 'status' | 'note'>
 /** It starts from what is stored for the chosen day, so that a new note leaves the status alone, and the other way round. */
 function MarkCard({ user }: { user: string }) {
   const today = useToday()
-  const [chosen, setDay] = useState<NamedDay>(0)
-  const day = dayOf(chosen)
+  const [chosen, setDay] = useState<DayOrOffset>(0)
+  const day = resolveDay(chosen)
   const [changes, setChanges] = useState<Partial<Mark>>({})
   // A year that is still being typed is no day to ask for.
   const isDay = day >= '2000' && day <= today

@@ -2,12 +2,12 @@ import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { loggedName } from '../../../contract/ledger/account-names.ts'
 import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
-import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
-import { useLongList } from '../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDateTime, formatWhole } from '../../foundation/format/index.ts'
 import { BottomSheet, CardList, EmptyNote, ListRow, LoadState, MoreRows } from '../../foundation/kit/index.ts'
-import { PeriodPicker, rangeOfPreset, rangeQuery, useMovingPeriod } from '../../foundation/periods.tsx'
+import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
+import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from './activityLabel.ts'
 import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
@@ -15,8 +15,8 @@ import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
 /** What each user did in a period, and one user's log. */
 export function StaffActivityTab() {
   const { pick } = useUiLanguage()
-  const asked = useAskedPeriod()
-  const [range, setRange] = useMovingPeriod(useState(asked ?? rangeOfPreset('today')))
+  const asked = usePeriodFromUrl()
+  const [range, setRange] = useCurrentPeriodState(useState(asked ?? rangeOfPreset('today')))
   const period = rangeQuery(range)
   const activity = useShopQuery(`/api/v1/staff-activity?${period}`)
   // The address opens a log once: after it is closed, no new answer brings it back.
@@ -69,7 +69,7 @@ export function StaffActivityTab() {
 
 function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: string }) {
   const { pick } = useUiLanguage()
-  const { rows, error, retry, more } = useLongList(`/api/v1/staff-activity/${user_id}/log?${period}`)
+  const { rows, error, retry, more } = usePaginatedList(`/api/v1/staff-activity/${user_id}/log?${period}`)
   if (!rows) return <LoadState error={error} retry={retry} />
   if (!rows.length) return <EmptyNote text="activity.none" />
   return (

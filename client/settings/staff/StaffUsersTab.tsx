@@ -22,7 +22,7 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { useOffers } from '../../foundation/offers.ts'
+import { useVisibilityFilter } from '../../foundation/visibility.ts'
 import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { initialOf } from './PersonCard.tsx'
 
@@ -96,7 +96,7 @@ const newPassword = {
 } as const
 
 function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user: Opened) => void }) {
-  const hasBranches = useOffers()({ needs: 'branches' })
+  const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const [name, setName] = useState('')
   const [phone, setPhone] = useState('')
   const [password, setPassword] = useState('')
@@ -145,7 +145,7 @@ function NewUserSheet({ onClose, onKept }: { onClose: () => void; onKept: (user:
 }
 
 function UserSheet({ opened, onClose }: { opened: Opened; onClose: () => void }) {
-  const hasBranches = useOffers()({ needs: 'branches' })
+  const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const [user, setUser] = useState<StaffUser>(opened)
   const [password, setPassword] = useState('')
   const write = useShopMutation('PATCH', () => `/api/v1/staff/${user.id}`)

@@ -9,13 +9,13 @@ import { localDate } from '../../foundation/format/index.ts'
 import { resolveText, translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { entityLabel } from './activityLabel.ts'
 import { StaffPage } from './StaffPage.tsx'
 
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
 const field = (name: string) => screen.getByRole<HTMLInputElement>('textbox', { name })
-const written = (requests: Asked[]) =>
+const written = (requests: MockRequest[]) =>
   requests.filter(({ method }) => method !== 'GET').map(({ body }) => body)
 const hamza = aRecord(StaffUser, { id: 'h', name: 'Hamza', role: 'salesman', is_active: true })
 
@@ -38,7 +38,7 @@ test.each([
 })
 
 test('a new user needs a password of six; a refusal keeps what was typed', async () => {
-  const requests = serve({ 'GET /staff': [], 'POST /staff': refusal(409, 'staff_phone_taken') })
+  const requests = mockServer({ 'GET /staff': [], 'POST /staff': refusal(409, 'staff_phone_taken') })
   await openScreen(<StaffPage />, 'owner', '/?tab=unknown')
   await tap(button('Add staff'))
   type(field('Name'), 'Hamza')
@@ -55,7 +55,7 @@ test('a new user needs a password of six; a refusal keeps what was typed', async
 })
 
 test('of a salesman from another branch the sheet says what he kept', async () => {
-  serve({ 'GET /staff': [], 'POST /staff': { ...hamza, kept_login: true } })
+  mockServer({ 'GET /staff': [], 'POST /staff': { ...hamza, kept_login: true } })
   await openScreen(<StaffPage />, 'owner')
   await tap(button('Add staff'))
   type(field('Name'), 'Hamza')
@@ -68,7 +68,7 @@ test('of a salesman from another branch the sheet says what he kept', async () =
 })
 
 test('of one who is disabled in the other branches it says so, until he is enabled', async () => {
-  serve({
+  mockServer({
     'GET /staff': [],
     'POST /staff': { ...hamza, is_active: false, kept_login: true },
     'PATCH /staff/:id': hamza,
@@ -85,7 +85,7 @@ test('of one who is disabled in the other branches it says so, until he is enabl
 })
 
 test("an owner's row does not open; a user's sheet sends one change at a time and follows the answers", async () => {
-  const requests = serve({
+  const requests = mockServer({
     'GET /staff': [{ ...hamza, id: 'b', name: 'Bilal', role: 'owner' }, hamza],
     'PATCH /staff/:id': ({ body }) =>
       body.role ? refusal(403, 'forbidden') : { ...hamza, is_active: false },
@@ -102,7 +102,7 @@ test("an owner's row does not open; a user's sheet sends one change at a time an
 
 test('marking a day starts from what is stored, also outside the period on screen', async () => {
   const old = aRecord(AttendanceDay, { day: '2020-02-03', status: 'leave', note: 'Wedding' })
-  const requests = serve({
+  const requests = mockServer({
     'GET /attendance/summary': [
       aRecord(AttendanceSummaryRow, { user_id: 'h', user_name: 'Hamza', today: null }),
     ],
@@ -128,7 +128,7 @@ test('marking a day starts from what is stored, also outside the period on scree
 
 test('the address opens a log once, on its own days, and names without a text still read as words', async () => {
   let actions = 0
-  const requests = serve({
+  const requests = mockServer({
     'GET /staff-activity': () => [
       aRecord(StaffActivityRow, {
         user_id: 'h',

@@ -6,7 +6,7 @@ import { usePageTitle } from '../../foundation/pageTitle.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
 import { languageNames } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { countList, useReadingFace, useSay } from '../words.ts'
+import { countList, useReadingFontClass, useSay } from '../words.ts'
 
 interface Guide {
   id: string
@@ -28,7 +28,7 @@ export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode
   const { id, texts, prefix, icon: Icon } = guide
   const say = useSay()
   const { dir } = useUiLanguage()
-  const face = useReadingFace()
+  const face = useReadingFontClass()
   const navigate = useNavigate()
   const isSignedIn = useIsSignedIn()
   usePageTitle({ en: say(`${texts}.title`) }, 'app.name')

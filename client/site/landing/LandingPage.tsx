@@ -1,12 +1,12 @@
 import { memo, useCallback, useDeferredValue, useEffect, useState } from 'react'
 import { useLocation } from 'react-router'
 import { type LandingTopic, landingTopics, topicPaths } from '../../../contract/site/pages.ts'
-import { useReadingFace, useSay } from '../words.ts'
-import { ContactButtons, Footer, greenGround, Header, Hero } from './frame.tsx'
+import { useReadingFontClass, useSay } from '../words.ts'
+import { ContactButtons, Footer, greenSectionClass, Header, Hero } from './frame.tsx'
 import { Audiences, Differences, ModuleGuide, Modules, NewFeatures, Questions, TopicBlock } from './offer.tsx'
 import { usePageHead } from './pageHead.ts'
 import { Zoom, ZoomDialog } from './pictures.tsx'
-import { Band, column } from './pieces.tsx'
+import { Band, containerClass } from './pieces.tsx'
 import { siteBase } from './provider.ts'
 import { ShopRequestForm } from './ShopRequestForm.tsx'
 import { Screens, TaxBills, Video } from './showcase.tsx'
@@ -16,7 +16,7 @@ export function LandingPage() {
   const { pathname } = useLocation()
   const topic = landingTopics.find((topic) => topicPaths[topic] === pathname)
   const say = useSay()
-  const face = useReadingFace()
+  const face = useReadingFontClass()
   const [zoomed, openZoom] = useState<string | null>(null)
   const closeZoom = useCallback(() => openZoom(null), [])
   // A cheap phone shows the headline before it works through the long rest.
@@ -59,8 +59,8 @@ const Sections = memo(({ topic }: { topic?: LandingTopic }) => (
     <ModuleGuide />
     <Modules />
     <Screens />
-    <Band id="start" ground={greenGround}>
-      <div className={column}>
+    <Band id="start" ground={greenSectionClass}>
+      <div className={containerClass}>
         <ShopRequestForm />
       </div>
     </Band>

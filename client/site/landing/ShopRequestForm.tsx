@@ -2,11 +2,11 @@ import { useState } from 'react'
 import type { ShopRequestForm as ShopRequest } from '../../../contract/site/site.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../../foundation/format/phones.ts'
-import { shorterThan } from '../../foundation/kit/fieldMessages.ts'
+import { tooShortMessage } from '../../foundation/kit/fieldMessages.ts'
 import { Alert, Form, PhoneField, SaveButton, TextField } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { heading } from './pieces.tsx'
+import { headingClass } from './pieces.tsx'
 
 const isName = (text: string) => text.trim().length >= 2
 
@@ -47,7 +47,7 @@ export function ShopRequestForm() {
   return (
     <div className="grid grid-cols-1 gap-8 wide:grid-cols-2 wide:items-center wide:gap-20">
       <div className="text-white">
-        <h2 className={heading}>{pick('landing.startTitle')}</h2>
+        <h2 className={headingClass}>{pick('landing.startTitle')}</h2>
         <p className="mt-3 max-w-md text-[1.125rem]">{pick('landing.startSub')}</p>
       </div>
       <div className="rounded-3xl bg-surface p-5 text-ink shadow-2xl wide:p-8">
@@ -90,7 +90,7 @@ interface NameProps {
 /** Once it was left, it says why the button stays off. */
 function NameField(field: NameProps) {
   const [wasLeft, setLeft] = useState(false)
-  const error = wasLeft && !isName(field.value) ? shorterThan(2) : undefined
+  const error = wasLeft && !isName(field.value) ? tooShortMessage(2) : undefined
   return (
     <TextField
       {...field}

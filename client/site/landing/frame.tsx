@@ -8,13 +8,13 @@ import { Lattice } from '../../foundation/signin/AuthLayout.tsx'
 import { countList, useSay } from '../words.ts'
 import { icons } from './icons.ts'
 import { PhoneFrame, useShotLanguage } from './pictures.tsx'
-import { buttons, CallToAction, column } from './pieces.tsx'
-import { otherSites, useOffers } from './provider.ts'
+import { buttons, CallToAction, containerClass } from './pieces.tsx'
+import { otherSites, useProviderContact } from './provider.ts'
 import { shotPath } from './shots.ts'
 
 /* The top and the bottom of the website. */
 
-export const greenGround =
+export const greenSectionClass =
   'relative isolate overflow-hidden bg-night bg-linear-to-br from-night from-15% to-emerald'
 const newWindow = { target: '_blank', rel: 'noopener noreferrer' }
 
@@ -29,7 +29,7 @@ export function Header() {
   const say = useSay()
   return (
     <header className="sticky top-0 z-30 border-b border-line bg-surface">
-      <div className={`${column} flex min-h-15 flex-wrap items-center gap-x-3 max-[380px]:px-2`}>
+      <div className={`${containerClass} flex min-h-15 flex-wrap items-center gap-x-3 max-[380px]:px-2`}>
         <Mark />
         <span className="ms-auto" />
         <LanguageSwitch />
@@ -48,12 +48,12 @@ export function Header() {
 export function Hero({ words }: { words: string }) {
   const say = useSay()
   const language = useShotLanguage()
-  const chat = useOffers().chatLink(say('landing.waHello'))
+  const chat = useProviderContact().chatLink(say('landing.waHello'))
   return (
-    <section className={`${greenGround} text-white`}>
+    <section className={`${greenSectionClass} text-white`}>
       <Lattice />
       <div
-        className={`${column} grid grid-cols-1 gap-10 pt-9 wide:grid-cols-[1fr_20rem] wide:gap-24 wide:pt-16`}
+        className={`${containerClass} grid grid-cols-1 gap-10 pt-9 wide:grid-cols-[1fr_20rem] wide:gap-24 wide:pt-16`}
       >
         <div className="wide:self-center wide:pb-16">
           <p className="inline-block rounded-2xl bg-black/25 px-3.5 py-1.5 text-[0.8125rem] font-semibold text-[#f0c869]">
@@ -97,7 +97,7 @@ export function Hero({ words }: { words: string }) {
 
 export function ContactButtons() {
   const say = useSay()
-  const chat = useOffers().chatLink(say('landing.waHello'))
+  const chat = useProviderContact().chatLink(say('landing.waHello'))
   const round =
     'grid size-13 place-items-center rounded-full shadow-lg ring-2 ring-white/80 transition hover:scale-105'
   const named = (key: string) => ({ 'aria-label': say(key), title: say(key) })
@@ -155,7 +155,7 @@ export function Footer() {
   return (
     // Its lower edge leaves room for the buttons that float.
     <footer className="bg-[#0e1613] pt-12 pb-36 text-[0.9375rem] text-[#c3cec7] wide:pb-16">
-      <div className={`${column} space-y-3`}>
+      <div className={`${containerClass} space-y-3`}>
         <p className="font-sans text-xl font-extrabold text-white">
           <bdi>{company === 'Veltora' ? company : `Veltora · ${company}`}</bdi>
         </p>

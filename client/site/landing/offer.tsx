@@ -23,18 +23,18 @@ import {
   buttons,
   CallToAction,
   Chevron,
-  cardGrid,
-  column,
+  cardGridClass,
+  containerClass,
   FeatureCard,
   GuideCard,
-  heading,
+  headingClass,
   IconTile,
   Point,
-  paper,
+  paperSectionClass,
   smallPrint,
   summaryLine,
 } from './pieces.tsx'
-import { useOffers } from './provider.ts'
+import { useProviderContact } from './provider.ts'
 
 /* The sections that tell what the software does. */
 
@@ -43,7 +43,9 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
   const words = `landing.topic.${topic}`
   return (
     <Band testid="landing-topic">
-      <div className={`${column} grid grid-cols-1 gap-8 wide:grid-cols-2 wide:items-center wide:gap-16`}>
+      <div
+        className={`${containerClass} grid grid-cols-1 gap-8 wide:grid-cols-2 wide:items-center wide:gap-16`}
+      >
         <div>
           <BandHead title={`${words}.q`} sub={`${words}.a`} />
           <div className="flex flex-wrap gap-3 max-[640px]:*:grow">
@@ -68,17 +70,17 @@ export function TopicBlock({ topic }: { topic: LandingTopic }) {
 export function Differences() {
   const say = useSay()
   const otherLanguage = useShotLanguage() === 'ur' ? 'en' : 'ur'
-  const { hasAndroidApp } = useOffers()
+  const { hasAndroidApp } = useProviderContact()
   return (
     <Band id="unique" testid="landing-unique" ground="bg-[#0e1613] text-white">
-      <div className={column}>
+      <div className={containerClass}>
         <BandHead
           badge={say('landing.uniqueBadge')}
           title="landing.uniqueTitle"
           sub="landing.uniqueSub"
           dark
         />
-        <ul className={cardGrid}>
+        <ul className={cardGridClass}>
           {uniqueCards.map(({ key, icon, shot, web, flipped }) => (
             <li key={key} className="overflow-hidden rounded-2xl border border-white/10 bg-[#17211d]">
               <ZoomableShot shot={shot} web={web} lang={flipped ? otherLanguage : undefined} banner />
@@ -117,8 +119,8 @@ export function Differences() {
 export function Audiences({ topic }: { topic?: LandingTopic }) {
   const say = useSay()
   return (
-    <Band testid="landing-for" ground={paper}>
-      <div className={column}>
+    <Band testid="landing-for" ground={paperSectionClass}>
+      <div className={containerClass}>
         {topic && <BandHead title="landing.topicAlso" />}
         <ul className="grid grid-cols-1 gap-x-12 gap-y-9 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-y-12">
           {audiences
@@ -155,7 +157,7 @@ interface CardsProps {
   grid?: string
 }
 
-function FeatureCards({ features, words, tone, grid = cardGrid }: CardsProps) {
+function FeatureCards({ features, words, tone, grid = cardGridClass }: CardsProps) {
   const say = useSay()
   return (
     <ul className={grid}>
@@ -176,7 +178,7 @@ export function NewFeatures() {
   const earlier = newFeatures.slice(newFeaturesShown)
   return (
     <Band id="new">
-      <div className={column}>
+      <div className={containerClass}>
         <BandHead badge={say('landing.newBadge')} title="landing.newTitle" sub="landing.newSub">
           <ZoomHint />
         </BandHead>
@@ -201,8 +203,8 @@ export function NewFeatures() {
 
 export function ModuleGuide() {
   return (
-    <Band id="guide" testid="landing-guide" ground={paper}>
-      <div className={column}>
+    <Band id="guide" testid="landing-guide" ground={paperSectionClass}>
+      <div className={containerClass}>
         <BandHead title="landing.guideTitle" sub="landing.guideSub">
           <ZoomHint />
         </BandHead>
@@ -225,7 +227,7 @@ export function Modules() {
   )
   return (
     <Band id="modules">
-      <div className={column}>
+      <div className={containerClass}>
         <BandHead title="landing.modulesTitle" sub="landing.modulesSub" />
         {group('landing.basicsTitle')}
         <FeatureCards features={basics} words={wordsOf('basics')} tone={tints.ok} />
@@ -251,8 +253,10 @@ export function Questions() {
   const say = useSay()
   return (
     <Band id="faq" testid="landing-faq">
-      <div className={`${column} grid grid-cols-1 items-start gap-6 wide:grid-cols-[1fr_2fr] wide:gap-16`}>
-        <h2 className={`${heading} wide:sticky wide:top-24`}>{say('landing.faqTitle')}</h2>
+      <div
+        className={`${containerClass} grid grid-cols-1 items-start gap-6 wide:grid-cols-[1fr_2fr] wide:gap-16`}
+      >
+        <h2 className={`${headingClass} wide:sticky wide:top-24`}>{say('landing.faqTitle')}</h2>
         <div className="card divide-y divide-line">
           {faqTopics.map((key) => (
             <details key={key} className="group">

@@ -1,6 +1,6 @@
 import { X, ZoomIn } from 'lucide-react'
 import { createContext, type ReactNode, use, useEffect, useRef } from 'react'
-import { useNameBeside } from '../../foundation/kit/nameBeside.ts'
+import { useTitleFromNeighbour } from '../../foundation/kit/titleFromNeighbour.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { siteBase } from './provider.ts'
 import { type PhoneShot, phoneSize, type ShotLanguage, shotPath, type WebShot, webSize } from './shots.ts'
@@ -72,7 +72,7 @@ export function ZoomButton({ src, className = '', testid, children }: ButtonProp
   const openZoom = use(Zoom)
   return (
     <button
-      ref={useNameBeside(label)}
+      ref={useTitleFromNeighbour(label)}
       type="button"
       data-testid={testid}
       className={`block w-full cursor-zoom-in! ${className}`}

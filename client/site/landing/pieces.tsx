@@ -8,9 +8,9 @@ import { ZoomableShot } from './pictures.tsx'
 
 /* What the website's sections are made of. */
 
-export const column = 'mx-auto w-full max-w-6xl px-5'
-export const cardGrid = 'grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-4'
-export const heading =
+export const containerClass = 'mx-auto w-full max-w-6xl px-5'
+export const cardGridClass = 'grid grid-cols-1 gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-4'
+export const headingClass =
   'font-extrabold text-balance ltr:text-[1.75rem] ltr:leading-[1.15] ltr:tracking-tight rtl:text-[1.5rem] rtl:leading-[2] wide:ltr:text-[2.5rem] wide:rtl:text-[2.125rem]'
 export const smallPrint = 'text-[0.9375rem] text-muted'
 export const summaryLine =
@@ -40,7 +40,7 @@ export const Band = ({ id, testid, ground = '', children }: BandProps) => (
     {children}
   </section>
 )
-export const paper = 'border-y border-line bg-surface'
+export const paperSectionClass = 'border-y border-line bg-surface'
 
 interface HeadProps {
   badge?: ReactNode
@@ -61,7 +61,7 @@ export function BandHead({ badge, title, sub, dark = false, children }: HeadProp
           {badge}
         </p>
       )}
-      <h2 className={heading}>{say(title)}</h2>
+      <h2 className={headingClass}>{say(title)}</h2>
       {sub && <p className={`mt-3 text-[1.0625rem] ${dark ? 'text-[#c3cec7]' : 'text-muted'}`}>{say(sub)}</p>}
       {children}
     </div>

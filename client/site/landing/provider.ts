@@ -16,7 +16,7 @@ export const otherSites = [
   .map((site) => ({ ...site, address: `https://${site.label}` }))
 
 /** What the provider offers. Without a number there is no chat, and without his Android app no download. */
-export function useOffers() {
+export function useProviderContact() {
   const { data } = useShopQuery('/api/v1/public/info')
   const number = data?.whatsapp || providerContact.tel
   return {

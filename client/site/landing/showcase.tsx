@@ -11,7 +11,17 @@ import {
   ZoomableShot,
   ZoomButton,
 } from './pictures.tsx'
-import { Band, BandHead, buttons, CallToAction, column, Jump, Point, paper, smallPrint } from './pieces.tsx'
+import {
+  Band,
+  BandHead,
+  buttons,
+  CallToAction,
+  containerClass,
+  Jump,
+  Point,
+  paperSectionClass,
+  smallPrint,
+} from './pieces.tsx'
 import { shotPath } from './shots.ts'
 
 /* The sections that show it. */
@@ -27,8 +37,8 @@ export function TaxBills() {
     </>
   )
   return (
-    <Band id="fbr" testid="landing-fbr" ground={paper}>
-      <div className={column}>
+    <Band id="fbr" testid="landing-fbr" ground={paperSectionClass}>
+      <div className={containerClass}>
         <div className="mb-10 grid grid-cols-1 wide:grid-cols-[3fr_2fr] wide:items-center wide:gap-16">
           <BandHead badge={badge} title="landing.fbr.title" sub="landing.fbr.sub">
             <p className="mt-6 rounded-xl border-s-4 border-gold bg-gold-tint p-4 text-[0.9375rem]">
@@ -62,7 +72,7 @@ export function Video() {
   return (
     <Band id="video" testid="landing-video">
       <div
-        className={`${column} grid grid-cols-1 gap-10 wide:grid-cols-[20rem_1fr] wide:items-center wide:gap-24`}
+        className={`${containerClass} grid grid-cols-1 gap-10 wide:grid-cols-[20rem_1fr] wide:items-center wide:gap-24`}
       >
         <div>
           <BandHead title="landing.videoTitle" sub="landing.videoSub" />
@@ -115,7 +125,7 @@ export function Screens() {
   const language = useShotLanguage()
   return (
     <>
-      <Strip id="screens" title="landing.shotsTitle" sub="landing.shotsSub" ground={paper}>
+      <Strip id="screens" title="landing.shotsTitle" sub="landing.shotsSub" ground={paperSectionClass}>
         {screenShots.map((shot) => (
           <figure key={shot} className="w-52 shrink-0 snap-center">
             <ZoomButton src={shotPath(shot, language)}>
@@ -150,7 +160,7 @@ interface StripProps {
 /** Begins under its heading and runs out of the screen, so that one sees that there is more. */
 const Strip = ({ id, title, sub, ground, children }: StripProps) => (
   <Band id={id} ground={ground}>
-    <div className={column}>
+    <div className={containerClass}>
       <BandHead title={title} sub={sub} />
     </div>
     <div className="flex snap-x snap-mandatory gap-4 overflow-x-auto px-[max(1.25rem,calc(50%-34.75rem))] pt-1 pb-5 wide:gap-6">

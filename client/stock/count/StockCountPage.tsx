@@ -23,7 +23,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { beep, cleanScannedCode, ScanButton, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { speak } from '../../foundation/text/spoken.ts'
+import { announceToScreenReader } from '../../foundation/text/screenReader.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
@@ -140,7 +140,7 @@ function StockCount({ place }: { place: string }) {
         name={<Scanned n={scans.length} />}
         onConfirm={async () => {
           startAnew()
-          speak('del.done')
+          announceToScreenReader('del.done')
         }}
       />
     </>

@@ -2,11 +2,11 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { useSession } from '../../foundation/connection/session.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { serve } from '../../testing/server.ts'
+import { mockServer } from '../../testing/server.ts'
 import { StockCountPage } from './StockCountPage.tsx'
 
 test('a count under way waits in its shop while another one is worked in', async () => {
-  serve({})
+  mockServer({})
   await openScreen(<StockCountPage />)
   for (const code of ['VQ1', ' ', 'VQ1']) {
     type(screen.getByRole('textbox'), code)
@@ -22,7 +22,7 @@ test('a count under way waits in its shop while another one is worked in', async
 
 test('a shop of accessories alone is told of its items, and of no phones found or missing', async () => {
   const cable = { id: 'c', name: 'Cable', sku: 'CB-1', scanned: 18, qty: 20, fitted: 0 }
-  serve({
+  mockServer({
     'POST /barcodes/count': {
       found_devices: [],
       missing: [],
@@ -41,7 +41,7 @@ test('a shop of accessories alone is told of its items, and of no phones found o
 })
 
 test('a count goes on where it was left: in every tab, after a power cut, and only who asks for it clears it', async () => {
-  serve({})
+  mockServer({})
   const now = Date.now()
   const keep = (scans: unknown[]) => localStorage.setItem(listOf(), JSON.stringify({ begun: 0, scans }))
   const before = ['OLD1', 'OLD2'].map((code, index) => [code, now - 3 * 86_400_000 + index])
@@ -82,7 +82,7 @@ test('a count goes on where it was left: in every tab, after a power cut, and on
 })
 
 test('a list that was begun before the last update goes on', async () => {
-  serve({})
+  mockServer({})
   const scans = [
     { code: 'GONE', at: 1, isGone: true },
     { code: 'HERE', at: 2 },
@@ -93,7 +93,7 @@ test('a list that was begun before the last update goes on', async () => {
 })
 
 test('every scan of the same code counts, also after the clock was set back', async () => {
-  serve({})
+  mockServer({})
   const later = Date.now() + 3_600_000
   const scans = [later + 1, later].map((at) => ['SAME', at])
   localStorage.setItem(listOf(), JSON.stringify({ begun: 0, scans }))
@@ -111,7 +111,7 @@ test('what differs stands first and leads to its item; parts of repaired phones 
   })
   const items = [item('Cable', 5, 5), item('Panel', 0, 2, 2), item('Charger', 0, 6)]
   const none = { found_devices: [], missing: [], unexpected: [], in_stock: 0 }
-  serve({ 'POST /barcodes/count': { ...none, found_items: items } })
+  mockServer({ 'POST /barcodes/count': { ...none, found_items: items } })
   const { unmount } = await openScreen(
     <>
       <StockCountPage />
@@ -129,7 +129,7 @@ test('what differs stands first and leads to its item; parts of repaired phones 
 
   // Whoever has put it right there and comes back finds it among those that match.
   unmount()
-  serve({ 'POST /barcodes/count': { ...none, found_items: [item('Charger', 1, 1)] } })
+  mockServer({ 'POST /barcodes/count': { ...none, found_items: [item('Charger', 1, 1)] } })
   await openScreen(<StockCountPage />)
   await screen.findByText(/scanned 1 of 1/)
   expect(screen.getByTestId('count.itemsDiffer').textContent).toContain('0')

@@ -1,5 +1,5 @@
 import { useState, useSyncExternalStore } from 'react'
-import { openList } from '../../foundation/connection/keptList.ts'
+import { createPersistentList } from '../../foundation/connection/persistentList.ts'
 
 export interface Scan {
   code: string
@@ -26,7 +26,7 @@ let lastAt = 0
 /** The codes of a count under way. */
 export function useScans(place: string) {
   const [list] = useState(() =>
-    openList<Scan, Written>(place, {
+    createPersistentList<Scan, Written>(place, {
       read: ({ begun, scans }) => ({
         begun,
         entries: scans.map((scan) => {

@@ -6,7 +6,7 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { Alert, ErrorNote, LoadPage, LoadState, PageHeader } from '../../foundation/kit/index.ts'
-import { useOffers } from '../../foundation/offers.ts'
+import { useVisibilityFilter } from '../../foundation/visibility.ts'
 import { useAddDeviceEvent } from '../reads.ts'
 import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
@@ -38,7 +38,7 @@ const besideTheSheet: DeviceAction['key'][] = ['sell', 'return', 'edit', 'price'
 function DevicePage({ d }: { d: Device }) {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const hasBranches = useOffers()({ needs: 'branches' })
+  const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const history = useShopQuery(`/api/v1/devices/${d.id}/history`)
   const [query] = useSearchParams()
   const [style, setStyle] = useState(readDeviceStyle)

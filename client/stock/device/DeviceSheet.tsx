@@ -1,7 +1,7 @@
 import { Printer } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
-import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { readRecord, writeRecord } from '../../foundation/connection/localStorage.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { SharePdfPanel, usePagePreview, usePrinting } from '../../foundation/documents/index.ts'
 import {
@@ -54,7 +54,7 @@ export function DeviceSheet({ deviceId, format, name, version, children }: Props
       ? lines.filter((field) => field !== tapped)
       : offered.filter((field) => field === tapped || lines.includes(field))
     setChosen(next)
-    keepRecord(placeOf(format), next)
+    writeRecord(placeOf(format), next)
   }
 
   const title = `dsheet.${format}` as const

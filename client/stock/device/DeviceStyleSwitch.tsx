@@ -1,4 +1,4 @@
-import { keepText, readText } from '../../foundation/connection/device.ts'
+import { readText, writeText } from '../../foundation/connection/localStorage.ts'
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 
 const styles = ['classic', 'thermal', 'a4'] as const
@@ -24,7 +24,7 @@ export const DeviceStyleSwitch = ({
       options={styles.map((style) => ({ value: style, text: `dl.styles.${style}` as const }))}
       value={value}
       onChange={(style) => {
-        keepText(place, style)
+        writeText(place, style)
         onChange(style)
       }}
     />

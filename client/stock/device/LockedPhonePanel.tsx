@@ -12,7 +12,7 @@ import {
   SaveButton,
   Text,
   TextField,
-  toggled,
+  toggleValue,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { SheetProps } from './actions.ts'
@@ -97,7 +97,7 @@ function PartsSheet({ d, onClose }: SheetProps) {
         <ChoiceChips
           options={lockedParts.map((part) => ({ value: part, text: `locked.part.${part}` as const }))}
           value={parts}
-          onChange={(part) => setParts(toggled(parts, part))}
+          onChange={(part) => setParts(toggleValue(parts, part))}
         />
         <TextField label="locked.partsNote" maxLength={300} value={note} onChange={setNote} />
         <SaveButton write={takeApart} variant="danger" text="locked.partsConfirm" />

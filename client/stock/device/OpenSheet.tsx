@@ -6,7 +6,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
-import { waitHere } from '../../foundation/scan/index.ts'
+import { createStillHereCheck } from '../../foundation/scan/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { useAddDeviceEvent } from '../reads.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
@@ -105,7 +105,7 @@ function RemoveOldStock({ d, onClose }: SheetProps) {
   const navigate = useNavigate()
   const remove = useShopMutation('POST', () => `/api/v1/devices/${d.id}/cancel-opening`)
   const confirm = async (reason: string) => {
-    const isHere = waitHere()
+    const isHere = createStillHereCheck()
     await remove.mutateAsync({ reason })
     // The unit has no page any more.
     if (isHere()) navigate('/stock', { replace: true })

@@ -9,7 +9,7 @@ import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, refusal, serve } from '../../testing/server.ts'
+import { type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { listDeviceActions } from './actions.ts'
 import { DeviceDetailPage } from './DeviceDetailPage.tsx'
 
@@ -47,12 +47,12 @@ interface Page {
   money?: Partial<UnitMoney>
   role?: Role
   query?: string
-  answers?: Answers
+  answers?: MockAnswers
 }
 
 /** Answers the writes that the page has sent. */
 async function openPage({ unit, past = ['bought'], money, role = 'owner', query = '', answers }: Page = {}) {
-  const requests = serve({
+  const requests = mockServer({
     'GET /devices/:id': aUnit(unit),
     'GET /devices/:id/history': historyOf(past),
     'GET /devices/:id/money': aRecord(UnitMoney, money),
@@ -316,7 +316,7 @@ test('money for this phone that waits on the device is still told as saved when 
   const sheet = screen.getByRole('dialog')
   await tap(sheet.querySelector('form button[type=submit], form button:not([type])')!)
   within(sheet).getByText(/^Saved on this/)
-  serve({ 'GET /parties/:id': () => new Promise(() => {}) })
+  mockServer({ 'GET /parties/:id': () => new Promise(() => {}) })
   await act(async () => {})
   within(sheet).getByText(/^Saved on this/)
 })

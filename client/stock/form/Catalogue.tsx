@@ -10,11 +10,12 @@ import {
   useModelsQuery,
   useStoragesQuery,
 } from '../../foundation/connection/reads.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { parseStorageSize } from '../../foundation/format/index.ts'
 import {
   ChoiceChips,
   FieldLabel,
-  isAtDesk,
+  hasMouse,
   LabelledSelect,
   LoadState,
   NumberField,
@@ -22,7 +23,6 @@ import {
   QuickAdd,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { LineProps } from './line.ts'
@@ -78,7 +78,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
             }}
             locked={locked}
             // On a phone the keyboard would cover the models.
-            focus={isChoosing && isAtDesk()}
+            focus={isChoosing && hasMouse()}
           />
         </div>
       )}
@@ -155,7 +155,7 @@ const plain = (name: string) => name.toLowerCase().replace(/\s/g, '')
 
 /** Until the server has searched, and without internet, the brand's list on this device is searched. */
 function useModels({ brand_id, brand_name, category }: LineProps['line'], search: string) {
-  const settled = useSettledText(search)
+  const settled = useDebouncedText(search)
   const all = useModelsQuery(brand_id, '', category)
   const { data: found, isPlaceholderData } = useModelsQuery(brand_id, settled, category)
   const shown = ({ name }: CatalogueRow) => ({ words: goodsText(`${brand_name} ${name}`) })

@@ -14,7 +14,7 @@ import { FormBlock } from '../units/FormBlock.tsx'
 import { LockCheckFields, lockCheckHint } from '../units/LockCheckFields.tsx'
 import { PtaCheckButton, PtaCheckSheet } from '../units/PtaCheck.tsx'
 import type { LineProps } from './line.ts'
-import { areCyclesBad, asksCycles, isBatteryBad, lockCheckObstacle } from './rules.ts'
+import { areCyclesInvalid, isBatteryInvalid, lockCheckError, needsCycles } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
 export function ConditionFields({ line, change }: LineProps) {
@@ -44,18 +44,18 @@ export function ConditionFields({ line, change }: LineProps) {
           help="device.battery"
           hint={line.category === 'laptop' ? 'stock.simTimeOptional' : 'devx.batteryHint'}
           decimals={0}
-          error={isBatteryBad(line) ? 'devx.batteryBad' : undefined}
+          error={isBatteryInvalid(line) ? 'devx.batteryBad' : undefined}
           value={line.battery_health}
           onChange={(battery_health) => change({ battery_health })}
         />
       )}
-      {asksCycles(line) && (
+      {needsCycles(line) && (
         <NumberField
           label="devx.cycles"
           help="device.cycles"
           hint={line.category === 'phone' ? 'devx.whereCyclesStand' : 'stock.simTimeOptional'}
           decimals={0}
-          error={areCyclesBad(line) ? 'devx.cyclesBad' : undefined}
+          error={areCyclesInvalid(line) ? 'devx.cyclesBad' : undefined}
           value={line.battery_cycles}
           onChange={(battery_cycles) => change({ battery_cycles })}
         />
@@ -160,7 +160,7 @@ interface LockCheckProps extends LineProps {
 }
 
 export function LockCheckBlock({ line, change, owned }: LockCheckProps) {
-  const obstacle = lockCheckObstacle(line)
+  const obstacle = lockCheckError(line)
   return (
     <FormBlock
       title="devx.lock.title"

@@ -8,7 +8,7 @@ import {
   BottomBar,
   Button,
   ErrorNote,
-  leadToUnread,
+  focusInvalidField,
   NumberField,
   Section,
   SegmentedChoice,
@@ -16,7 +16,7 @@ import {
   TextField,
   type Write,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/otherGoods.ts'
+import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
@@ -25,13 +25,13 @@ import { FaultPicker } from '../units/Faults.tsx'
 import { gradeLabel } from '../units/labels.ts'
 import { SpecFields } from '../units/SpecFields.tsx'
 import type { LineProps } from './line.ts'
-import { isAskingBelowCost, isWarrantyBad } from './rules.ts'
+import { isAskingBelowCost, isWarrantyInvalid } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
 export function PriceFields({ line, change }: LineProps) {
   // By the shop's rules others may not be able to.
   const maySetItLater = useIsOwnerOrManager()
-  const later = line.category === 'phone' ? 'devx.askingOptHint' : neutralWords('devx.askingOptHint')
+  const later = line.category === 'phone' ? 'devx.askingOptHint' : nonPhoneText('devx.askingOptHint')
   return (
     // Labels, fields and notes each in one line, however the longer label wraps.
     <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
@@ -74,7 +74,7 @@ export const WarrantyField = ({ line, change }: LineProps) => (
     label="devx.warrantyMonths"
     help="device.warrantyMonths"
     decimals={0}
-    error={isWarrantyBad(line) ? 'devx.warrantyBad' : undefined}
+    error={isWarrantyInvalid(line) ? 'devx.warrantyBad' : undefined}
     value={line.warranty_months}
     onChange={(warranty_months) => change({ warranty_months })}
   />
@@ -103,7 +103,7 @@ export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
           text={open ? 'devx.less' : 'devx.more'}
           onClick={({ currentTarget: button }) => {
             // Out of sight, what can't be read would be saved as nothing.
-            if (open && leadToUnread()) return
+            if (open && focusInvalidField()) return
             setOpen(!open)
             // It is tapped at the lower edge of the sheet: what it opens would lie out of sight.
             if (!open) requestAnimationFrame(() => button.scrollIntoView?.({ block: 'center' }))
@@ -197,7 +197,7 @@ export function SaveBar({
   return (
     <BottomBar>
       <div className="w-full space-y-1.5">
-        <StillWanted fields={obstacles} />
+        <MissingFieldsNote fields={obstacles} />
         <ErrorNote error={write?.error} />
         <Button
           full
@@ -211,7 +211,7 @@ export function SaveBar({
 }
 
 /** Why a form's button is off: the field may be a screen away from it. */
-export function StillWanted({ fields }: { fields: TextKey[] }) {
+export function MissingFieldsNote({ fields }: { fields: TextKey[] }) {
   const { ur, pick } = useUiLanguage()
   const names = fields.map(pick).join(ur ? '، ' : ', ')
   return names ? <Text text={{ en: `${pick('devx.stillWanted')}: ${names}` }} size="sm" tone="muted" /> : null

@@ -6,15 +6,15 @@ import type { DeviceStatus } from '../../../contract/stock/values.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan } from '../../testing/scan.ts'
-import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, serve } from '../../testing/server.ts'
+import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type MockAnswers, mockServer } from '../../testing/server.ts'
 import { DeviceForm } from './DeviceForm.tsx'
 import { LockedPhoneForm } from './LockedPhoneForm.tsx'
 import { blankDeviceLine, type DeviceFormLine } from './line.ts'
 
 const [imei, second] = ['356938035643809', '490154203237518']
 const named = (name: string) => ({ id: name, name, is_global: true })
-const catalogue: Answers = {
+const catalogue: MockAnswers = {
   'GET /catalogue/brands': ['Samsung', 'Apple'].map((name) => ({
     ...named(name),
     name_ur: null,
@@ -40,10 +40,10 @@ const seen = (status: DeviceStatus) => ({
 
 async function openForm(
   line: Partial<DeviceFormLine>,
-  answers: Answers = {},
+  answers: MockAnswers = {},
   props: Partial<ComponentProps<typeof DeviceForm>> = {},
 ) {
-  const requests = serve({ ...catalogue, ...answers })
+  const requests = mockServer({ ...catalogue, ...answers })
   const onSave = vi.fn()
   await openScreen(<DeviceForm initial={aLine(line)} onSave={onSave} {...props} />)
   const saved = async (): Promise<DeviceFormLine> => {
@@ -66,7 +66,7 @@ test.each([
   'the IMEI of a unit that is $status, on the line of $unit_id: held back is $isHeld',
   async ({ status, unit_id, isHeld }) => {
     await openForm({ unit_id }, { 'GET /devices/imei/:number': seen(status) }, { again: true })
-    expect(isOff(submit())).toBe(isHeld)
+    expect(isDisabled(submit())).toBe(isHeld)
   },
 )
 
@@ -128,11 +128,11 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
   }
   await add(imei)
   screen.getByText('This number is already in the list')
-  expect(isOff(submit())).toBe(true)
+  expect(isDisabled(submit())).toBe(true)
 
   await add(second)
   await screen.findByText('In repair')
-  expect(isOff(submit())).toBe(true)
+  expect(isDisabled(submit())).toBe(true)
 
   await tap(screen.getByLabelText('Remove'))
   await add('356938035643817')
@@ -144,9 +144,9 @@ test('a number that is on the list already is told, not dropped', async () => {
   const others = [aLine({ imei1: '356938035643817', imei2: second })]
   await openForm({ imei1: '356938035643817' }, {}, { many: true, others })
   screen.getByText('This number is already in the list')
-  expect(isOff(submit())).toBe(true)
+  expect(isDisabled(submit())).toBe(true)
   type(field('IMEI'), imei)
-  expect(isOff(submit())).toBe(false)
+  expect(isDisabled(submit())).toBe(false)
   await tap(screen.getByRole('switch'))
   type(field('Next IMEI'), second)
   await tap(within(field('Next IMEI').parentElement!.parentElement!).getByRole('button'))
@@ -184,13 +184,13 @@ test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes
 
 test('a used tablet comes in only with its locks checked, and none still on', async () => {
   await openForm({ category: 'tablet', serial: 'R58X1234' })
-  expect(isOff(submit())).toBe(true)
+  expect(isDisabled(submit())).toBe(true)
   await tap(screen.getAllByText('N/A')[3]!)
-  expect(isOff(submit())).toBe(false)
+  expect(isDisabled(submit())).toBe(false)
   await tap(screen.getAllByText('Still on')[0]!)
   await tap(screen.getByRole('switch'))
   screen.getByText('A lock is still on — do not buy until it is removed')
-  expect(isOff(submit())).toBe(true)
+  expect(isDisabled(submit())).toBe(true)
 })
 
 test('of a used tablet that the shop has already nobody is told not to buy it', async () => {
@@ -198,7 +198,7 @@ test('of a used tablet that the shop has already nobody is told not to buy it', 
   await tap(screen.getAllByText('Still on')[0]!)
   screen.getByText('A lock is still on. Have it removed first.')
   expect(screen.queryByText(/buy/)).toBeNull()
-  expect(isOff(submit())).toBe(true)
+  expect(isDisabled(submit())).toBe(true)
 })
 
 test('a blocked IMEI warns and keeps its status; another answer sets it', async () => {
@@ -229,7 +229,7 @@ test('the day promised for a charger outlasts a slipped tap', async () => {
 })
 
 test('a locked phone needs no number, and has no warranty or PTA status', async () => {
-  serve(catalogue)
+  mockServer(catalogue)
   const onSave = vi.fn()
   await openScreen(<LockedPhoneForm initial={blankDeviceLine()} onSave={onSave} />)
   expect(screen.getAllByText(/^(Apple|Samsung)$/).map((chip) => chip.textContent)).toEqual([

@@ -3,8 +3,8 @@ import { takesImei, tradedCategories } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useClearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
-import { Form, HoldSheet, type Write } from '../../foundation/kit/index.ts'
-import { touched } from '../../foundation/touched.ts'
+import { Form, MarkSheetTouched, type Write } from '../../foundation/kit/index.ts'
+import { changedFields } from '../../foundation/mergeChanges.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
 import { PriceHintCard } from '../units/PriceHintCard.tsx'
 import { BrandAndModel } from './Catalogue.tsx'
@@ -18,11 +18,11 @@ import {
   ShelfField,
   WarrantyField,
 } from './Details.tsx'
-import { BarcodeFields, CategoryFields, isHeld, NumberFields, useNumberLookup } from './Identity.tsx'
+import { BarcodeFields, CategoryFields, isNumberTaken, NumberFields, useNumberLookup } from './Identity.tsx'
 import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
 import { ManyPieces, useManyPieces } from './ManyPieces.tsx'
 import { useModelLibrary } from './modelLibrary.ts'
-import { asCategory, listObstacles, needsLockCheck } from './rules.ts'
+import { asCategory, listInvalidFields, needsLockCheck } from './rules.ts'
 import { useScannedCodes } from './scanned.ts'
 import { VariantFields } from './Variants.tsx'
 
@@ -81,9 +81,9 @@ export function DeviceForm({
   const asksLockCheck = !edit && needsLockCheck(line, checksAllLocks)
   useScannedCodes(fields, pieces, edit)
 
-  const obstacles = listObstacles(line, {
+  const obstacles = listInvalidFields(line, {
     edit,
-    isNumberHeld: isHeld(lookup) || isTwice,
+    isNumberHeld: isNumberTaken(lookup) || isTwice,
     arePiecesBad: pieces.areBad,
     asksLockCheck,
   })
@@ -94,10 +94,10 @@ export function DeviceForm({
   }
 
   // The form itself puts the line into a category that the shop trades.
-  const { category, ...entered } = touched(line, initial)
+  const { category, ...entered } = changedFields(line, initial)
   return (
     <Form onSubmit={save} focus={false}>
-      <HoldSheet when={Object.keys(entered).length > 0} />
+      <MarkSheetTouched when={Object.keys(entered).length > 0} />
       {!edit && <CategoryFields {...fields} offered={offered} />}
       <NumberFields
         {...fields}

@@ -2,6 +2,7 @@ import { Laptop, Smartphone, Tablet, Watch } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { type DeviceCategory, holdsItsNumber, takesImei } from '../../../contract/stock/values.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { foldDigits } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -11,14 +12,13 @@ import {
   SegmentedChoice,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
-import { neutralWords } from '../../foundation/text/otherGoods.ts'
+import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { fill, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useImeiLookupQuery, useSerialLookupQuery } from '../reads.ts'
 import type { DeviceFormLine, LineProps } from './line.ts'
-import { asCategory, isSerialBad } from './rules.ts'
+import { asCategory, isSerialInvalid } from './rules.ts'
 
 const icons = { phone: <Smartphone />, tablet: <Tablet />, watch: <Watch />, laptop: <Laptop /> }
 const simChoices = {
@@ -69,14 +69,15 @@ export function CategoryFields({ line, change, offered }: LineProps & { offered:
 /** What the shop knows of the number that the line is known by. A failed look-up knows nothing: the server asks again. */
 export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup | undefined {
   const hasImei = takesImei(line)
-  const serial = useSettledText(line.serial)
+  const serial = useDebouncedText(line.serial)
   const byImei = useImeiLookupQuery(on && hasImei ? line.imei1 : '')
   const bySerial = useSerialLookupQuery(on && !hasImei && serial === line.serial ? serial : '')
   const { data } = hasImei ? byImei : bySerial
   return line.unit_id && data?.device?.id === line.unit_id ? undefined : data
 }
 
-export const isHeld = (lookup?: ImeiLookup) => Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
+export const isNumberTaken = (lookup?: ImeiLookup) =>
+  Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
 
 /** It is sent from there, not bought. No refusal: the phone may be here, and only the other branch's list wrong. */
 export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
@@ -159,7 +160,7 @@ export const SerialField = ({
     dir="ltr"
     autoComplete="off"
     maxLength={24}
-    error={isSerialBad(line) ? 'devx.serialBad' : undefined}
+    error={isSerialInvalid(line) ? 'devx.serialBad' : undefined}
     {...field}
     value={line.serial}
     onChange={(serial) => change({ serial: typedSerial(serial) })}
@@ -170,18 +171,18 @@ function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolea
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { device } = lookup
-  const say = (key: TextKey) => pick(hasImei ? key : neutralWords(key))
+  const say = (key: TextKey) => pick(hasImei ? key : nonPhoneText(key))
   const seen = `${say('stock.seenBefore')} · ${fill(pick('stock.timesBought'), { n: lookup.times_bought })}`
   return (
     <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
       <InBranchBadge lookup={lookup} />
       {lookup.found ? (
-        <Badge tone={isHeld(lookup) ? 'bad' : 'gold'} text={{ en: seen }} />
+        <Badge tone={isNumberTaken(lookup) ? 'bad' : 'gold'} text={{ en: seen }} />
       ) : (
         !lookup.in_branch && <Badge tone="ok" text={{ en: say('stock.notSeen') }} />
       )}
-      {device && isHeld(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
+      {device && isNumberTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
       {device && <LinkButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}
     </div>
   )

@@ -7,7 +7,7 @@ import { BrandAndModel, ColourField, RamField, StorageField } from './Catalogue.
 import { MoreDetails, PriceFields, SaveBar, ShelfField } from './Details.tsx'
 import { SerialField } from './Identity.tsx'
 import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
-import { isImeiBad, listLockedObstacles } from './rules.ts'
+import { isImeiInvalid, listInvalidLockedFields } from './rules.ts'
 
 interface Props {
   initial: DeviceFormLine
@@ -34,7 +34,7 @@ export function LockedPhoneForm({ initial, again = false, others = [], onSave }:
   const change: LineProps['change'] = (changes) => setLine((line) => ({ ...line, ...changes }))
   const fields = { line, change }
   const isTwice = hasNumber(others, line.imei1 || line.serial)
-  const obstacles = listLockedObstacles(line, isTwice)
+  const obstacles = listInvalidLockedFields(line, isTwice)
   return (
     <Form onSubmit={() => obstacles.length === 0 && onSave(line)} focus={false}>
       <Notice icon={<Lock size={18} />}>
@@ -57,7 +57,7 @@ export function LockedPhoneForm({ initial, again = false, others = [], onSave }:
         <ImeiField
           label="locked.imei"
           hint="locked.imeiHint"
-          error={isImeiBad(line) ? 'locked.imeiBad' : isTwice && line.imei1 ? 'many.dup' : undefined}
+          error={isImeiInvalid(line) ? 'locked.imeiBad' : isTwice && line.imei1 ? 'many.dup' : undefined}
           value={line.imei1}
           onChange={(imei1) => change({ imei1 })}
         />

@@ -3,11 +3,11 @@ import { useState } from 'react'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { isImei, isSerial, serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { formatNumber, typedImei, withCurrency } from '../../foundation/format/index.ts'
+import { cleanImeiInput, formatNumber, withCurrency } from '../../foundation/format/index.ts'
 import { Badge, Button, IconButton, OnOff, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { InBranchBadge, isHeld, typedSerial } from './Identity.tsx'
+import { InBranchBadge, isNumberTaken, typedSerial } from './Identity.tsx'
 import { type DeviceFormLine, hasNumber, type LineProps } from './line.ts'
 
 /** Further pieces of the line's kind: each needs only its number, which none of the `others` has. */
@@ -31,12 +31,15 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean, oth
   /** One that the shop has already may be out on amanat or at a repair: its state says so. */
   function flawOf(number: string): TextKey | undefined {
     const { device } = known[number] ?? {}
-    return faultOf(number) ?? (device && isHeld(known[number]) ? `stock.status.${device.status}` : undefined)
+    return (
+      faultOf(number) ??
+      (device && isNumberTaken(known[number]) ? `stock.status.${device.status}` : undefined)
+    )
   }
 
   /** Whether it was taken. */
   function add(text: string): boolean {
-    const number = hasImei ? typedImei(text) : text.trim().toUpperCase()
+    const number = hasImei ? cleanImeiInput(text) : text.trim().toUpperCase()
     if (!number) return false
     const isListed = numbers.some((listed) => serialKey(listed) === serialKey(number))
     const fault = faultOf(number) ?? (isListed ? 'many.dup' : undefined)
@@ -60,7 +63,7 @@ export function useManyPieces({ line, change }: LineProps, offered: boolean, oth
     next,
     error,
     type(text: string) {
-      setNext(hasImei ? typedImei(text) : typedSerial(text))
+      setNext(hasImei ? cleanImeiInput(text) : typedSerial(text))
       setError(undefined)
     },
     add,

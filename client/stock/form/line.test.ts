@@ -9,7 +9,7 @@ import {
   splitManyPieces,
   withSavedLine,
 } from './line.ts'
-import { listLockedObstacles, listObstacles } from './rules.ts'
+import { listInvalidFields, listInvalidLockedFields } from './rules.ts'
 
 const [imei, second, third] = ['356938035643809', '490154203237518', '356938035643817']
 const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
@@ -90,7 +90,7 @@ test.each<Case & { edit?: boolean; waits: string[] }>([
   { rule: 'and so can a Wi-Fi tablet', line: { category: 'tablet' }, edit: true, waits: [] },
 ])('saving: $rule', ({ line, edit = false, waits }) => {
   expect(
-    listObstacles(aLine(line), { edit, isNumberHeld: false, arePiecesBad: false, asksLockCheck: false }),
+    listInvalidFields(aLine(line), { edit, isNumberHeld: false, arePiecesBad: false, asksLockCheck: false }),
   ).toEqual(waits)
 })
 
@@ -99,7 +99,7 @@ test.each<[Partial<DeviceFormLine>, string[]]>([
   [{ imei1: '35693803564380' }, ['stock.imei']],
   [{ serial: 'ABC', model_id: '' }, ['stock.model', 'devcat.serial']],
 ])('a locked phone with %j waits for %j', (line, waits) =>
-  expect(listLockedObstacles(aLine(line))).toEqual(waits),
+  expect(listInvalidLockedFields(aLine(line))).toEqual(waits),
 )
 
 test('further pieces share all but the numbers of the first', () => {

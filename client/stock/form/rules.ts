@@ -27,27 +27,27 @@ export const asCategory = (line: Line, category: DeviceCategory): Partial<Line> 
 const isOutside = (typed: string, least: number, most: number) =>
   typed !== '' && !(Number(typed) >= least && Number(typed) <= most)
 
-export const isSerialBad = ({ serial }: Line) => serial.trim() !== '' && !isSerial(serial)
+export const isSerialInvalid = ({ serial }: Line) => serial.trim() !== '' && !isSerial(serial)
 
 export const isAskingBelowCost = ({ cost, asking_price }: Line) =>
   cost !== '' && asking_price !== '' && Number(asking_price) < Number(cost)
 
-export const isBatteryBad = (line: Line) =>
+export const isBatteryInvalid = (line: Line) =>
   line.condition !== 'box_pack' && isOutside(line.battery_health, 1, 100)
 
-export const asksCycles = (line: Line) => line.condition !== 'box_pack' && isApple(line)
-export const areCyclesBad = (line: Line) =>
-  asksCycles(line) &&
+export const needsCycles = (line: Line) => line.condition !== 'box_pack' && isApple(line)
+export const areCyclesInvalid = (line: Line) =>
+  needsCycles(line) &&
   (isOutside(line.battery_cycles, 0, 5000) || !Number.isInteger(Number(line.battery_cycles)))
 
-export const isWarrantyBad = (line: Line) => isOutside(line.warranty_months, 0, 60)
+export const isWarrantyInvalid = (line: Line) => isOutside(line.warranty_months, 0, 60)
 
 /** A used tablet or watch always; any used unit where the shop wants it. */
 export const needsLockCheck = ({ condition, category }: Line, always = false) =>
   condition !== 'box_pack' && (always || category === 'tablet' || category === 'watch')
 
 /** Why the lock check does not let the unit in yet. */
-export function lockCheckObstacle(line: Line) {
+export function lockCheckError(line: Line) {
   const state = lockCheckState(lockChecksOf(line))
   if (state === 'bad') return 'devx.lock.blocked'
   if (state === 'none' && !line.lock_checked) return 'devx.lock.required'
@@ -63,39 +63,39 @@ interface Circumstances {
 }
 
 /** The labels of the fields that keep the line from being saved, in the form's order. */
-export function listObstacles(
+export function listInvalidFields(
   line: Line,
   { edit, isNumberHeld, arePiecesBad, asksLockCheck }: Circumstances,
 ) {
   const hasImei = takesImei(line)
-  const lacksSerial = isSerialBad(line) || (line.category !== 'laptop' && !line.serial.trim())
+  const lacksSerial = isSerialInvalid(line) || (line.category !== 'laptop' && !line.serial.trim())
   return inTheWay([
     ['stock.imei', hasImei && !edit && (!isImei(line.imei1) || isNumberHeld)],
-    ['devcat.serial', hasImei ? isSerialBad(line) : !edit && (lacksSerial || isNumberHeld)],
+    ['devcat.serial', hasImei ? isSerialInvalid(line) : !edit && (lacksSerial || isNumberHeld)],
     [hasImei ? 'many.next' : 'many.nextSerial', arePiecesBad],
     ['stock.brand', !line.brand_id],
     ['stock.model', !line.model_id],
     ['stock.patchDetails', line.condition === 'patched' && !line.patch_details.trim()],
-    ['devx.battery', isBatteryBad(line)],
-    ['devx.cycles', areCyclesBad(line)],
+    ['devx.battery', isBatteryInvalid(line)],
+    ['devx.cycles', areCyclesInvalid(line)],
     ['purchase.cost', !edit && line.cost === ''],
     ['stock.asking', !edit && isAskingBelowCost(line)],
-    ['stock.warranty', isWarrantyBad(line)],
-    ['devx.lock.button', asksLockCheck && Boolean(lockCheckObstacle(line))],
+    ['stock.warranty', isWarrantyInvalid(line)],
+    ['devx.lock.button', asksLockCheck && Boolean(lockCheckError(line))],
   ])
 }
 
-export const isImeiBad = ({ imei1 }: Line) => imei1 !== '' && !isImei(imei1)
+export const isImeiInvalid = ({ imei1 }: Line) => imei1 !== '' && !isImei(imei1)
 
 /** The same for a locked phone, which needs no number. `isTwice`: the one that it has is in the caller's list. */
-export const listLockedObstacles = (line: Line, isTwice = false) =>
+export const listInvalidLockedFields = (line: Line, isTwice = false) =>
   inTheWay([
     ['stock.brand', !line.brand_id],
     ['stock.model', !line.model_id],
     ['purchase.cost', line.cost === ''],
     ['stock.asking', isAskingBelowCost(line)],
-    ['stock.imei', isImeiBad(line) || (isTwice && line.imei1 !== '')],
-    ['devcat.serial', isSerialBad(line) || (isTwice && line.imei1 === '')],
+    ['stock.imei', isImeiInvalid(line) || (isTwice && line.imei1 !== '')],
+    ['devcat.serial', isSerialInvalid(line) || (isTwice && line.imei1 === '')],
   ])
 
 const inTheWay = (fields: [label: TextKey, isInTheWay: boolean][]) =>

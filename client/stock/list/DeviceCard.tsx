@@ -12,7 +12,7 @@ import type { TextKey } from '../../texts/index.ts'
 import { FaultChip } from '../units/Faults.tsx'
 import { deviceTitle } from '../units/labels.ts'
 import { columnValues } from './columns.ts'
-import { AwayBadge, IdCheckBadge, LockBadge, SpecLine } from './DeviceRow.tsx'
+import { IdCheckBadge, LockBadge, NotInStockBadge, SpecLine } from './DeviceRow.tsx'
 import { deviceSpecLine, joinFacts, type TextLookup } from './specLine.ts'
 
 interface Props {
@@ -82,7 +82,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
             </span>
           )}
           {(shows('verification') || isFlagged) && <IdCheckBadge status={d.verification_status} />}
-          <AwayBadge unit={d} />
+          <NotInStockBadge unit={d} />
           <FaultChip faults={d.faults} />
           <LockBadge type={d.lock_type} />
           {d.reserved_party_id && (

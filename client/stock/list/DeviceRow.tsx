@@ -24,7 +24,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
           <span className="number">{d.imei1}</span>
           <Badge text={`stock.condition.${d.condition}`} />
           {warnsOfPta && <Badge tone="gold" text={`stock.pta.${d.pta_status}`} />}
-          <KeptBadge unit={d} />
+          <ReservedBadge unit={d} />
           <IdCheckBadge status={d.verification_status} />
           <FaultChip faults={d.faults} />
           <LockBadge type={d.lock_type} />
@@ -52,7 +52,7 @@ export function SpecLine({ text }: { text: string }) {
 }
 
 /** Nobody else may have it: said before a price is agreed with him. */
-export function KeptBadge({ unit }: { unit: Device }) {
+export function ReservedBadge({ unit }: { unit: Device }) {
   const { reserved_party_id: id, reserved_party_name: name } = unit
   return id && <Badge tone="gold" text={withValues('reserve.keptFor', { name: name ?? '' })} />
 }
@@ -66,7 +66,7 @@ export const LockBadge = ({ type }: { type: Device['lock_type'] }) =>
   type && <Badge tone="bad" text={`locked.type.${type}`} />
 
 /** Says where a unit is, unless it is simply in stock. */
-export const AwayBadge = ({ unit }: { unit: Device }) =>
+export const NotInStockBadge = ({ unit }: { unit: Device }) =>
   unit.status !== 'in_stock' && (
     <Badge tone={unit.status === 'faulty' ? 'bad' : 'muted'} text={statusLabel(unit)} />
   )

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useBrandsQuery } from '../../foundation/connection/reads.ts'
-import { ChipButton, FilterChip, LinkButton, Text, toggled } from '../../foundation/kit/index.ts'
+import { ChipButton, FilterChip, LinkButton, Text, toggleValue } from '../../foundation/kit/index.ts'
 import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { gradeLabel } from '../units/labels.ts'
@@ -146,7 +146,7 @@ function ActiveFilterChips({
     sel[list].map((value) => ({
       key: `${list} ${value}`,
       label: nameOf(value),
-      remove: () => onSel({ ...sel, [list]: toggled(sel[list], value) }),
+      remove: () => onSel({ ...sel, [list]: toggleValue(sel[list], value) }),
     }))
   const more = (key: keyof StockExtraFilters, label: string) =>
     fx[key] ? [{ key, label, remove: () => onFx({ ...fx, [key]: noExtraFilters[key] }) }] : []

@@ -1,7 +1,7 @@
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
-import { areAnswered, useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { arePartiesLoaded, useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
 import { CardList, EmptyNote, LinkButton, ListRow, Section } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -18,7 +18,10 @@ export function useNamedPeople(q: string): { found: Party[]; isSettled: boolean 
   const asks = namesSomebody(q)
   const people = usePartiesQuery(asks ? { q, as_written: true } : null)
   if (!asks) return { found: [], isSettled: true }
-  return { found: people.data ?? [], isSettled: Boolean(people.data || people.error) && areAnswered(people) }
+  return {
+    found: people.data ?? [],
+    isSettled: Boolean(people.data || people.error) && arePartiesLoaded(people),
+  }
 }
 
 /** Who looks for Rana must not end at five hundred phones that were bought from him: these stand before the goods. */

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { holdsItsNumber } from '../../../contract/stock/values.ts'
-import { typedImei } from '../../foundation/format/index.ts'
+import { cleanImeiInput } from '../../foundation/format/index.ts'
 import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../foundation/kit/index.ts'
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
@@ -20,7 +20,7 @@ export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
   const { pick } = useUiLanguage()
   const [imei, setImei] = useState('')
   const { data, error, isFetching, refetch } = useImeiLookupQuery(imei)
-  useBarcodeScan((code) => setImei(typedImei(code)))
+  useBarcodeScan((code) => setImei(cleanImeiInput(code)))
   return (
     <div className="space-y-3">
       <ImeiField

@@ -3,7 +3,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
 import { CardList, EmptyNote, LoadState, SearchBox } from '../../foundation/kit/index.ts'
 import { useBarcodeScan } from '../../foundation/scan/index.ts'
-import { jobTo } from '../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 
 interface Props {
@@ -36,7 +36,7 @@ export function InStockSearch({ most, without = [], withFaulty, onPick }: Props)
         <EmptyNote
           {...(q || data?.length
             ? { text: 'common.nothingFound' }
-            : { text: 'stock.noDevices', way: jobTo('addStock') })}
+            : { text: 'stock.noDevices', way: emptyListAction('addStock') })}
         />
       )}
       {!!offered?.length && (

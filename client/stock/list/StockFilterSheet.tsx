@@ -14,7 +14,7 @@ import {
   Section,
   Text,
   TextField,
-  toggled,
+  toggleValue,
 } from '../../foundation/kit/index.ts'
 import { fill, keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -62,7 +62,7 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
               key={value}
               {...tick}
               on={sel[list].includes(value)}
-              onClick={() => onSel({ ...sel, [list]: toggled(sel[list], value) })}
+              onClick={() => onSel({ ...sel, [list]: toggleValue(sel[list], value) })}
             />
           ))}
         </div>

@@ -5,7 +5,9 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   BottomSheet,
   EmptyNote,
@@ -17,13 +19,11 @@ import {
   SearchBox,
   SquareButton,
   tints,
-  toggled,
+  toggleValue,
 } from '../../foundation/kit/index.ts'
-import { useLeftState } from '../../foundation/leftState.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useBarcodeScan, useOpenScanned } from '../../foundation/scan/index.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
-import { jobTo } from '../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { fill, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
@@ -32,7 +32,7 @@ import { FoundElsewhere, FoundPeople, useNamedPeople } from './FoundElsewhere.ts
 import {
   countFilters,
   deviceListFilter,
-  mostListed,
+  maxListed,
   stockExportPath,
   unitsShown,
   useStockFilters,
@@ -57,8 +57,8 @@ function Stock({ route }: { route: URLSearchParams }) {
   const language = useLanguage()
   const canCost = useIsOwnerOrManager()
   const { mobiles } = useTradeLines()
-  const [search, setSearch] = useLeftState('q', route.get('q') ?? '')
-  const [modelId, setModelId] = useLeftState('model', route.get('model_id') || undefined)
+  const [search, setSearch] = useHistoryState('q', route.get('q') ?? '')
+  const [modelId, setModelId] = useHistoryState('model', route.get('model_id') || undefined)
   const [filters, changeFilters] = useStockFilters(route)
   const { view, fields, chooseView, chooseFields } = useViewChoices()
   const [by, setBy] = useState<ColumnSort | null>(null)
@@ -66,7 +66,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   const [sheet, setSheet] = useState<'reports' | 'imei'>()
   const closeSheet = () => setSheet(undefined)
 
-  const q = useSettledText(search)
+  const q = useDebouncedText(search)
   const question = { ...filters, q, modelId, canCost }
   const { data: units, error, refetch, isPlaceholderData } = useDevicesQuery(deviceListFilter(question))
   const { sel, sort, kind, mode } = filters
@@ -80,7 +80,7 @@ function Stock({ route }: { route: URLSearchParams }) {
     picked,
     onOpen: useCallback((id: string) => void navigate(`/stock/${id}`), [navigate]),
     onSell: useCallback((id: string) => void navigate(`/sale/new?device=${id}`), [navigate]),
-    onPick: useCallback((id: string) => setPicked((ids = []) => toggled(ids, id)), []),
+    onPick: useCallback((id: string) => setPicked((ids = []) => toggleValue(ids, id)), []),
   }
   useBarcodeScan(useOpenScanned(({ code }) => setSearch(code)))
 
@@ -104,7 +104,7 @@ function Stock({ route }: { route: URLSearchParams }) {
       return isNarrowed ? (
         <EmptyNote text="common.nothingFound" />
       ) : (
-        <EmptyNote text="stock.noDevices" way={jobTo('addStock')} />
+        <EmptyNote text="stock.noDevices" way={emptyListAction('addStock')} />
       )
     }
     return (
@@ -176,7 +176,7 @@ function Stock({ route }: { route: URLSearchParams }) {
         </div>
       </div>
       <FoundPeople q={q} />
-      {units && units.length >= mostListed && <CutNote />}
+      {units && units.length >= maxListed && <CutNote />}
       {list()}
       {!kind && !picked && <ItemsStockCard />}
       <SelectionBar
@@ -237,5 +237,5 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
 
 function CutNote() {
   const { pick } = useUiLanguage()
-  return <Notice testid="list-cut">{fill(pick('stock.listCut'), { n: mostListed })}</Notice>
+  return <Notice testid="list-cut">{fill(pick('stock.listCut'), { n: maxListed })}</Notice>
 }

@@ -26,7 +26,7 @@ import {
   visibleTableColumns,
 } from './columns.ts'
 import { CostLine, DeviceCard, DeviceRowActions } from './DeviceCard.tsx'
-import { AwayBadge, BrandMark } from './DeviceRow.tsx'
+import { BrandMark, NotInStockBadge } from './DeviceRow.tsx'
 import type { StockView } from './viewChoices.tsx'
 
 /* The four ways to show the list. Each draws only the units near the screen, and a unit again only when it has changed. */
@@ -119,7 +119,7 @@ const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
           {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
           <CostLine d={d} fields={fields} />
         </span>
-        {fields.includes('status') && <AwayBadge unit={d} />}
+        {fields.includes('status') && <NotInStockBadge unit={d} />}
       </button>
       <span className={`absolute end-1.5 top-2.5 ${isPicking ? 'pointer-events-none p-2' : ''}`}>
         <RowName value={`${name}title ${name}facts`}>

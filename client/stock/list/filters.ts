@@ -123,7 +123,7 @@ export interface StockQuestion extends StockFilters {
 }
 
 /** One request brings no more. */
-export const mostListed = 500
+export const maxListed = 500
 
 const asNumber = (typed: string) => (typed === '' ? undefined : Number(typed))
 
@@ -141,7 +141,7 @@ export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: S
     conditions: sel.condition.join(),
     pta_statuses: sel.pta.join(),
     verification: sel.verification.join(),
-    limit: mostListed,
+    limit: maxListed,
     grade: fx.grade,
     ram_gb: asNumber(fx.ram),
     price_min: asNumber(fx.min),

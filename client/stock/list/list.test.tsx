@@ -6,7 +6,7 @@ import { Device } from '../../../contract/stock/devices.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { readLabelPrefs } from '../stickers/labelPrefs.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
 import { inColumnOrder } from './columns.ts'
@@ -100,7 +100,7 @@ test("a device's sticker choices lie over the shop's, and old ones get the field
 })
 
 test('a card that is on outlasts the page, but does not go along to another shop', async () => {
-  serve({})
+  mockServer({})
   await openScreen(<StockPage />)
   await tap(screen.getByTestId('card-faulty'))
   cleanup()
@@ -112,7 +112,7 @@ test('a card that is on outlasts the page, but does not go along to another shop
 test('a laptop shop chooses among no columns of mobiles, and its table has none', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
   const laptop = aRecord(Device, { category: 'laptop', brand_name: 'Dell', condition: 'used' })
-  serve({ 'GET /devices': [laptop] })
+  mockServer({ 'GET /devices': [laptop] })
   await openScreen(<StockPage />)
   act(() =>
     useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'laptops'] } } })),
@@ -124,7 +124,7 @@ test('a laptop shop chooses among no columns of mobiles, and its table has none'
 })
 
 test('a shop without accessories has no cards that lead to them', async () => {
-  serve({})
+  mockServer({})
   await openScreen(<StockPage />)
   screen.getByText('Low stock (items)')
   await act(async () => useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['laptops'] } } })))
@@ -133,13 +133,13 @@ test('a shop without accessories has no cards that lead to them', async () => {
 
 test('a full list says that it is cut', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
-  serve({ 'GET /devices': Array.from({ length: 500 }, (_, i) => aRecord(Device, { id: `${i}` })) })
+  mockServer({ 'GET /devices': Array.from({ length: 500 }, (_, i) => aRecord(Device, { id: `${i}` })) })
   await openScreen(<StockPage />)
   expect(screen.getByTestId('list-cut').textContent).toContain('500')
 })
 
 test('a name that only has a khata is found from the search for stock', async () => {
-  serve({
+  mockServer({
     'GET /devices': [],
     'GET /parties': [aRecord(Party, { name: 'Rashid Mehmood' })],
   })
@@ -158,7 +158,7 @@ test.each([
   { found: 'the only phone', devices: 1, people: 0, page: '/stock/unit' },
   { found: 'the only person', devices: 0, people: 1, page: '/parties/rana' },
 ])('Enter opens what alone was found: $found', async ({ devices, people, page }) => {
-  serve({
+  mockServer({
     'GET /devices': [aRecord(Device, { id: 'unit' })].slice(0, devices),
     'GET /parties': [aRecord(Party, { id: 'rana', name: 'Rana Mobiles' })].slice(0, people),
   })
@@ -181,20 +181,20 @@ test.each([
 
 test('a sold phone is found by the last digits of its IMEI', async () => {
   const sold = aRecord(Device, { imei1: '356938035644512', status: 'sold' })
-  serve({ 'GET /devices': ({ query }) => (query.statuses ? [] : [sold]) })
+  mockServer({ 'GET /devices': ({ query }) => (query.statuses ? [] : [sold]) })
   await openScreen(<StockPage />, 'owner', '/?q=4512')
   await screen.findByText(sold.imei1)
 })
 
 test('a list that failed is no empty shop', async () => {
-  serve({ 'GET /devices': refusal(403, 'forbidden') })
+  mockServer({ 'GET /devices': refusal(403, 'forbidden') })
   await openScreen(<StockPage />)
   expect(screen.queryByTestId('load-error')).not.toBeNull()
   expect(screen.queryByText(/No devices/)).toBeNull()
 })
 
 test('a shop without tablets is not told that its stock is empty', async () => {
-  serve({ 'GET /devices': [] })
+  mockServer({ 'GET /devices': [] })
   await openScreen(<StockPage />)
   screen.getByText(/^No devices/)
   await tap(screen.getByRole('button', { name: /^Tablets/ }))

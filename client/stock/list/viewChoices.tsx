@@ -1,7 +1,7 @@
 import { Columns3 } from 'lucide-react'
 import { useState } from 'react'
 import { defaultStockFields, type StockColumnKey, stockColumnKeys } from '../../../contract/stock/lists.ts'
-import { keepRecord, keepText, readRecord, readText } from '../../foundation/connection/device.ts'
+import { readRecord, readText, writeRecord, writeText } from '../../foundation/connection/localStorage.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   BottomBar,
@@ -35,11 +35,11 @@ export function useViewChoices() {
     fields,
     chooseView(view: StockView) {
       setView(view)
-      keepText('stock.view', view)
+      writeText('stock.view', view)
     },
     chooseFields(fields: StockColumnKey[]) {
       setFields(fields)
-      keepRecord('stock.fields', fields)
+      writeRecord('stock.fields', fields)
     },
   }
 }

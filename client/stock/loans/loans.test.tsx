@@ -6,7 +6,7 @@ import { localDate } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { serve } from '../../testing/server.ts'
+import { mockServer } from '../../testing/server.ts'
 import { LoansPage } from './LoansPage.tsx'
 
 const loan = aRecord(Loan, {
@@ -17,7 +17,7 @@ const loan = aRecord(Loan, {
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
 test('the holder keeps the phone: no more is paid than it costs, and the rest is on his khata', async () => {
-  const requests = serve({ 'GET /loans': [loan], 'POST /loans/:id/sell': loan })
+  const requests = mockServer({ 'GET /loans': [loan], 'POST /loans/:id/sell': loan })
   await openScreen(<LoansPage />, 'salesman', '/loans?view=overdue')
   screen.getByText('1 day out')
   expect(screen.queryByTestId('row-delete')).toBeNull()
@@ -34,7 +34,7 @@ test('the holder keeps the phone: no more is paid than it costs, and the rest is
 
 test('a phone whose ID check is pending sells from here too: checked first, or with a reason', async () => {
   const waiting = { ...loan, device_id: 'phone', verification_status: 'pending' as const }
-  const requests = serve({ 'GET /loans': [waiting], 'POST /loans/:id/sell': loan })
+  const requests = mockServer({ 'GET /loans': [waiting], 'POST /loans/:id/sell': loan })
   await openScreen(<LoansPage />, 'salesman')
   await tap(button(/They kept it/))
   type(screen.getByLabelText('Agreed price'), '20000')
@@ -53,7 +53,7 @@ test.each([
   { chip: '7 days', back: { expected_back_at: localDate(7) } },
   { chip: 'No date', back: {} },
 ])('a phone given for $chip', async ({ chip, back }) => {
-  const requests = serve({
+  const requests = mockServer({
     'GET /devices': [aRecord(Device, { id: 'phone', model_name: 'Galaxy A15' })],
     'GET /parties': [aParty()],
     'POST /loans': loan,

@@ -3,7 +3,7 @@ import { type ComponentProps, useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { postEntry } from '../../foundation/connection/entries.ts'
-import { refreshed, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -146,7 +146,7 @@ function ReserveButton({ path, ...pieces }: ReserveProps) {
         onClose={() => setOpen(false)}
         onSave={async (reservation, entry) => {
           await postEntry(entry, path, reservation)
-          await refreshed()
+          await waitForRefresh()
         }}
       />
     </WithHelp>

@@ -25,12 +25,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import {
   canPrint,
   isCoded,
-  isGoodHeight,
-  isGoodWidth,
-  keepLabelPrefs,
+  isValidHeight,
+  isValidWidth,
   labelPath,
   type StickerKind,
   useLabelPrefs,
+  writeLabelPrefs,
 } from './labelPrefs.ts'
 import { StickerFields } from './StickerFields.tsx'
 
@@ -59,7 +59,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   }
 
   async function remember() {
-    keepLabelPrefs(prefs)
+    writeLabelPrefs(prefs)
     if (isOwner)
       // This device has them, and the stickers are printed all the same.
       await apiPatch('/api/v1/shops/current', { label_prefs: prefs }).catch(() => {})
@@ -152,7 +152,7 @@ function SizeChoice({
             maxLength={5}
             value={w}
             onChange={(w) => onChange({ w })}
-            {...(!isGoodWidth(w) && { error: between(20) })}
+            {...(!isValidWidth(w) && { error: between(20) })}
           />
           <NumberField
             label="label.height"
@@ -161,7 +161,7 @@ function SizeChoice({
             maxLength={5}
             value={h}
             onChange={(h) => onChange({ h })}
-            {...(!isGoodHeight(h) && { error: between(10) })}
+            {...(!isValidHeight(h) && { error: between(10) })}
           />
         </div>
       )}

@@ -1,6 +1,6 @@
 import type { LabelPrefs } from '../../../contract/settings/settings.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
-import { Checkbox, ChoiceChips, toggled } from '../../foundation/kit/index.ts'
+import { Checkbox, ChoiceChips, toggleValue } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { deviceOnlyStickerFields, isCoded, type StickerKind, stickerFields } from './labelPrefs.ts'
 
@@ -28,7 +28,7 @@ export function StickerFields({ kind, prefs, onChange }: Props) {
             key={field}
             text={(kind === 'items' && namesForItems[field]) || `label.f.${field}`}
             value={prefs.fields.includes(field)}
-            onChange={() => onChange({ ...prefs, fields: toggled(prefs.fields, field) })}
+            onChange={() => onChange({ ...prefs, fields: toggleValue(prefs.fields, field) })}
           />
         ))}
       </div>

@@ -3,7 +3,7 @@ import type { FilePath } from '../../../contract/paths.ts'
 import { usePagePreview, usePrinting } from '../../foundation/documents/index.ts'
 import { Button, Card, ErrorNote, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { canPrint, keepLabelPrefs, labelPath, useLabelPrefs } from './labelPrefs.ts'
+import { canPrint, labelPath, useLabelPrefs, writeLabelPrefs } from './labelPrefs.ts'
 import { StickerFields } from './StickerFields.tsx'
 
 /** The sticker of one unit, as it will be printed. It is drawn anew when `version` changes. `onMore` opens the `StickerDialog`. */
@@ -23,7 +23,7 @@ export function StickerPreview({
     <Card title="dview.sticker" help="label.sheet" icon={<Tag size={22} />} tone="stock">
       <Picture path={`${one}&preview=1` as FilePath} version={version} />
       <Text text="dview.stickerFields" size="sm" tone="muted" />
-      <StickerFields kind="devices" prefs={prefs} onChange={keepLabelPrefs} />
+      <StickerFields kind="devices" prefs={prefs} onChange={writeLabelPrefs} />
       <ErrorNote error={print.error} />
       <div className="grid grid-cols-2 gap-2">
         <Button

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
 import type { LabelPrefs } from '../../../contract/settings/settings.ts'
-import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { readRecord, writeRecord } from '../../foundation/connection/localStorage.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 
 export type StickerKind = 'devices' | 'items'
@@ -84,16 +84,16 @@ export function labelPath(
 }
 
 const isBetween = (typed: string, least: number) => Number(typed) >= least && Number(typed) <= 110
-export const isGoodWidth = (typed: string) => isBetween(typed, 20)
-export const isGoodHeight = (typed: string) => isBetween(typed, 10)
+export const isValidWidth = (typed: string) => isBetween(typed, 20)
+export const isValidHeight = (typed: string) => isBetween(typed, 10)
 
 export const canPrint = ({ fields, size, w, h }: LabelPrefs) =>
-  fields.length > 0 && (size !== 'custom' || (isGoodWidth(w) && isGoodHeight(h)))
+  fields.length > 0 && (size !== 'custom' || (isValidWidth(w) && isValidHeight(h)))
 
 const followers = new Set<(prefs: LabelPrefs) => void>()
 
-export function keepLabelPrefs(prefs: LabelPrefs) {
-  keepRecord(place, prefs)
+export function writeLabelPrefs(prefs: LabelPrefs) {
+  writeRecord(place, prefs)
   // The preview of a unit's page stands behind the dialog in which its size is chosen.
   for (const follow of followers) follow(prefs)
 }

@@ -13,7 +13,7 @@ import {
   onEnter,
   Text,
   TextField,
-  toggled,
+  toggleValue,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useAddDeviceEvent, useDeviceOptionsQuery } from '../reads.ts'
@@ -110,7 +110,7 @@ function FaultChoices({ value, onChange }: PickerProps) {
             text: { en: faultLabel(fault) },
           }))}
           value={value}
-          onChange={(fault) => onChange(toggled(value, fault))}
+          onChange={(fault) => onChange(toggleValue(value, fault))}
         />
       </div>
       <TextField

@@ -31,7 +31,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
     exclude_device_id: excludeDeviceId,
   })
   const path = modelId ? (`/api/v1/devices/price-hint${asked}` as const) : null
-  const { data: hint } = useShopQuery(path, { passing: true })
+  const { data: hint } = useShopQuery(path, { isTransient: true })
   if (!hint || (!hint.samples && !hint.in_stock_same)) return null
 
   const { last } = hint

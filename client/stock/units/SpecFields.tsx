@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { foldDigits } from '../../foundation/format/index.ts'
-import { ChoiceChips, NumberField, TextField, toggled } from '../../foundation/kit/index.ts'
+import { ChoiceChips, NumberField, TextField, toggleValue } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import {
@@ -105,7 +105,7 @@ function Field({ field: { key, kind, options = [], optionKey, numeric }, value, 
         {...names}
         options={chips}
         value={chosen}
-        onChange={(one) => onChange(toggled(chosen, one))}
+        onChange={(one) => onChange(toggleValue(chosen, one))}
       />
     )
   }

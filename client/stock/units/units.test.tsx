@@ -6,7 +6,7 @@ import { DeviceHistoryEntry, DeviceOptions } from '../../../contract/stock/devic
 import { translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { mockServer, refusal } from '../../testing/server.ts'
 import { FaultSheet } from './Faults.tsx'
 import { isSoldSincePurchase, isUntouchedOpeningStock, purchasePrice } from './history.ts'
 import { PriceHintCard } from './PriceHintCard.tsx'
@@ -76,7 +76,7 @@ function Editor() {
 const specs = () => JSON.parse(screen.getByRole('status').textContent)
 
 test('a size is typed past a chip and its decimal point, and a second tap clears a choice', async () => {
-  serve()
+  mockServer()
   await openScreen(<Editor />)
   const size = screen.getByLabelText<HTMLInputElement>('Display size (inches): other…')
   for (const key of '14.5') type(size, size.value + key)
@@ -99,14 +99,14 @@ test.each<{ hint: Partial<PriceHint>; lines: string[] }>([
     lines: ['Last sold Rs. 45,000 on 04-03-2026 · sold in 0 days'],
   },
 ])('the price hint tells only what it knows: $lines', async ({ hint, lines }) => {
-  serve({ 'GET /devices/price-hint': aRecord(PriceHint, hint) })
+  mockServer({ 'GET /devices/price-hint': aRecord(PriceHint, hint) })
   await openScreen(<PriceHintCard modelId="a15" onUse={() => {}} />)
   expect(screen.queryAllByRole('listitem').map((line) => line.textContent)).toEqual(lines)
   expect(screen.queryByText(/^Use /)).toBeNull()
 })
 
 test('a refused PTA answer stays open with its reason, and the way of asking is the last one tapped', async () => {
-  const requests = serve({ 'POST /devices/:id/pta-check': refusal(422, 'pta_needs_imei') })
+  const requests = mockServer({ 'POST /devices/:id/pta-check': refusal(422, 'pta_needs_imei') })
   const onClose = vi.fn()
   await openScreen(<PtaCheckSheet open imei="356938035643809" deviceId="unit" onClose={onClose} />)
   await tap(screen.getByText('SMS to 8484'))
@@ -117,7 +117,7 @@ test('a refused PTA answer stays open with its reason, and the way of asking is 
 })
 
 test('a unit is marked with built-in faults by their keys, and with own ones cut to 40 letters', async () => {
-  const requests = serve({ 'GET /devices/options': aRecord(DeviceOptions, { faults: ['camera'] }) })
+  const requests = mockServer({ 'GET /devices/options': aRecord(DeviceOptions, { faults: ['camera'] }) })
   const onClose = vi.fn()
   await openScreen(<FaultSheet open deviceId="unit" current={[]} onClose={onClose} />)
   expect(screen.getByText('Save').closest('button')!.disabled).toBe(true)

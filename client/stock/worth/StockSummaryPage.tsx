@@ -21,7 +21,7 @@ import {
   Section,
   SquareButton,
 } from '../../foundation/kit/index.ts'
-import { jobTo } from '../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { BrandMark } from '../list/DeviceRow.tsx'
 import { ItemsStockCard } from '../list/StockStatusCards.tsx'
@@ -73,7 +73,7 @@ export function StockSummaryPage() {
 const EmptyShelf = () => (
   <>
     <PageHeader title="counter.stockTitle" help="counter.stockPage" />
-    <EmptyNote text="stock.noDevices" way={jobTo('addStock')} />
+    <EmptyNote text="stock.noDevices" way={emptyListAction('addStock')} />
     <ItemsStockCard />
   </>
 )

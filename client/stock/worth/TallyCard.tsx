@@ -1,7 +1,7 @@
 import { ClipboardCheck, Clock } from 'lucide-react'
 import { useId, useState } from 'react'
 import type { TallyAccess } from '../../../contract/stock/shelf.ts'
-import { refreshed } from '../../foundation/connection/queries.ts'
+import { waitForRefresh } from '../../foundation/connection/queries.ts'
 import { useTallyAccessQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
@@ -55,7 +55,7 @@ function useTallyActions() {
     async onClick() {
       setError(undefined)
       setRunning((names) => [...names, name])
-      await send().then(refreshed, setError)
+      await send().then(waitForRefresh, setError)
       setRunning((names) => names.filter((other) => other !== name))
     },
   })

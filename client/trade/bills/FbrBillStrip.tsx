@@ -6,15 +6,15 @@ import { formatDate } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DoneInIris } from './DoneInIris.tsx'
-import { authorityPatience, FbrOutcome } from './FbrOutcome.tsx'
+import { FbrOutcome, fbrTimeout } from './FbrOutcome.tsx'
 
 /** Where a bill stands with the tax authority. A bill that does not go there has no strip. */
 export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
   const { data: submission } = useShopQuery(`/api/v1/fbr/invoice/${saleId}`, {
-    watchWhile: (answer) => answer?.status === 'pending',
+    pollWhile: (answer) => answer?.status === 'pending',
   })
   const send = useShopMutation('POST', () => `/api/v1/fbr/submissions/${submission?.id}/send`, {
-    patience: authorityPatience,
+    timeout: fbrTimeout,
   })
   if (!submission) return null
   return (

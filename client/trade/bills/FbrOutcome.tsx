@@ -5,7 +5,7 @@ import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** In milliseconds: "Send again" gives the authority a minute. */
-export const authorityPatience = 75_000
+export const fbrTimeout = 75_000
 
 /** What came of "Send again". Often the bill stands there with the same reason as before, as if nothing had been done. */
 export function FbrOutcome({ submission }: { submission: FbrSubmission | undefined }) {

@@ -3,10 +3,11 @@ import { memo } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { InvoiceRow } from '../../../contract/reports/invoices.ts'
 import { invoiceGroups } from '../../../contract/reports/values.ts'
-import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
+import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   Badge,
   type BadgeTone,
@@ -25,10 +26,9 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { useLeftState } from '../../foundation/leftState.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
-import { PeriodPicker, rangeOfPreset, useMovingPeriod } from '../../foundation/periods.tsx'
-import { useSettledText } from '../../foundation/settledText.ts'
+import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
+import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../../foundation/periods.tsx'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -83,13 +83,16 @@ export function InvoicesPage() {
   const navigate = useNavigate()
   const seesPurchases = useIsOwnerOrManager()
   const [asked] = useSearchParams()
-  const [period, setPeriod] = useMovingPeriod(
-    useLeftState('period', useAskedPeriod() ?? rangeOfPreset('month')),
+  const [period, setPeriod] = useCurrentPeriodState(
+    useHistoryState('period', usePeriodFromUrl() ?? rangeOfPreset('month')),
   )
-  const [kind, setKind] = useLeftState('kind', invoiceGroups.find((one) => one === asked.get('kind')) ?? '')
-  const [state, setState] = useLeftState('state', '')
-  const [search, setSearch] = useLeftState('q', '')
-  const q = useSettledText(search).trim()
+  const [kind, setKind] = useHistoryState(
+    'kind',
+    invoiceGroups.find((one) => one === asked.get('kind')) ?? '',
+  )
+  const [state, setState] = useHistoryState('state', '')
+  const [search, setSearch] = useHistoryState('q', '')
+  const q = useDebouncedText(search).trim()
 
   const query = queryString({
     ...(q ? { q } : { date_from: period.from, date_to: period.to }),

@@ -19,7 +19,7 @@ import {
   SegmentedChoice,
   Text,
   TextField,
-  toggled,
+  toggleValue,
   useReason,
 } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
@@ -27,7 +27,7 @@ import { BalanceAfter } from '../BalanceAfter.tsx'
 import { LinesBox } from '../LinesBox.tsx'
 import { customerReturnMoney } from '../returns/money.ts'
 import { MoneyBack } from '../returns/pieces.tsx'
-import { MissedLine, TickAll, useLineScans, withTick } from '../returns/scannedLines.tsx'
+import { addTick, MissedLine, TickAll, useLineScans } from '../returns/scannedLines.tsx'
 import { lineName } from './SaleLines.tsx'
 
 interface Props {
@@ -109,7 +109,7 @@ function QuickReturn({ sale, onClose }: Props) {
       preview_token: null,
     })
   const made = takeBack.data
-  const { missed, isLooking } = useLineScans(stillOut, (id) => setChosen((last) => withTick(last, id)), {
+  const { missed, isLooking } = useLineScans(stillOut, (id) => setChosen((last) => addTick(last, id)), {
     isLocked: takeBack.isPending || Boolean(made),
   })
   if (made)
@@ -141,7 +141,7 @@ function QuickReturn({ sale, onClose }: Props) {
                 // Two phones of one model differ only in their numbers.
                 text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
                 value={ticked.includes(line.id)}
-                onChange={() => setChosen(toggled(ticked, line.id))}
+                onChange={() => setChosen(toggleValue(ticked, line.id))}
               />
               <MoneyAmount value={line.net_total} tone="ink" size="sm" />
             </div>

@@ -2,11 +2,12 @@ import { Plus } from 'lucide-react'
 import { memo } from 'react'
 import { useNavigate } from 'react-router'
 import type { SaleRow } from '../../../contract/trade/sales.ts'
-import { useLongList } from '../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
+import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   DirectedAmount,
   Facts,
@@ -17,8 +18,7 @@ import {
   Tabs,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { useLeftState } from '../../foundation/leftState.ts'
-import { jobTo } from '../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
@@ -28,8 +28,8 @@ const states = ['all', 'open', 'partially_paid', 'paid'] as const
 /** The shop's sale bills, newest first, with what is still to get on each. */
 export function SalesPage() {
   const navigate = useNavigate()
-  const [state, setState] = useLeftState<(typeof states)[number]>('state', 'all')
-  const sales = useLongList(state === 'all' ? '/api/v1/sales' : `/api/v1/sales?status=${state}`)
+  const [state, setState] = useHistoryState<(typeof states)[number]>('state', 'all')
+  const sales = usePaginatedList(state === 'all' ? '/api/v1/sales' : `/api/v1/sales?status=${state}`)
   return (
     <div className="mx-auto max-w-4xl space-y-3">
       <PageHeader
@@ -60,7 +60,7 @@ export function SalesPage() {
       <VirtualRows
         {...sales}
         empty="common.nothingFound"
-        way={state === 'all' && jobTo('sell')}
+        way={state === 'all' && emptyListAction('sell')}
         keyOf={({ id }) => id}
       >
         {(sale) => <SaleListRow sale={sale} />}

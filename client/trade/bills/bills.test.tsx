@@ -9,7 +9,7 @@ import { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, openScreen, tap } from '../../testing/screen.tsx'
-import { noAnswer, serve } from '../../testing/server.ts'
+import { dropConnection, mockServer } from '../../testing/server.ts'
 import { PurchaseDetailPage } from '../purchase/bills/PurchaseDetailPage.tsx'
 import { BillCheckPage } from './BillCheckPage.tsx'
 import { InvoicesPage } from './InvoicesPage.tsx'
@@ -50,7 +50,7 @@ test.each<[string, Role, Partial<Sale>, unknown[]]>([
   ['a deleted bill', 'owner', { status: 'void' }, []],
   ['an exchange’s bill', 'owner', { exchange_id: 'x' }, [back, exchange]],
 ])('%s offers the %s what he may do', async (_, role, more, offered) => {
-  serve({ 'GET /sales/:id': aBill(more) })
+  mockServer({ 'GET /sales/:id': aBill(more) })
   await open('/sales/1', role)
   const shown = screen.getAllByRole('button').map((one) => one.textContent)
   expect(
@@ -62,7 +62,7 @@ test.each([
   ['owner', 1],
   ['salesman', 0],
 ] as const)('asked to delete, the %s gets %i sheets', async (role, sheets) => {
-  serve({ 'GET /sales/:id': aBill() })
+  mockServer({ 'GET /sales/:id': aBill() })
   await open('/sales/1?delete=1', role)
   expect(screen.queryAllByRole('dialog')).toHaveLength(sheets)
 })
@@ -71,7 +71,7 @@ test.each([
   ['on top of its prices', 10_000, 'SubtotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
   ['inside its prices', 11_800, 'SubtotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
 ])('a bill with tax %s adds up', async (_, subtotal, sums) => {
-  serve({ 'GET /sales/:id': aBill({ subtotal, tax_amount: 1_800, total: 11_800 }) })
+  mockServer({ 'GET /sales/:id': aBill({ subtotal, tax_amount: 1_800, total: 11_800 }) })
   await open('/sales/1')
   expect(screen.getByTestId('sale-sums').textContent).toContain(sums)
 })
@@ -81,7 +81,10 @@ test.each([
   ['/purchases/1', /owes you Rs. 10,000.*Only Rs. 30,000 is left to pay/],
 ])('%s says beside the rest of the bill what its paper or message asks for', async (page, words) => {
   const money = { balance_due: 40_000, held: 10_000 }
-  serve({ 'GET /sales/:id': aBill(money), 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], ...money }) })
+  mockServer({
+    'GET /sales/:id': aBill(money),
+    'GET /purchases/:id': aRecord(Purchase, { id: ids[0], ...money }),
+  })
   await open(page)
   screen.getByText(words)
 })
@@ -98,7 +101,7 @@ test('phones alike are one row with their sums, which opens into them; the retur
       returned_at: n < 5 ? '2026-01-01T00:00:00.000Z' : null,
     }),
   )
-  serve({ 'GET /sales/:id': aBill({ lines: [...phones, ...lines] }) })
+  mockServer({ 'GET /sales/:id': aBill({ lines: [...phones, ...lines] }) })
   await open('/sales/1')
   const lots = () => screen.getAllByRole('button', { expanded: false }).map((row) => row.textContent)
   expect(lots()).toEqual([
@@ -124,14 +127,14 @@ test.each([
       net_cost,
     }),
   )
-  serve({ 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], status: 'posted', lines: phones }) })
+  mockServer({ 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], status: 'posted', lines: phones }) })
   await open('/purchases/1')
   expect(screen.getByRole('button', { expanded: false }).textContent).toBe(row)
 })
 
 test('a quick return takes the lines still out, under one key however it is tried again', async () => {
-  const answers = [noAnswer, () => ({ id: 'made', no: 'SR-1', refund_amount: 9000, kept_amount: 0 })]
-  const requests = serve({
+  const answers = [dropConnection, () => ({ id: 'made', no: 'SR-1', refund_amount: 9000, kept_amount: 0 })]
+  const requests = mockServer({
     'GET /sales/:id': aBill({ balance_due: 30_000 }),
     'POST /returns/sale': () => answers.shift()!(),
   })
@@ -151,7 +154,7 @@ test('a quick return takes the lines still out, under one key however it is trie
 test('a bill that FBR turned down tells why, and its number once it is sent again', async () => {
   let submission = aRecord(FbrSubmission, { id: 's', status: 'rejected', last_error: 'Bad HS code' })
   let tries = 0
-  serve({
+  mockServer({
     'GET /sales/:id': aBill(),
     'GET /fbr/invoice/:id': () => submission,
     'POST /fbr/submissions/:id/send': () => {
@@ -177,7 +180,7 @@ test('what must be put right at FBR by hand is ticked off by a manager, once he 
     fbr_invoice_no: '70DI1',
     to_correct: { filed_tax: 180, tax: 0 },
   })
-  const requests = serve({
+  const requests = mockServer({
     'GET /sales/:id': aBill({ status: 'void' }),
     'GET /fbr/invoice/:id': () => submission,
     'POST /fbr/submissions/:id/corrected': () => {
@@ -199,7 +202,7 @@ test('what must be put right at FBR by hand is ticked off by a manager, once he 
 
 test('all bills opened for returns ask for those, and a return opens its bill', async () => {
   const rows = [aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' })]
-  const requests = serve({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
+  const requests = mockServer({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
   await openScreen(
     <>
       <InvoicesPage />
@@ -230,7 +233,7 @@ test('the public check names phones alike once, with the ends of their IMEIs', a
   const ends = ['0019', '0027', '0035']
   const back = { ...phone, imei_last4: '0043', returned: true }
   const lines = [...ends.map((imei_last4) => ({ ...phone, imei_last4 })), back, line, line]
-  serve({ 'GET /public/bill/:token': aRecord(PublicBill, { currency, lines }) })
+  mockServer({ 'GET /public/bill/:token': aRecord(PublicBill, { currency, lines }) })
   await open('/b/token')
   await screen.findByTestId('bill-sums')
   screen.getByText('3 × Rs. 40,000 · ••••0019, 0027, 0035')
@@ -253,7 +256,7 @@ test('the public check writes money as the paper does, and says by when the rest
     due_date: '2026-04-10',
     installments,
   }
-  serve({
+  mockServer({
     'GET /public/bill/:token': aRecord(PublicBill, { ...bill, currency: { ...currency, symbol: 'AED' } }),
   })
   await open('/b/token')
@@ -267,7 +270,7 @@ test('the public check writes money as the paper does, and says by when the rest
 })
 
 test('the public check of a cancelled bill claims no money that went back with it', async () => {
-  serve({
+  mockServer({
     'GET /public/bill/:token': aRecord(PublicBill, { currency, state: 'void', total: 900, paid: 900 }),
   })
   await open('/b/token')
@@ -277,7 +280,7 @@ test('the public check of a cancelled bill claims no money that went back with i
 test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {
   localStorage.setItem('locale', 'en')
   const shop = { name: 'Hall Road', name_ur: null, city: null, phone: null, locale: 'ur' }
-  const requests = serve({
+  const requests = mockServer({
     'GET /public/bill/:token': aRecord(PublicBill, { shop, currency, subtotal: 900, total: 900, paid: 900 }),
   })
   await open('/b/token')

@@ -5,8 +5,8 @@ import { refreshShop } from '../../foundation/connection/queries.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aParty } from '../../testing/records.ts'
-import { isOff, openScreen, tap } from '../../testing/screen.tsx'
-import { type Answers, serve } from '../../testing/server.ts'
+import { isDisabled, openScreen, tap } from '../../testing/screen.tsx'
+import { type MockAnswers, mockServer } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
 
@@ -18,17 +18,17 @@ test.each([
 ])(
   'an exchange says beside the new phone what the end would refuse: $note',
   async ({ phone, price, note }) => {
-    serve({ 'GET /devices/:id': phone })
+    mockServer({ 'GET /devices/:id': phone })
     const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
     presetDrafts('exchange.', { step: 2, party: aParty(), old, phone, price })
     await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
-    expect(isOff(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
+    expect(isDisabled(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
     if (note) screen.getByText(note)
   },
 )
 
 test('what is not paid now goes on the khata by name, and one tap on the difference pays it', async () => {
-  serve({ 'GET /devices/:id': aUnit() })
+  mockServer({ 'GET /devices/:id': aUnit() })
   const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
   presetDrafts('exchange.', { step: 3, party: aParty({ name: 'Ali' }), old, phone: aUnit(), price: '45000' })
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
@@ -42,8 +42,8 @@ test('what is not paid now goes on the khata by name, and one tap on the differe
 })
 
 test('until a price is typed the new phone goes at its asking price of now, whatever the list said', async () => {
-  const answers: Answers = { 'GET /devices/:id': aUnit() }
-  serve(answers)
+  const answers: MockAnswers = { 'GET /devices/:id': aUnit() }
+  mockServer(answers)
   const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
   presetDrafts('exchange.', { step: 2, party: aParty(), old, phone: aUnit() })
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
@@ -52,7 +52,7 @@ test('until a price is typed the new phone goes at its asking price of now, what
   answers['GET /devices/:id'] = () => now
   void refreshShop()
   // He would go on at the old one.
-  await waitFor(() => expect(isOff(screen.getByRole('button', { name: '…' }))).toBe(true))
+  await waitFor(() => expect(isDisabled(screen.getByRole('button', { name: '…' }))).toBe(true))
   const price = screen.getByLabelText<HTMLInputElement>('Sale price')
   expect(price.value).toBe('45,000')
   arrive()

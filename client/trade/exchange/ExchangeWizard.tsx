@@ -4,32 +4,32 @@ import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
-import { useDraftedEntry, useDraftFields, useVisit } from '../../foundation/drafts.ts'
+import { useDraftedEntry, useDraftFields, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
 import {
   BottomBar,
   Button,
   DonePanel,
-  JustOpened,
+  IgnoreEarlyTaps,
   PageHeader,
   StepsBar,
   Text,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
+import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
-import { isKeptFrom } from '../../stock/reservations/KeptNotice.tsx'
+import { isReservedForOther } from '../../stock/reservations/ReservedNotice.tsx'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
 import { isUnchecked, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
-import { SettleStep, untouchedMoney } from './SettleStep.tsx'
+import { newSettlement, SettleStep } from './SettleStep.tsx'
 
 const done = 4
 
 /** An old phone for a new one. Only the difference is settled, now or on the customer's khata. */
 export function ExchangeWizard() {
-  const visit = useVisit()
+  const visit = useFormKey()
   const [exchanges, setExchanges] = useState(0)
   return <Wizard key={`${visit} ${exchanges}`} onNext={() => setExchanges(exchanges + 1)} />
 }
@@ -41,7 +41,7 @@ const newExchange = () => ({
   phone: null as Device | null,
   /** Until one is typed it is the asking price, also when that has changed since the phone was picked from a list. */
   price: null as string | null,
-  money: untouchedMoney(),
+  money: newSettlement(),
 })
 
 function Wizard({ onNext }: { onNext: () => void }) {
@@ -55,14 +55,14 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const price = draft.price ?? (phone?.asking_price ? String(Math.round(phone.asking_price)) : '')
   const [saved, setSaved] = useState<SavedExchange>()
   const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
-  useNextOnNewVisit(Boolean(saved), onNext)
+  useRestartOnNewVisit(Boolean(saved), onNext)
 
   const wanted = [
     !party && 'sale.selectCustomer',
     !(old && toNumber(old.cost) > 0) && 'old-phone',
     !phone
       ? 'new-phone'
-      : isKeptFrom(phone, party?.id)
+      : isReservedForOther(phone, party?.id)
         ? 'kept'
         : isUnchecked(phone)
           ? 'check'
@@ -109,7 +109,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
             />
           )}
           {shown === 3 ? (
-            <JustOpened>
+            <IgnoreEarlyTaps>
               <SettleStep
                 party={party!}
                 old={old!}
@@ -120,7 +120,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
                 entry={entry}
                 onSaved={showSaved}
               />
-            </JustOpened>
+            </IgnoreEarlyTaps>
           ) : (
             <BottomBar>
               <Button

@@ -9,11 +9,11 @@ import {
   Button,
   CardList,
   ChipButton,
+  clickMainButton,
   KeyValueRow,
   MoneyAmount,
   Notice,
   onEnter,
-  pressMain,
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
@@ -21,7 +21,7 @@ import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { blankDeviceLine, type DeviceFormLine } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
 import { InStockSearch } from '../../stock/list/InStockSearch.tsx'
-import { isKeptFrom, KeptNotice } from '../../stock/reservations/KeptNotice.tsx'
+import { isReservedForOther, ReservedNotice } from '../../stock/reservations/ReservedNotice.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
 
 export function OldPhoneStep({
@@ -105,7 +105,7 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps)
           <CardList>
             <DeviceRow d={phone} onClick={() => setPicking(true)} />
           </CardList>
-          {isKeptFrom(phone, party?.id) && <KeptNotice unit={phone} />}
+          {isReservedForOther(phone, party?.id) && <ReservedNotice unit={phone} />}
           {isUnchecked(phone) && (
             <div data-part="check">
               <Notice
@@ -123,7 +123,7 @@ export function NewPhoneStep({ party, phone, onPick, price, onPrice }: NewProps)
             error={isUnderCost(phone, price) ? 'field.askingBelowCost' : undefined}
             value={price}
             onChange={onPrice}
-            onKeyDown={onEnter(pressMain)}
+            onKeyDown={onEnter(clickMainButton)}
           />
         </>
       ) : (

@@ -2,10 +2,10 @@ import { toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
-import { type Entry, useRejoined } from '../../foundation/connection/entries.ts'
+import { type Entry, useResumeIfSending } from '../../foundation/connection/entries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
-import { atMost } from '../../foundation/kit/fieldMessages.ts'
+import { tooLargeMessage } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
   CardList,
@@ -34,8 +34,8 @@ import { BalanceAfter } from '../BalanceAfter.tsx'
 import { OldPhoneCard } from './PhoneSteps.tsx'
 
 /** Until something is typed the customer pays nothing now, and the shop all that it owes. */
-export const untouchedMoney = () => ({ paid: '', refund: null as string | null, payment: newPaymentDraft() })
-type TypedMoney = ReturnType<typeof untouchedMoney>
+export const newSettlement = () => ({ paid: '', refund: null as string | null, payment: newPaymentDraft() })
+type TypedMoney = ReturnType<typeof newSettlement>
 
 export function exchangeMoney(
   price: number,
@@ -88,7 +88,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
       { onSuccess: onSaved },
     )
 
-  useRejoined(entry, save)
+  useResumeIfSending(entry, save)
 
   const size = formatMoney(Math.abs(difference))
   const onKhata = toRupees(toPaisa(balance) - toPaisa(previous))
@@ -146,7 +146,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, entry, on
               label="common.paid"
               help="common.paid"
               hint="exchange.paidHint"
-              error={isTooMuch ? atMost(size) : undefined}
+              error={isTooMuch ? tooLargeMessage(size) : undefined}
               value={money.paid}
               onChange={(typed) => onMoney({ ...money, paid: typed })}
             />

@@ -5,10 +5,10 @@ import { AiStatus } from '../../../contract/documents.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { SavedVerification, type VerificationResult } from '../../../contract/stock/id-check.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { drawPictures } from '../../testing/pictures.ts'
+import { mockPictures } from '../../testing/pictures.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { dropConnection, type MockAnswers, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { VerifyPage } from './VerifyPage.tsx'
 
 const unit = aRecord(Device, {
@@ -19,8 +19,8 @@ const unit = aRecord(Device, {
 })
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 
-async function open(answers: Answers, role: 'owner' | 'salesman' = 'owner') {
-  const requests = serve({
+async function open(answers: MockAnswers, role: 'owner' | 'salesman' = 'owner') {
+  const requests = mockServer({
     'GET /devices/:id': unit,
     'GET /devices/:id/verification': refusal(404, 'not_found'),
     ...answers,
@@ -85,7 +85,7 @@ const unreadCard = {
 }
 
 test('Save waits for the card that is still being read, and takes its photo and number along', async () => {
-  drawPictures()
+  mockPictures()
   let read = () => {}
   const requests = await open({
     'GET /ai/status': aRecord(AiStatus, { reads_photos: true }),
@@ -152,7 +152,7 @@ async function sign() {
 }
 
 test('Save takes the signature that was drawn and not stored yet', async () => {
-  drawPictures()
+  mockPictures()
   const requests = await open({ 'POST /files': { path: 'signature.png' } })
   await sign()
   await tap(button('Save'))
@@ -163,12 +163,12 @@ test('Save takes the signature that was drawn and not stored yet', async () => {
 })
 
 test('a photo whose connection is lost holds nothing back, and is sent again by one tap', async () => {
-  drawPictures()
+  mockPictures()
   let answer = (): { path: string } => ({ path: 'face.jpg' })
   const requests = await open({ 'POST /files': () => answer() })
   await screen.findByTestId('signature-pad')
   await choose('sellerPhoto', 'face.jpg')
-  answer = noAnswer
+  answer = dropConnection
   await choose('cnicBack', 'back.jpg')
   await screen.findByText(/The server does not answer/)
   answer = () => ({ path: 'back.jpg' })
@@ -184,7 +184,7 @@ test('a photo whose connection is lost holds nothing back, and is sent again by 
 })
 
 test('after the phone has thrown the page away its photos and the signature are still there, until they are saved', async () => {
-  drawPictures()
+  mockPictures()
   let path = 'face.jpg'
   let requests: Awaited<ReturnType<typeof open>>
   const reload = async () => {
@@ -214,12 +214,12 @@ test.each([
   { photo: 'was still going up when the page was left', isCut: false },
   { photo: 'found no connection', isCut: true },
 ])('a photo that $photo is there when the check is opened anew, until it is saved', async ({ isCut }) => {
-  drawPictures()
+  mockPictures()
   let arrive = () => {}
   const goingUp = new Promise<{ path: string }>((answer) => {
     arrive = () => answer({ path: 'face.jpg' })
   })
-  await open({ 'POST /files': isCut ? noAnswer : () => goingUp })
+  await open({ 'POST /files': isCut ? dropConnection : () => goingUp })
   await choose('sellerPhoto', 'face.jpg')
   if (isCut) await screen.findByText(/The server does not answer/)
   const leave = () => {
@@ -242,7 +242,7 @@ test.each([
 })
 
 test('a photo that was not saved takes the place of none that another has saved since', async () => {
-  drawPictures()
+  mockPictures()
   await open({ 'POST /files': { path: 'blurred.jpg' } })
   await choose('sellerPhoto', 'blurred.jpg')
   await screen.findByTestId('photo-stored')
@@ -294,7 +294,7 @@ test('who lets a phone pass and then goes on with its check has seen his own ove
 })
 
 test('the next one at this device finds no photos that another has taken', async () => {
-  drawPictures()
+  mockPictures()
   await open({ 'POST /files': { path: 'face.jpg' } })
   await choose('sellerPhoto', 'face.jpg')
   await screen.findByTestId('photo-stored')
@@ -305,7 +305,7 @@ test('the next one at this device finds no photos that another has taken', async
 })
 
 test('of two photos of the same card the newer one is kept, whichever arrives last', async () => {
-  drawPictures()
+  mockPictures()
   const arrive: (() => void)[] = []
   const requests = await open({
     'POST /files': () =>
@@ -341,7 +341,7 @@ test('the papers of an earlier seller are shown, and can’t be changed', async 
 })
 
 test('a photo that was taken of one seller is not found in the check of the next', async () => {
-  drawPictures()
+  mockPictures()
   const boughtFrom = (source_party_id: string) => ({ 'GET /devices/:id': { ...unit, source_party_id } })
   await open({ ...boughtFrom('kashif'), 'POST /files': { path: 'face.jpg' } })
   await choose('sellerPhoto', 'face.jpg')

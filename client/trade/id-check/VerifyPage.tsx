@@ -11,7 +11,7 @@ import { useDeviceQuery, usePartyQuery } from '../../foundation/connection/reads
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
-import { useClearDrafts, useDraftState, useVisit } from '../../foundation/drafts.ts'
+import { useClearDrafts, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import {
   Badge,
   BottomSheet,
@@ -40,12 +40,12 @@ import { toneOf } from './verdict.ts'
 export function VerifyPage() {
   const { id = '' } = useParams()
   const at = useSearchParams()[0].get('at')
-  const visit = useVisit(id)
+  const visit = useFormKey(id)
   const unit = useDeviceQuery(id)
   // Null: it has no check yet. An entry of its history leads to the check of that time.
   const saved: UseQueryResult<SavedVerification | null> = useShopQuery(
     `/api/v1/devices/${id}/verification${queryString({ at })}`,
-    { mayBeNone: true },
+    { nullIfMissing: true },
   )
   const [answer, setAnswer] = useState<VerificationResult>()
   const show = (next?: VerificationResult) => {

@@ -2,8 +2,8 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useEffectEvent } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Verification } from '../../../contract/stock/id-check.ts'
-import { keepOnDisk, readFromDisk } from '../../foundation/connection/disk.ts'
 import { shrinkPhoto, type UploadPurpose, uploadFile } from '../../foundation/connection/files.ts'
+import { readFromDisk, writeToDisk } from '../../foundation/connection/indexedDb.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 
 /*
@@ -34,14 +34,14 @@ const chosen = new Map<string, object>()
 
 function keep(one: Taken) {
   taken.set(one.id, one)
-  keepOnDisk(place, [[one.id, one]])
+  writeToDisk(place, [[one.id, one]])
 }
 
 function forget(isOver: (one: Taken) => unknown) {
   const over = [...taken.values()].filter(isOver)
   for (const { id } of over) taken.delete(id)
   if (over.length)
-    keepOnDisk(
+    writeToDisk(
       place,
       over.map(({ id }) => [id, null]),
     )

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
-import { refusal, serve, signIn } from '../../testing/server.ts'
+import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { OpeningStockPage } from './OpeningStockPage.tsx'
 
 test('saving stops at a refusal, and goes on from that unit under the same key', async () => {
@@ -11,7 +11,7 @@ test('saving stops at a refusal, and goes on from that unit under the same key',
   signIn()
   presetDrafts('opening.', { devices: lines })
   let refused = '222'
-  const requests = serve({
+  const requests = mockServer({
     'POST /devices/opening-stock': ({ body }) =>
       body.imei1 === refused ? refusal(409, 'duplicate_imei') : undefined,
   })

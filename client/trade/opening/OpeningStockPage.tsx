@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { activeShopKey, refreshShop } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { useDraftState, useVisit } from '../../foundation/drafts.ts'
+import { useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
@@ -34,7 +34,7 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 
 /** The phones that lay in the shop before it began here: each with its cost, none with a seller or a bill. */
 export function OpeningStockPage() {
-  return <OpeningStock key={useVisit()} />
+  return <OpeningStock key={useFormKey()} />
 }
 
 function OpeningStock() {
@@ -154,7 +154,7 @@ function useSendUnits(onSent: (line: DeviceFormLine) => void) {
         await apiPost(
           '/api/v1/devices/opening-stock',
           { ...device, ...rest, cost_price: cost },
-          { shopId, idempotencyKey: line.key, inRow: true },
+          { shopId, idempotencyKey: line.key, skipRefresh: true },
         )
         onSent(line)
         setSent((count) => count + 1)

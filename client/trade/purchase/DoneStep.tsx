@@ -125,8 +125,8 @@ export function useSkipChecks(set: DraftProps['set']) {
     async mutationFn(lines: PurchaseLine[]) {
       const reason = currentTranslator()('purchase.skipReason')
       for (const [i, { device_id }] of lines.entries()) {
-        const inRow = i < lines.length - 1
-        await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason }, { inRow })
+        const skipRefresh = i < lines.length - 1
+        await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason }, { skipRefresh })
         set(({ skipped }) => ({ skipped: { ...skipped, [device_id!]: true } }))
       }
     },

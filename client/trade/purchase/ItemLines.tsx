@@ -4,7 +4,7 @@ import { packUnits } from '../../../contract/accessories/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { isImei } from '../../../contract/stock/values.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
-import { goesBy } from '../../accessories/record.ts'
+import { matchesCode } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { isOnline } from '../../foundation/connection/online.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
@@ -26,8 +26,8 @@ import {
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { lineOfCode } from '../../stock/form/line.ts'
-import { findKnownItem } from '../sale/cart/known.ts'
-import { atTheCounter } from '../sale/cart/useCart.ts'
+import { findCachedItem } from '../sale/cart/cachedStock.ts'
+import { counterRequest } from '../sale/cart/useCart.ts'
 import type { DraftProps, MiscLine, PurchaseDraft } from './draft.ts'
 import { packSize, qtyOf } from './request.ts'
 
@@ -140,12 +140,12 @@ interface Found {
 
 /** Without a connection, and where it is too slow for who stands at the counter, an item is what the device knows of it. */
 async function lookUp(code: string): Promise<Found> {
-  const fromDevice = () => ({ item: findKnownItem(goesBy(code)) })
+  const fromDevice = () => ({ item: findCachedItem(matchesCode(code)) })
   if (!isOnline()) return fromDevice()
   try {
-    const { item, device, matched, sale, repair } = await lookupBarcode(code, atTheCounter)
+    const { item, device, matched, sale, repair } = await lookupBarcode(code, counterRequest)
     if (item)
-      return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, atTheCounter) }
+      return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, counterRequest) }
     // The code on a box is that of its model, not of the one unit that has it too.
     const unit = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
     return { unit, isPaper: Boolean(sale || repair) }

@@ -1,7 +1,7 @@
 import { SlidersHorizontal } from 'lucide-react'
 import { useOnline } from '../../foundation/connection/online.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { atMost } from '../../foundation/kit/fieldMessages.ts'
+import { tooLargeMessage } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
   ChipButton,
@@ -16,11 +16,11 @@ import {
 import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
-import { isInFuture, isOverpaid, sumsOf } from './request.ts'
+import { isInFuture, isOverpaid, totalsOf } from './request.ts'
 
 /** How the seller is paid, when it was, and what it all comes to. */
 export function PaymentFields({ draft, set }: DraftProps) {
-  const { total, paid, stillToGive } = sumsOf(draft)
+  const { total, paid, stillToGive } = totalsOf(draft)
   const isUdhaar = draft.payment.method === 'udhaar'
   const isOnline = useOnline()
   return (
@@ -50,7 +50,7 @@ export function PaymentFields({ draft, set }: DraftProps) {
           <AmountField
             label="counter.paidNowBuy"
             help="purchase.paidNow"
-            error={isOverpaid(draft, total) ? atMost(formatNumber(total)) : undefined}
+            error={isOverpaid(draft, total) ? tooLargeMessage(formatNumber(total)) : undefined}
             value={draft.paidNow}
             onChange={(paidNow) => set({ paidNow })}
           />

@@ -5,11 +5,16 @@ import { useNavigate, useSearchParams } from 'react-router'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import { isImei } from '../../../contract/stock/values.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
-import { type Entry, isBeingSent, useReader, useRejoined } from '../../foundation/connection/entries.ts'
+import {
+  type Entry,
+  isBeingSent,
+  useIsMounted,
+  useResumeIfSending,
+} from '../../foundation/connection/entries.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers, isChangedSince } from '../../foundation/corrections/index.ts'
-import { useClearDrafts, useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
+import { useClearDrafts, useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
@@ -25,8 +30,8 @@ import {
 } from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { currentTranslator, withValues } from '../../foundation/text/translator.ts'
-import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
-import { StillWanted } from '../../stock/form/Details.tsx'
+import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
+import { MissingFieldsNote } from '../../stock/form/Details.tsx'
 import { lineOfCode } from '../../stock/form/line.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
 import { useEditedAddress } from '../editedAddress.ts'
@@ -36,7 +41,7 @@ import { type DraftProps, usePurchaseDraft } from './draft.ts'
 import { ItemLines } from './ItemLines.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
 import { ReviewSheet } from './ReviewSheet.tsx'
-import { billedLines, listObstacles, purchaseRequest, replacementRequest } from './request.ts'
+import { billedLines, listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
 import { SellerStep } from './SellerStep.tsx'
 import { loadPurchase, reloadEdited } from './savedPurchase.ts'
 
@@ -44,7 +49,7 @@ const done = 2
 
 /** Puts bought goods into stock: from whom, what and how it was paid. With `?replace=` it edits a saved purchase. */
 export function PurchaseWizard() {
-  const visit = useVisit()
+  const visit = useFormKey()
   const [purchases, setPurchases] = useState(0)
   return <Wizard key={`${visit} ${purchases}`} onNext={() => setPurchases(purchases + 1)} />
 }
@@ -61,7 +66,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const step = saved ? done : draft.step
   const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
   const loading = useSavedBill(replace, form, () => go(1))
-  useNextOnNewVisit(Boolean(saved), () => {
+  useRestartOnNewVisit(Boolean(saved), () => {
     forgetSaved()
     onNext()
   })
@@ -201,7 +206,7 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
   }
   // A queued purchase stays on view until the home screen has loaded: a second tap would queue it again.
   const isBusy = save.isPending || save.isSuccess
-  const obstacles = listObstacles(draft)
+  const obstacles = listInvalidFields(draft)
   const hasGoods = draft.devices.length + billedLines(draft).length > 0
   return (
     <Columns>
@@ -220,7 +225,7 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
           <PaymentFields {...form} />
           <BottomBar>
             <div className="w-full space-y-2">
-              <StillWanted fields={obstacles} />
+              <MissingFieldsNote fields={obstacles} />
               <Button
                 full
                 text="counter.putInStock"
@@ -250,7 +255,7 @@ function GoodsStep({ opensWith, entry, onSaved, ...form }: GoodsProps) {
 /** Runs to its end before the next step shows: the bill, then the skips that were chosen with it. */
 function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: Purchase) => void) {
   const navigate = useNavigate()
-  const reader = useReader()
+  const isMounted = useIsMounted()
   const skip = useSkipChecks(set)
   const create = useShopMutation('POST', () => '/api/v1/purchases', {
     entry,
@@ -269,7 +274,7 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
       const answer = await (draft.replaces
         ? replace.mutateAsync(replacementRequest(draft))
         : create.mutateAsync(purchaseRequest(draft)))
-      if (isQueued(answer)) return reader.isOpen && navigate('/')
+      if (isQueued(answer)) return isMounted.current && navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
         // The purchase stands. A unit that was not skipped keeps its buttons.
         await skip
@@ -277,9 +282,9 @@ function useSave({ draft, set }: DraftProps, entry: Entry, onSaved: (purchase: P
             answer.lines.filter((line) => line.verification_status === 'pending' && !line.returned_at),
           )
           .catch(() => {})
-      if (reader.isOpen) onSaved(answer)
+      if (isMounted.current) onSaved(answer)
     },
   })
-  useRejoined(entry, save.mutate)
+  useResumeIfSending(entry, save.mutate)
   return save
 }

@@ -5,30 +5,30 @@ import { toRupees } from '../../../contract/money.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { useColoursQuery, useStoragesQuery } from '../../foundation/connection/reads.ts'
-import { dayInWords, formatMoney } from '../../foundation/format/index.ts'
+import { formatLongDate, formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
   BottomSheet,
   CardList,
   Checkbox,
   ChipButton,
+  focusMissingField,
   KeyValueRow,
   ListRow,
-  leadTo,
   MoneyAmount,
   SaveButton,
   Text,
   WithHelp,
   type Write,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/otherGoods.ts'
+import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { deviceTitle, faultList, simLockLabel } from '../../stock/units/labels.ts'
 import type { DraftProps, PurchaseDraft } from './draft.ts'
-import { billedLines, linePaisa, packSize, qtyOf, sumsOf } from './request.ts'
+import { billedLines, linePaisa, packSize, qtyOf, totalsOf } from './request.ts'
 import { sellerLabel } from './SellerStep.tsx'
 
 interface Props extends DraftProps {
@@ -47,14 +47,14 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   // A counted line has its fields on the page, which can be reached once the sheet is gone.
   const editCounted = (key: string) => {
     flushSync(onClose)
-    leadTo(key)
+    focusMissingField(key)
   }
   return (
     <BottomSheet open onClose={onClose} title="purchase.review.title">
       <div className="space-y-3">
         <WithHelp help="purchase.review">
           <Text
-            text={draft.devices.length ? 'purchase.review.hint' : neutralWords('purchase.review.hint')}
+            text={draft.devices.length ? 'purchase.review.hint' : nonPhoneText('purchase.review.hint')}
             size="sm"
             tone="muted"
           />
@@ -206,7 +206,7 @@ function DeviceFacts({ line, withNumbers }: { line: DeviceFormLine; withNumbers:
 
 function Sums({ draft }: { draft: PurchaseDraft }) {
   const { ur, pick } = useUiLanguage()
-  const { discount, freight, total, paid, stillToGive } = sumsOf(draft)
+  const { discount, freight, total, paid, stillToGive } = totalsOf(draft)
   const { payment, partPay } = draft
   const partWay = partPay.method === 'cash' ? [] : [partPay.bank, partPay.reference]
   const partBy = [pick(`purchase.review.method.${partPay.method}`), ...partWay].filter(Boolean).join(' · ')
@@ -225,12 +225,12 @@ function Sums({ draft }: { draft: PurchaseDraft }) {
           ['counter.stillToGive', stillToGive > 0 && formatMoney(stillToGive)],
           [
             'counter.promiseDate',
-            payment.method === 'udhaar' && draft.dueDate && dayInWords(draft.dueDate, ur),
+            payment.method === 'udhaar' && draft.dueDate && formatLongDate(draft.dueDate, ur),
           ],
           [
             'purchase.when',
             draft.earlier
-              ? `${dayInWords(draft.when.slice(0, 10), ur)} · ${draft.when.slice(11)}`
+              ? `${formatLongDate(draft.when.slice(0, 10), ur)} · ${draft.when.slice(11)}`
               : pick('purchase.whenNow'),
           ],
         ]}

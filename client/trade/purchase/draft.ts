@@ -65,7 +65,7 @@ export interface DraftProps {
 
 /** As a date-and-time field has it: 2026-03-07T15:05. */
 export const localDateTime = (moment: Date) => `${shopDay(moment)}T${shopClock(moment)}`
-export const momentOf = (when: string) => shopMoment(when.slice(0, 10), when.slice(11, 16))
+export const parseLocalDateTime = (when: string) => shopMoment(when.slice(0, 10), when.slice(11, 16))
 export const nowLocalDateTime = () => localDateTime(new Date())
 
 /** Somebody who comes with an IMEI has one phone in his hand: a customer's. */

@@ -15,15 +15,15 @@ import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { emptyOutbox } from '../../testing/outbox.ts'
+import { clearOutbox } from '../../testing/outbox.ts'
 import { aParty } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
-import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { Address, isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { dropConnection, type MockRequest, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
 import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 import { PurchaseWizard } from './PurchaseWizard.tsx'
-import { listObstacles, purchaseRequest, replacementRequest } from './request.ts'
+import { listInvalidFields, purchaseRequest, replacementRequest } from './request.ts'
 
 const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
 const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
@@ -80,7 +80,7 @@ describe('the request', () => {
     ['no time', { earlier: true, when: '' }],
     ['a time to come', { earlier: true, when: '2999-01-01T10:00' }],
     ['an edit without its reason', { replaces: edited(), reason: ' ab ' }],
-  ])('waits with %s', (_, changes) => expect(listObstacles(aDraft(changes))).toHaveLength(1))
+  ])('waits with %s', (_, changes) => expect(listInvalidFields(aDraft(changes))).toHaveLength(1))
 
   test('of an edit names what was emptied', () => {
     const replaces = edited('2025-01-01T10:00:30.000Z')
@@ -92,7 +92,7 @@ describe('the request', () => {
 })
 
 const button = (name: string) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!
-const posts = (requests: Asked[]) => requests.filter(({ method }) => method === 'POST')
+const posts = (requests: MockRequest[]) => requests.filter(({ method }) => method === 'POST')
 const unit = (id: string, verification_status: PurchaseLine['verification_status']) =>
   aRecord(PurchaseLine, { id, device_id: id, device_label: id, verification_status })
 /** The server's answers about a purchase that the wizard saves. */
@@ -122,7 +122,7 @@ describe('the wizard', () => {
     presetDrafts('purchase.', aDraft({ step: 1, chosen: true, ...changes }))
     await open('/purchase/new?step=2')
     await tap(button('Put in stock'))
-    expect(isOff(button('Put in stock'))).toBe(true)
+    expect(isDisabled(button('Put in stock'))).toBe(true)
     await tap(screen.getByLabelText('I have checked: every detail is right'))
     await tap(button('Put in stock'))
   }
@@ -130,16 +130,17 @@ describe('the wizard', () => {
     screen.getAllByTestId('bought-unit').map((card) => Boolean(within(card).queryByText('Check ID card now')))
 
   test('offers the check only for a dealer’s units that need one', async () => {
-    serve(saves({ lines: [unit('laptop', 'not_required'), unit('used', 'pending')] }))
+    mockServer(saves({ lines: [unit('laptop', 'not_required'), unit('used', 'pending')] }))
     await save({})
     expect(offersCheck()).toEqual([false, true])
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
   test('a skip that fails keeps the purchase, and the buttons of its unit', async () => {
-    const requests = serve({
+    const requests = mockServer({
       ...saves({ kind: 'walk_in', lines: [unit('a', 'pending'), unit('b', 'pending')] }),
-      'POST /devices/:id/verification/override': ({ params }) => (params.id === 'b' ? noAnswer() : undefined),
+      'POST /devices/:id/verification/override': ({ params }) =>
+        params.id === 'b' ? dropConnection() : undefined,
     })
     await save({ kind: 'walk_in', skipCheck: true })
     expect(offersCheck()).toEqual([false, true])
@@ -154,7 +155,7 @@ describe('the wizard', () => {
       lines: [unit('a', 'pending'), unit('b', 'pending')],
     } as const
     const checked = [unit('a', 'clear'), unit('b', 'pending')]
-    serve({
+    mockServer({
       'POST /purchases': aRecord(Purchase, { ...bought, lines: [...bought.lines] }),
       'GET /purchases/:id': () => aRecord(Purchase, { ...bought, lines: checked }),
     })
@@ -182,21 +183,21 @@ describe('the wizard', () => {
   })
 
   test('whoever skips the check is not told to make it', async () => {
-    serve(saves({ kind: 'walk_in', lines: [unit('a', 'pending')] }))
+    mockServer(saves({ kind: 'walk_in', lines: [unit('a', 'pending')] }))
     await save({ kind: 'walk_in', skipCheck: true })
     screen.getByText('Skipped, known person')
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
   test('a phone that its check found suspect is not offered to be skipped', async () => {
-    serve(saves({ kind: 'walk_in', lines: [unit('a', 'flagged')] }))
+    mockServer(saves({ kind: 'walk_in', lines: [unit('a', 'flagged')] }))
     await save({ kind: 'walk_in' })
     screen.getByText('Stolen? Do not sell')
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
   test('without a connection it says that the check is not skipped yet', async () => {
-    serve()
+    mockServer()
     presetDrafts('purchase.', aDraft({ step: 1, kind: 'walk_in', skipCheck: true }))
     await open('/purchase/new?step=2')
     const told = () => screen.queryAllByText(/the check stays open/).length
@@ -206,7 +207,7 @@ describe('the wizard', () => {
   })
 
   test('without a connection it waits on the device, and skips nothing', async () => {
-    const requests = serve({ 'POST /purchases': noAnswer })
+    const requests = mockServer({ 'POST /purchases': dropConnection })
     await save({ kind: 'walk_in', skipCheck: true })
     expect(screen.getByTestId('address').textContent).toBe('/')
     expect(useOutbox.getState().queue).toMatchObject([{ label: 'Add stock · Rs. 2,000' }])
@@ -214,8 +215,8 @@ describe('the wizard', () => {
   })
 
   test('a second tap, while the home screen is still loading, queues nothing more', async () => {
-    emptyOutbox()
-    serve({ 'POST /purchases': noAnswer })
+    clearOutbox()
+    mockServer({ 'POST /purchases': dropConnection })
     presetDrafts('purchase.', aDraft({ step: 1 }))
     const Home = lazy(() => new Promise<never>(() => {}))
     await openScreen(
@@ -235,7 +236,7 @@ describe('the wizard', () => {
   })
 
   test('a lot that was typed at a wrong price takes the right one at once', async () => {
-    serve({})
+    mockServer({})
     const lot = ['356938035643809', '356938035643817', '356938035643825'].map((imei) => ({
       ...blankDeviceLine(imei),
       ...{ key: imei, brand_name: 'Samsung', model_name: 'Galaxy A15', cost: '25000' },
@@ -286,7 +287,7 @@ describe('the wizard', () => {
 
   test('one cost for all is that of one storage', async () => {
     signIn()
-    serve({
+    mockServer({
       'GET /catalogue/storages': ['64GB', '128GB'].map((name) => ({ id: name, name, is_global: true })),
     })
     const devices = ['64GB', '128GB', '64GB'].map((storage_id, at) => ({
@@ -304,7 +305,7 @@ describe('the wizard', () => {
   })
 
   test('a refusal leaves the review open', async () => {
-    serve({ 'POST /purchases': refusal(409, 'duplicate_imei') })
+    mockServer({ 'POST /purchases': refusal(409, 'duplicate_imei') })
     await save({})
     within(screen.getByRole('dialog')).getByText('English duplicate_imei')
   })
@@ -312,7 +313,7 @@ describe('the wizard', () => {
   test('the phones of a bill come to its edit in one request', async () => {
     sessionStorage.clear()
     const lines = ['a', 'b', 'c'].map((id) => unit(id, 'clear'))
-    const requests = serve({
+    const requests = mockServer({
       'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'p', lines }),
       'GET /parties/:id': aParty(),
       'GET /devices': lines.map(({ id }) => aRecord(Device, { id, model_name: 'A15' })),
@@ -324,9 +325,9 @@ describe('the wizard', () => {
 
   test('a bill that loads only in part cannot be edited', async () => {
     sessionStorage.clear()
-    serve({
+    mockServer({
       'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'p', lines: [unit('a', 'clear')] }),
-      'GET /devices/:id': noAnswer,
+      'GET /devices/:id': dropConnection,
     })
     await open('/purchase/new?replace=bill')
     screen.getByTestId('load-error')
@@ -334,7 +335,7 @@ describe('the wizard', () => {
   })
 
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {
-    serve()
+    mockServer()
     presetDrafts('purchase.', aDraft({ step: 1, replaces: edited() }))
     await openScreen(
       <>
@@ -364,7 +365,7 @@ describe('the wizard', () => {
       qty: 3,
       price: 300,
     }
-    serve({
+    mockServer({
       'GET /barcodes/lookup': ({ query }) =>
         aRecord(BarcodeLookup, query.code === item.sku ? { kind: 'item', item } : { kind: 'none' }),
       'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', avg_cost: 150 }),
@@ -391,7 +392,7 @@ describe('the wizard', () => {
       price: 300,
     }
     const answers = {
-      'GET /barcodes/lookup': ({ query }: Asked) =>
+      'GET /barcodes/lookup': ({ query }: MockRequest) =>
         aRecord(BarcodeLookup, query.code === cable.sku ? { kind: 'item', item: lookup } : { kind: 'none' }),
       'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', avg_cost: 150 }),
     }
@@ -404,7 +405,7 @@ describe('the wizard', () => {
     })
 
     test('all that is scanned before the seller is chosen waits for the goods', async () => {
-      serve(answers)
+      mockServer(answers)
       presetDrafts('purchase.', aDraft({ step: 0, chosen: true, devices: [] }))
       await open('/purchase/new')
       for (const code of [first, cable.sku, first, second, cable.sku]) await scan(code)
@@ -419,16 +420,16 @@ describe('the wizard', () => {
     })
 
     test('over the last look it joins the bill, which has to be checked again', async () => {
-      serve(answers)
+      mockServer(answers)
       presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))
       await open('/purchase/new?step=2')
       await tap(button('Put in stock'))
       const checked = () => screen.getByRole<HTMLInputElement>('checkbox', { name: /I have checked/ })
       await tap(checked())
-      expect(isOff(button('Put in stock'))).toBe(false)
+      expect(isDisabled(button('Put in stock'))).toBe(false)
       await scan(cable.sku)
       await within(screen.getByRole('dialog')).findByText('Cable')
-      expect(isOff(button('Put in stock'))).toBe(true)
+      expect(isDisabled(button('Put in stock'))).toBe(true)
     })
 
     test('nothing is taken while the bill is being saved', async () => {
@@ -436,7 +437,7 @@ describe('the wizard', () => {
       const saved = new Promise<void>((resolve) => {
         answer = resolve
       })
-      const requests = serve({
+      const requests = mockServer({
         ...answers,
         'POST /purchases': async () => {
           await saved
@@ -455,12 +456,12 @@ describe('the wizard', () => {
     })
 
     test('without internet a known item goes by what the device knows of it', async () => {
-      serve({ 'GET /accessories': [cable] })
+      mockServer({ 'GET /accessories': [cable] })
       presetDrafts('purchase.', aDraft({ step: 1, devices: [], chosen: true }))
       await open('/purchase/new?step=2')
       await tap(screen.getByText('Add accessory / watch'))
       await tap(button('Close'))
-      serve({}, noAnswer)
+      mockServer({}, dropConnection)
       for (const code of [cable.sku, cable.sku]) await scan(code)
       await twoCables()
       expect(screen.queryByRole('dialog')).toBeNull()
@@ -469,7 +470,7 @@ describe('the wizard', () => {
 
   test('a salesman gets a new purchase instead of an edit, and a scanned IMEI is a customer’s phone', async () => {
     sessionStorage.clear()
-    const requests = serve()
+    const requests = mockServer()
     await open('/purchase/new?replace=bill&code=356938035643809', 'salesman')
     screen.getByText('Who is selling the phone?')
     expect(requests.map(({ address }) => address)).not.toContain('GET /purchases/:id')
@@ -494,7 +495,7 @@ describe('the bill', () => {
       ],
     ],
   ] as const)('offers a %s only what he may do (%#)', async (role, purchase, offered) => {
-    serve({ 'GET /purchases/:id': purchase })
+    mockServer({ 'GET /purchases/:id': purchase })
     await open('/purchases/bill', role)
     expect(
       screen.queryAllByRole('button', { name: /^(Edit|Delete|Change) / }).map((one) => one.textContent),
@@ -503,13 +504,13 @@ describe('the bill', () => {
 
   test('says by which cheque it was paid', async () => {
     const payment = { method: 'cheque', bank: 'Meezan', reference: '004512' } as const
-    serve({ 'GET /purchases/:id': { ...bill, payment } })
+    mockServer({ 'GET /purchases/:id': { ...bill, payment } })
     await open('/purchases/bill', 'owner')
     screen.getByText('Cheque · Meezan · 004512')
   })
 
   test('the page of a phone that came in an exchange leads to its bill, and there to no other seller', async () => {
-    serve({ 'GET /purchases/:id': { ...bill, exchange_id: 'swap' } })
+    mockServer({ 'GET /purchases/:id': { ...bill, exchange_id: 'swap' } })
     await open('/purchases/bill?change=1')
     expect(screen.queryByRole('dialog')).toBeNull()
     screen.getByText(/Delete the exchange and enter it anew/)
@@ -521,13 +522,13 @@ describe('the bill', () => {
   ])('asked to return a phone that $unit opens $sheets sheets, and never for the others', async (asked) => {
     const lineOf = (id: string) => aRecord(Purchase.shape.lines.element, { id, device_id: id })
     const lines = [{ ...lineOf('a15'), returned_at: asked.returned_at }, lineOf('a06')]
-    serve({ 'GET /purchases/:id': { ...bill, lines } })
+    mockServer({ 'GET /purchases/:id': { ...bill, lines } })
     await open('/purchases/bill?return=a15')
     expect(screen.queryAllByRole('dialog')).toHaveLength(asked.sheets)
   })
 
   test('a seller that can’t be corrected now is told with what stands in the way', async () => {
-    serve({
+    mockServer({
       'GET /purchases/:id': bill,
       'GET /parties': [aParty({ id: 'ali', name: 'Ali' })],
       'POST /purchases/:id/party': () =>
@@ -541,7 +542,7 @@ describe('the bill', () => {
   })
 
   test('what was paid is corrected only by a difference that the bill can take', async () => {
-    const requests = serve({
+    const requests = mockServer({
       'GET /purchases/:id': bill,
       'GET /purchases/:id/paid': { paid_at_purchase: 50_000, max_at_purchase: 90_000, paid_later: 10_000 },
     })
@@ -561,7 +562,7 @@ describe('the bill', () => {
   })
 
   test('where no money moved and none is owed, nothing is asked for', async () => {
-    serve({
+    mockServer({
       'GET /purchases/:id': bill,
       'GET /purchases/:id/paid': { paid_at_purchase: 0, max_at_purchase: 0, paid_later: 100_000 },
     })

@@ -6,7 +6,13 @@ import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/
 import { billPaymentComplete, billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceLinePayload } from '../../stock/form/line.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { localDateTime, type MiscLine, momentOf, nowLocalDateTime, type PurchaseDraft } from './draft.ts'
+import {
+  localDateTime,
+  type MiscLine,
+  nowLocalDateTime,
+  type PurchaseDraft,
+  parseLocalDateTime,
+} from './draft.ts'
 
 const paisaOf = (typed: string) => toPaisa(Number(typed) || 0)
 
@@ -19,7 +25,7 @@ export const linePaisa = (line: MiscLine) => qtyOf(line) * paisaOf(line.unit_cos
 export const billedLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
 
 /** In rupees, as the server will reckon them. */
-export function sumsOf(draft: PurchaseDraft) {
+export function totalsOf(draft: PurchaseDraft) {
   const values = [...draft.devices.map((line) => paisaOf(line.cost)), ...billedLines(draft).map(linePaisa)]
   const { total, discount } = purchaseTotals(values, paisaOf(draft.discount), paisaOf(draft.extraCosts))
   const paid = draft.payment.method === 'udhaar' ? Math.min(paisaOf(draft.paidNow), total) : total
@@ -38,8 +44,8 @@ export const isOverpaid = ({ payment, paidNow }: PurchaseDraft, total: Rupees) =
 export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when > nowLocalDateTime()
 
 /** The labels of the fields that keep it from being saved. */
-export function listObstacles(draft: PurchaseDraft): TextKey[] {
-  const { total, paid } = sumsOf(draft)
+export function listInvalidFields(draft: PurchaseDraft): TextKey[] {
+  const { total, paid } = totalsOf(draft)
   const wrong: [TextKey, boolean][] = [
     ['common.reason', draft.replaces !== null && draft.reason.trim().length < minReasonLength],
     ['counter.fromWhom', !draft.party],
@@ -55,14 +61,14 @@ export function listObstacles(draft: PurchaseDraft): TextKey[] {
 }
 
 export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
-  const { paid, freight } = sumsOf(draft)
+  const { paid, freight } = totalsOf(draft)
   const filled = {
     supplier_invoice_no: draft.kind === 'supplier' && draft.supplierBill.trim(),
     extra_costs_note: draft.extraNote.trim(),
     reference: draft.reference.trim(),
     payment: billPaymentDetails(draft.payment, draft.partPay, paid),
     due_date: draft.payment.method === 'udhaar' && draft.dueDate,
-    purchased_at: draft.earlier && momentOf(draft.when).toISOString(),
+    purchased_at: draft.earlier && parseLocalDateTime(draft.when).toISOString(),
   }
   return {
     kind: draft.kind,
@@ -87,7 +93,7 @@ const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
 /** The server keeps what an edit leaves out: so what was emptied is named, and a time that was not touched is not. */
 export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
   // "Just now" is when it was tapped: a second try after a lost answer must send the same again.
-  const { purchased_at = momentOf(draft.when).toISOString(), ...request } = purchaseRequest(draft)
+  const { purchased_at = parseLocalDateTime(draft.when).toISOString(), ...request } = purchaseRequest(draft)
   const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
   return {
     reference: null,

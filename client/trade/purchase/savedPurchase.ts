@@ -2,7 +2,7 @@ import { type Rupees, sumOf, toPaisa, toRupees } from '../../../contract/money.t
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { keyedAs, laidOver, rowsLaidOver } from '../../foundation/touched.ts'
+import { mergeFields, mergeRows, restoreRowKeys } from '../../foundation/mergeChanges.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { type DeviceFormLine, deviceLineOf } from '../../stock/form/line.ts'
 import { readBillUnits } from '../billUnits.ts'
@@ -68,14 +68,14 @@ export async function reloadEdited(
   const { id, loaded } = draft.replaces!
   const now = await loadPurchase(id)
   if (!now) return null
-  now.misc = keyedAs(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
+  now.misc = restoreRowKeys(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
   const unitOf = ({ unit_id, key }: DeviceFormLine) => unit_id ?? key
   const isGone = (line: DeviceFormLine) => !now.devices.some((one) => unitOf(one) === unitOf(line))
   return {
     draft: {
-      ...laidOver(draft, { ...loaded, replaces: draft.replaces }, now),
-      devices: rowsLaidOver(draft.devices, loaded.devices, now.devices, unitOf),
-      misc: rowsLaidOver(draft.misc, loaded.misc, now.misc, ({ key }) => key),
+      ...mergeFields(draft, { ...loaded, replaces: draft.replaces }, now),
+      devices: mergeRows(draft.devices, loaded.devices, now.devices, unitOf),
+      misc: mergeRows(draft.misc, loaded.misc, now.misc, ({ key }) => key),
     },
     gone: [
       ...loaded.devices.filter(isGone).map((line) => `${line.brand_name} ${line.model_name}`.trim()),

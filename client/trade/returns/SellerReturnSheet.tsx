@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
-import { useReader } from '../../foundation/connection/entries.ts'
+import { useIsMounted } from '../../foundation/connection/entries.ts'
 import { mainAccount, useCashAccountsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -22,15 +22,15 @@ import {
   Notice,
   Text,
   TextField,
-  toggled,
+  toggleValue,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/otherGoods.ts'
+import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { currentTranslator, fill, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { LinesBox } from '../LinesBox.tsx'
 import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
 import { CheckBeforeSaving, LineToTick } from './pieces.tsx'
-import { MissedLine, TickAll, useLineScans, withTick } from './scannedLines.tsx'
+import { addTick, MissedLine, TickAll, useLineScans } from './scannedLines.tsx'
 
 interface Props {
   purchase: Purchase
@@ -74,7 +74,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const [received, setReceived] = useState<string | null>(null)
   const [tapped, setTapped] = useState<string>()
   const [checking, setChecking] = useState<PurchaseReturnRequest>()
-  const reader = useReader()
+  const isMounted = useIsMounted()
   const write = useShopMutation('POST', () => '/api/v1/returns/purchase')
   const preview = useFreshAnswer({
     method: 'POST',
@@ -87,7 +87,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     setPicked(change)
     setReceived(null)
   }
-  const { missed, isLooking } = useLineScans(openLines, (id) => choose((last) => withTick(last, id)), {
+  const { missed, isLooking } = useLineScans(openLines, (id) => choose((last) => addTick(last, id)), {
     isLocked: Boolean(checking),
   })
 
@@ -96,7 +96,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     const save = (preview_token?: string) =>
       write
         .mutateAsync({ ...checking, reason, reason_code: reasonCodes[why], preview_token })
-        .then(() => reader.isOpen && onClose())
+        .then(() => isMounted.current && onClose())
     return (
       <CheckBeforeSaving
         onlyWhenPossible
@@ -133,7 +133,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   }
   return (
     <Form onSubmit={check} focus={false}>
-      <Text text={ofUnits ? 'pret.goesBack' : neutralWords('pret.goesBack')} size="sm" tone="muted" />
+      <Text text={ofUnits ? 'pret.goesBack' : nonPhoneText('pret.goesBack')} size="sm" tone="muted" />
       <div data-part="lines" className="space-y-2">
         <TickAll lines={openLines} ticked={ticked} onChange={(all) => choose(() => all)} />
         <MissedLine missed={missed} />
@@ -146,7 +146,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
                 sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
                 right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
                 ticked={ticked.includes(line.id)}
-                onToggle={() => choose(() => toggled(ticked, line.id))}
+                onToggle={() => choose(() => toggleValue(ticked, line.id))}
               />
             ))}
           </CardList>

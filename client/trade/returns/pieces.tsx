@@ -10,12 +10,12 @@ import {
   Button,
   ChoiceChips,
   ErrorNote,
-  JustOpened,
+  IgnoreEarlyTaps,
   ListRow,
   LoadState,
   type Write,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/otherGoods.ts'
+import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -69,7 +69,7 @@ export const ReasonChips = <Code extends ReturnReason>({
 
 export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue {
   const key = `ret.reason.${code ?? 'none'}` as const
-  return ofUnits ? key : neutralWords(key)
+  return ofUnits ? key : nonPhoneText(key)
 }
 
 /** What passes over the counter now, and what the shop keeps. Below 0 a correction has handed back too much before. */
@@ -119,7 +119,7 @@ export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossib
     })
   return (
     // Each time that there are other figures.
-    <JustOpened key={data?.token}>
+    <IgnoreEarlyTaps key={data?.token}>
       <div className="space-y-3">
         {error ? (
           <LoadState error={error} retry={again} />
@@ -151,6 +151,6 @@ export function CheckBeforeSaving({ preview, write, save, onBack, onlyWhenPossib
           </div>
         </BottomBar>
       </div>
-    </JustOpened>
+    </IgnoreEarlyTaps>
   )
 }

@@ -9,10 +9,16 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan } from '../../testing/scan.ts'
-import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { dropConnection, type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { QuickReturnSheet } from '../bills/SaleSheets.tsx'
-import { blankDraft, type ReturnDraft, returnRequest, withCorrection, workOut } from './customer/draft.ts'
+import {
+  blankDraft,
+  calculateReturn,
+  type ReturnDraft,
+  returnRequest,
+  withCorrection,
+} from './customer/draft.ts'
 import { ReturnWizard } from './customer/ReturnWizard.tsx'
 import { sellerReturnMoney } from './money.ts'
 import { ReturnsPage } from './report/ReturnsPage.tsx'
@@ -46,7 +52,8 @@ const cableBack = aRecord(ReturnRecord, {
   reason: 'Loose',
 })
 const made = { id: 'new', no: 'SR-2', refund_amount: 9000, kept_amount: 1000 }
-const sentTo = (requests: Asked[], address: string) => requests.filter((asked) => asked.address === address)
+const sentTo = (requests: MockRequest[], address: string) =>
+  requests.filter((asked) => asked.address === address)
 
 test.each<{
   rule: string
@@ -115,7 +122,7 @@ test.each<{
   },
 ])('a customer’s return $rule', ({ sale, draft: typed, sent, balance }) => {
   const draft = { ...blankDraft, ...typed }
-  const back = workOut(draft, aSale(sale), 'galla')
+  const back = calculateReturn(draft, aSale(sale), 'galla')
   const { settlement, refund_amount, kept_amount, cash_account_id } = returnRequest(draft, back)
   expect([settlement, refund_amount, kept_amount].filter((field) => field !== undefined)).toEqual(sent)
   expect(cash_account_id).toBe(settlement === 'refund' ? 'galla' : undefined)
@@ -146,7 +153,7 @@ test.each([
   const sale = aSale({ party_id, lines: [{ ...phone, returned_at: '2026-01-02T10:00:00.000Z' }] })
   const sent = returnRequest(
     { ...blankDraft, ...withCorrection(saved) },
-    workOut({ ...blankDraft, ...withCorrection(saved) }, sale, 'galla'),
+    calculateReturn({ ...blankDraft, ...withCorrection(saved) }, sale, 'galla'),
   )
   expect({
     refund: sent.refund_amount ?? 0,
@@ -171,8 +178,8 @@ test.each([
 
 test('a lost answer is tried again under its key, and so is what was saved from an old preview', async () => {
   let previews = 0
-  const answers = [noAnswer, () => refusal(409, 'preview_stale'), () => made]
-  const requests = serve({
+  const answers = [dropConnection, () => refusal(409, 'preview_stale'), () => made]
+  const requests = mockServer({
     'GET /sales/:id': aSale(),
     'GET /ledger/accounts': accounts,
     'POST /returns/sale/preview': () => ({ ok: true, token: `token ${++previews}` }),
@@ -201,7 +208,7 @@ test('a lost answer is tried again under its key, and so is what was saved from 
 })
 
 test.each(['faulty', 'in_stock'])('the last screen says that the phone is now %s', async (after) => {
-  serve({
+  mockServer({
     'GET /sales/:id': aSale(),
     'GET /ledger/accounts': accounts,
     'POST /returns/sale/preview': {
@@ -223,7 +230,10 @@ test.each(['faulty', 'in_stock'])('the last screen says that the phone is now %s
 })
 
 test('the receipt of a deleted sale names no sum to pay out', async () => {
-  serve({ 'GET /sales/:id': aSale({ status: 'void', no: 'INV-000303' }), 'GET /ledger/accounts': accounts })
+  mockServer({
+    'GET /sales/:id': aSale({ status: 'void', no: 'INV-000303' }),
+    'GET /ledger/accounts': accounts,
+  })
   await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
   await screen.findByText(/INV-000303/)
   expect(screen.queryByText('Give back from')).toBeNull()
@@ -232,7 +242,7 @@ test('the receipt of a deleted sale names no sum to pay out', async () => {
 test('where the bill was edited meanwhile, the return goes on with the new one', async () => {
   const next = { id: 'next', no: 'INV-000304' }
   let isEdited = false
-  serve({
+  mockServer({
     'GET /sales/:id': ({ params }) =>
       params.id === 'next' ? aSale(next) : aSale(isEdited ? { status: 'void', replaced_by: next } : {}),
     'GET /ledger/accounts': accounts,
@@ -247,7 +257,7 @@ test('where the bill was edited meanwhile, the return goes on with the new one',
 })
 
 test('a manager corrects a saved return once he has said why', async () => {
-  const requests = serve({
+  const requests = mockServer({
     'GET /returns/:id': cableBack,
     'GET /sales/:id': aSale(),
     'GET /ledger/accounts': accounts,
@@ -256,7 +266,7 @@ test('a manager corrects a saved return once he has said why', async () => {
   })
   await openScreen(<ReturnWizard />, 'manager', '/return/new?replace=old')
   const takeBack = await screen.findByRole<HTMLButtonElement>('button', { name: 'Take it back' })
-  expect(isOff(takeBack)).toBe(true)
+  expect(isDisabled(takeBack)).toBe(true)
   await tap(takeBack)
   const why = screen.getByLabelText('Why is it being corrected?')
   expect(document.activeElement).toBe(why)
@@ -264,7 +274,7 @@ test('a manager corrects a saved return once he has said why', async () => {
   await tap(takeBack)
   await screen.findByTestId('return-preview')
   await tap(screen.getByText('Confirm return'))
-  const [{ body }] = sentTo(requests, 'POST /returns/:id/replace') as [Asked]
+  const [{ body }] = sentTo(requests, 'POST /returns/:id/replace') as [MockRequest]
   expect(body).toMatchObject({
     reason: 'Less',
     preview_token: 'seen',
@@ -279,7 +289,7 @@ test.each([
 ])(
   'a shop of accessories finds the bill by a sold unit only where it had some: $sought',
   async ({ sold, sought }) => {
-    serve({ 'GET /returns/sold': sold, 'GET /sales': [] })
+    mockServer({ 'GET /returns/sold': sold, 'GET /sales': [] })
     await openScreen(<ReturnWizard />)
     act(() =>
       useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),
@@ -292,7 +302,7 @@ test.each([
 test('a return to the seller takes the given line, and cannot be confirmed while it is blocked', async () => {
   const lines = ['a', 'b'].map((id) => aRecord(PurchaseLine, { id, device_label: id, net_cost: 30_000 }))
   const previews = [{ ok: false }, { ok: true, token: 'seen' }]
-  const requests = serve({
+  const requests = mockServer({
     'GET /purchases/:id': aRecord(Purchase, { id: 'bill', lines }),
     'GET /ledger/accounts': accounts,
     'POST /returns/purchase/preview': () => previews.shift(),
@@ -352,11 +362,11 @@ test.each([
 ])('of fifty phones on $where, those that are scanned come back', async ({ screen: page, address }) => {
   onTestFinished(installScanListener())
   let arrive = () => {}
-  serve({
+  mockServer({
     'GET /ledger/accounts': accounts,
     'GET /sales/:id': soldFifty,
     'GET /purchases/:id': boughtFifty,
-    'GET /barcodes/lookup': ({ query }: Asked) => {
+    'GET /barcodes/lookup': ({ query }: MockRequest) => {
       const found = aRecord(BarcodeLookup, { device: query.code === 'VQ000007' ? sticker : null })
       return new Promise((given) => (arrive = () => given(found)))
     },
@@ -374,7 +384,7 @@ test.each([
   expect(ticked()).toHaveLength(50)
   // The shop's own sticker. Saved while it is looked up, all fifty would come back.
   await scan('VQ000007')
-  expect(isOff(screen.getByRole('button', { name: '…' }))).toBe(true)
+  expect(isDisabled(screen.getByRole('button', { name: '…' }))).toBe(true)
   await act(async () => arrive())
   await waitFor(() => expect(ticked()).toEqual(['107']))
   expect(screen.queryByRole('button', { name: '…' })).toBeNull()
@@ -391,7 +401,7 @@ test.each([
 
 test('"Return items" goes by the bill as it is now, and books what it says', async () => {
   const old = aSale({ balance_due: 9_000 })
-  const requests = serve({ 'GET /sales/:id': aSale({ balance_due: 0 }), 'POST /returns/sale': made })
+  const requests = mockServer({ 'GET /sales/:id': aSale({ balance_due: 0 }), 'POST /returns/sale': made })
   await openScreen(<QuickReturnSheet sale={old} onClose={() => {}} />)
   await screen.findAllByText('Rs. 10,000')
   await tap(screen.getByRole('button', { name: 'Confirm' }))
@@ -404,7 +414,7 @@ test('"Return items" goes by the bill as it is now, and books what it says', asy
 test.each(['owner', 'salesman'] as const)('the report offers its corrections by role: %s', async (role) => {
   const report = aRecord(ReturnsReport, { show_cost: role === 'owner' })
   report.sale.rows = [cableBack]
-  const requests = serve({ 'GET /returns/report': report, 'PATCH /returns/:id': cableBack })
+  const requests = mockServer({ 'GET /returns/report': report, 'PATCH /returns/:id': cableBack })
   await openScreen(<ReturnsPage />, role, '/returns?from=2026-01-01&to=2026-01-31')
   expect(sentTo(requests, 'GET /returns/report')[0]!.query).toEqual({
     date_from: '2026-01-01',

@@ -2,7 +2,7 @@ import { ScanLine } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { ChipButton, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { atTheCounter } from '../sale/cart/useCart.ts'
+import { counterRequest } from '../sale/cart/useCart.ts'
 
 interface Line {
   id: string
@@ -42,13 +42,13 @@ export function useLineScans(lines: Line[], tick: (id: string) => void, { isLock
 }
 
 /** The first scan of a bill on which nobody has chosen yet leaves only its own line. */
-export const withTick = (chosen: string[] | null, id: string) => [...new Set(chosen).add(id)]
+export const addTick = (chosen: string[] | null, id: string) => [...new Set(chosen).add(id)]
 
 async function findLine(lines: Line[], code: string): Promise<Line | undefined> {
   const known = lines.find(({ imei1 }) => imei1 === code)
   if (known) return known
   // Its second IMEI, or the shop's own sticker.
-  const { device, item } = await lookupBarcode(code, atTheCounter)
+  const { device, item } = await lookupBarcode(code, counterRequest)
   return lines.find(
     (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),
   )

@@ -1,8 +1,8 @@
 import type { KeyboardEvent, ReactNode } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
-import { Badge, BottomBar, Button, ErrorNote, pressMain } from '../../foundation/kit/index.ts'
+import { Badge, BottomBar, Button, clickMainButton, ErrorNote } from '../../foundation/kit/index.ts'
 import { IdCheckNotice } from '../../stock/IdCheckNotice.tsx'
-import { isKeptFrom, KeptNotice } from '../../stock/reservations/KeptNotice.tsx'
+import { isReservedForOther, ReservedNotice } from '../../stock/reservations/ReservedNotice.tsx'
 import { isFlagged, isPending } from './bill.ts'
 import { PaymentSection } from './money/PaymentSection.tsx'
 import type { MoneyProps } from './money/pieces.tsx'
@@ -29,18 +29,18 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
     if (key !== 'Enter' || !isField || defaultPrevented || target.inputMode === 'search') return
     // Or the same stroke would press the button that takes the focus next.
     event.preventDefault()
-    pressMain()
+    clickMainButton()
   }
 
   const { bill, change } = money
   const unchecked = bill.lines.find(isFlagged) ?? bill.lines.find(isPending)
-  const kept = bill.lines.find(({ device }) => isKeptFrom(device, bill.party?.id))
+  const kept = bill.lines.find(({ device }) => isReservedForOther(device, bill.party?.id))
   const isUnsellable = error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
   return (
     <div role="group" className="space-y-4" onKeyDown={heedEnter}>
       {children}
       <PaymentSection {...money} />
-      {kept && <KeptNotice unit={kept.device} />}
+      {kept && <ReservedNotice unit={kept.device} />}
       {unchecked && (
         <IdCheckNotice
           unit={unchecked.device}

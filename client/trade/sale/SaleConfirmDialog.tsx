@@ -4,7 +4,7 @@ import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { minPinLength } from '../../../contract/users/secrets.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
-import { dayInWords, whole, wholeMoney } from '../../foundation/format/index.ts'
+import { formatLongDate, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
   BottomBar,
@@ -19,7 +19,7 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/otherGoods.ts'
+import { nonPhoneText } from '../../foundation/text/otherGoods.ts'
 import { fill, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -65,7 +65,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
       <Form onSubmit={() => onConfirm(asksPin ? pin : undefined)}>
         <WithHelp help="sale.confirm">
           <Text
-            text={bill.lines.length ? 'confirm.hint' : neutralWords('confirm.hint')}
+            text={bill.lines.length ? 'confirm.hint' : nonPhoneText('confirm.hint')}
             size="sm"
             tone="muted"
           />
@@ -74,23 +74,25 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
           <UnitCheck key={lot[0]!.line.device.id} lot={lot} />
         ))}
         <div className="card divide-y divide-line px-4 py-1">
-          {items > 0 && <KeyValueRow k="confirm.items" v={figure(whole(items))} />}
+          {items > 0 && <KeyValueRow k="confirm.items" v={figure(formatReportNumber(items))} />}
           {bill.party && <KeyValueRow k="party.one" v={<NamedParty party={bill.party} />} />}
           <KeyValueRow
             k="common.total"
             help="sale.total"
-            v={<span className="number text-2xl font-extrabold">{wholeMoney(figures.total)}</span>}
+            v={<span className="number text-2xl font-extrabold">{formatReportMoney(figures.total)}</span>}
           />
-          <KeyValueRow k="confirm.paidNow" help="common.paid" v={figure(whole(figures.paid))} />
+          <KeyValueRow k="confirm.paidNow" help="common.paid" v={figure(formatReportNumber(figures.paid))} />
           {bill.inst.on ? (
             <KeyValueRow k="inst.title" v={<span dir={dir}>{planSummary(bill, figures, pick)}</span>} />
           ) : (
-            figures.rest > 0 && <KeyValueRow k="counter.remaining" v={figure(whole(figures.rest))} />
+            figures.rest > 0 && (
+              <KeyValueRow k="counter.remaining" v={figure(formatReportNumber(figures.rest))} />
+            )
           )}
           {promised && (
             <KeyValueRow
               k={bill.inst.on ? 'inst.firstDue' : 'counter.promiseDate'}
-              v={dayInWords(promised, ur)}
+              v={formatLongDate(promised, ur)}
             />
           )}
           {back > 0 && <KeyValueRow k="sale.change" v={<MoneyAmount value={back} tone="ink" size="lg" />} />}
@@ -150,7 +152,7 @@ const likeness = ({ line, under }: Check) => {
     asking_price,
     newAskingOf(line),
     line.asking_reason,
-    whole(under),
+    formatReportNumber(under),
   ]
 }
 
@@ -164,8 +166,8 @@ function UnitCheck({ lot }: { lot: Check[] }) {
   const newAsking = newAskingOf(line)
   const profit = seesCost && device.cost_price != null ? sold - device.cost_price : undefined
   const changed = fill(pick('confirm.askingChanged'), {
-    a: whole(device.asking_price ?? 0),
-    b: whole(newAsking ?? 0),
+    a: formatReportNumber(device.asking_price ?? 0),
+    b: formatReportNumber(newAsking ?? 0),
   })
   return (
     <div className="card space-y-2 p-3">
@@ -174,7 +176,7 @@ function UnitCheck({ lot }: { lot: Check[] }) {
           <bdi className="font-bold break-words">{deviceTitle(device)}</bdi>
           {lot.length > 1 && <b className="number ms-1">× {lot.length}</b>}
         </div>
-        <span className="number shrink-0 text-lg font-bold">{wholeMoney(sold)}</span>
+        <span className="number shrink-0 text-lg font-bold">{formatReportMoney(sold)}</span>
       </div>
       <div className="flex flex-wrap gap-x-3 text-sm text-muted">
         {lot.map(({ line: { device } }) => (
@@ -208,12 +210,17 @@ function UnitCheck({ lot }: { lot: Check[] }) {
       )}
       {under > 0 && (
         <WithHelp help="sale.underAsking">
-          <Text text={withValues('confirm.underAsking', { n: whole(under) })} size="sm" tone="payable" bold />
+          <Text
+            text={withValues('confirm.underAsking', { n: formatReportNumber(under) })}
+            size="sm"
+            tone="payable"
+            bold
+          />
         </WithHelp>
       )}
       {newAsking !== undefined && profit !== undefined && (
         <Text
-          text={{ en: fill(`${pick('confirm.profit')} {{n}}`, { n: whole(profit) }) }}
+          text={{ en: fill(`${pick('confirm.profit')} {{n}}`, { n: formatReportNumber(profit) }) }}
           size="sm"
           tone="muted"
         />
@@ -235,6 +242,8 @@ const Box = ({ label, help, amount, tone = 'text-ink' }: BoxProps) => (
       <Text text={label} size="sm" tone="muted" />
       <HelpButton term={help} size="sm" />
     </span>
-    <span className={`number font-bold ${tone}`}>{amount === undefined ? '—' : whole(amount)}</span>
+    <span className={`number font-bold ${tone}`}>
+      {amount === undefined ? '—' : formatReportNumber(amount)}
+    </span>
   </div>
 )

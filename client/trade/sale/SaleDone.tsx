@@ -7,7 +7,7 @@ import { BottomBar, Button, balanceTone, DonePanel, Figure } from '../../foundat
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { NamedParty } from '../../parties/partyFacts.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { changeOf } from './edit.ts'
+import { cashGivenBackOn } from './edit.ts'
 
 interface Props {
   sale: SavedSale
@@ -21,7 +21,7 @@ export function SaleDone({ sale, gaveBack, onAnother }: Props) {
   const { pick } = useUiLanguage()
   const party = usePartyQuery(sale.party_id).data
   const balance = sale.party_balance_after
-  const change = remainingRupees(changeOf(sale), gaveBack)
+  const change = remainingRupees(cashGivenBackOn(sale), gaveBack)
   return (
     <DonePanel
       title="sale.created"

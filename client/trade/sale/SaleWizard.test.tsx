@@ -13,11 +13,17 @@ import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { emptyOutbox } from '../../testing/outbox.ts'
+import { clearOutbox } from '../../testing/outbox.ts'
 import { aParty, shopSettings } from '../../testing/records.ts'
 import { scan } from '../../testing/scan.ts'
-import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { Address, isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import {
+  dropConnection,
+  type MockAnswers,
+  type MockRequest,
+  mockServer,
+  refusal,
+} from '../../testing/server.ts'
 import { type Bill, newBill, saleLineOf } from './bill.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
@@ -41,7 +47,8 @@ const button = (name: string | RegExp) => screen.getAllByRole<HTMLButtonElement>
 const values = (label: string) =>
   screen.queryAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
 const total = () => screen.getByTestId('sale-total').textContent
-const sent = (requests: Asked[], address: string) => requests.filter((asked) => asked.address === address)
+const sent = (requests: MockRequest[], address: string) =>
+  requests.filter((asked) => asked.address === address)
 
 const cable = {
   id: 'cable',
@@ -62,7 +69,7 @@ const cheapCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200'
 const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
 test('a line typed by hand is sold as the item of the shop that it names', async () => {
-  serve({
+  mockServer({
     'GET /accessories': [aRecord(ItemRow, cable), aRecord(ItemRow, { id: 'gone', name: 'Old cable' })],
     'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
   })
@@ -76,7 +83,7 @@ test('a line typed by hand is sold as the item of the shop that it names', async
 
 test('where the search finds no phone, the item that it finds is sold by a tap', async () => {
   let arrive = () => {}
-  const requests = serve({
+  const requests = mockServer({
     'GET /devices': [],
     'GET /accessories': ({ query }) =>
       query.q === 'cabel' ? new Promise((given) => (arrive = () => given([aRecord(ItemRow, cable)]))) : [],
@@ -94,7 +101,7 @@ test('where the search finds no phone, the item that it finds is sold by a tap',
 })
 
 test('a scanned item grows up to its stock, and its price follows the customer until one is typed', async () => {
-  serve({
+  mockServer({
     'GET /parties': [aParty({ wholesale: true })],
     'GET /barcodes/lookup': ({ query }) =>
       found({
@@ -124,7 +131,7 @@ test('a scanned item grows up to its stock, and its price follows the customer u
 })
 
 test('of a lot each phone takes one row, which a tap opens; one without a price stays open', async () => {
-  serve({})
+  mockServer({})
   const lot = Array.from({ length: 7 }, (_, n) =>
     saleLineOf(aUnit({ id: `a${n}`, imei1: `35693803564380${n}` })),
   )
@@ -145,7 +152,7 @@ test('of a lot each phone takes one row, which a tap opens; one without a price 
 })
 
 test('a price for all that was not set yet holds the sale back, and once it is set no longer', async () => {
-  serve({})
+  mockServer({})
   await openWith({ lines: ['a', 'b'].map((id) => saleLineOf(aUnit({ id }))), walkIn: true })
   type(screen.getByLabelText('Price each'), '44000')
   await tap(button('Complete sale'))
@@ -179,7 +186,7 @@ test.each([
   ],
   ['a failed look-up', refusal(500), 'Item not found', 'Add it', '/purchase/new?code=A%2F1234'],
 ])('the scan of %s says so, and leads on', async (_, answer, note, way, address) => {
-  serve({ 'GET /barcodes/lookup': answer })
+  mockServer({ 'GET /barcodes/lookup': answer })
   await open()
   await scan('A/1234')
   await screen.findByText(note)
@@ -189,7 +196,7 @@ test.each([
 })
 
 test('without internet an item is found by the code of the dealer or branch that its pieces came from', async () => {
-  serve({ 'GET /accessories': [aRecord(ItemRow, { ...cable, codes: ['VQ000001'] })] })
+  mockServer({ 'GET /accessories': [aRecord(ItemRow, { ...cable, codes: ['VQ000001'] })] })
   await open()
   onTestFinished(() => setOnline(true))
   setOnline(false)
@@ -199,7 +206,7 @@ test('without internet an item is found by the code of the dealer or branch that
 
 test('a box that missed stays in sight when the one that was scanned right after it arrives', async () => {
   const arrive: ((what: Partial<BarcodeLookup>) => void)[] = []
-  serve({
+  mockServer({
     'GET /barcodes/lookup': () => new Promise((given) => arrive.push((what) => given(found(what)))),
     'GET /accessories/:id/price': aRecord(ItemSalePrice, { qty: 2, price: 300 }),
   })
@@ -218,7 +225,7 @@ test('a box that missed stays in sight when the one that was scanned right after
 
 test('a scan to which the server can’t answer takes the phone that the device knows, and calls none unknown', async () => {
   const unit = aUnit()
-  serve({ 'GET /devices': [unit], 'GET /barcodes/lookup': refusal(502) })
+  mockServer({ 'GET /devices': [unit], 'GET /barcodes/lookup': refusal(502) })
   await open()
   await screen.findByText(unit.imei1!, { exact: false })
   await scan(unit.imei1!)
@@ -227,7 +234,7 @@ test('a scan to which the server can’t answer takes the phone that the device 
 
 test('a bill is not completed while the item that was just scanned is still on its way', async () => {
   let arrive = () => {}
-  const requests = serve({
+  const requests = mockServer({
     'GET /barcodes/lookup': found({ item: cable, sellable: true }),
     'GET /accessories/:id/price': () =>
       new Promise((resolve) => {
@@ -249,7 +256,7 @@ test('a bill is not completed while the item that was just scanned is still on i
 
 test('a price that comes after its customer was taken off again is not the next one’s', async () => {
   const prices: (() => void)[] = []
-  serve({
+  mockServer({
     'GET /parties': [aParty({ wholesale: true })],
     'GET /barcodes/lookup': found({ item: cable, sellable: true }),
     'GET /accessories/:id/price': ({ query }) =>
@@ -274,7 +281,7 @@ test('a price that comes after its customer was taken off again is not the next 
 
 test('a dealer’s price whose answer broke off is asked for again: he pays no more than his own', async () => {
   const answers = [refusal(502), aRecord(ItemSalePrice, { qty: 2, price: 250 })]
-  serve({
+  mockServer({
     'GET /parties': [aParty({ wholesale: true })],
     'GET /barcodes/lookup': found({ item: cable, sellable: true }),
     'GET /accessories/:id/price': ({ query }) =>
@@ -289,7 +296,7 @@ test('a dealer’s price whose answer broke off is asked for again: he pays no m
 
 test('a phone and a customer that the address names join what was picked meanwhile', async () => {
   const late: (() => void)[] = []
-  const requests = serve({
+  const requests = mockServer({
     'GET /parties/:id': () => new Promise((given) => late.push(() => given(aParty()))),
     'GET /devices': [aUnit()],
     'GET /devices/:id': () => new Promise((given) => late.push(() => given(aUnit()))),
@@ -301,7 +308,7 @@ test('a phone and a customer that the address names join what was picked meanwhi
   await act(async () => {
     for (const arrive of late) arrive()
   })
-  await waitFor(() => expect(isOff(button('Complete sale'))).toBe(false))
+  await waitFor(() => expect(isDisabled(button('Complete sale'))).toBe(false))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
   expect(sent(requests, 'POST /sales')).toMatchObject([
@@ -312,14 +319,14 @@ test('a phone and a customer that the address names join what was picked meanwhi
 test('an asking price that has changed since the list was read is followed until one is typed, and said', async () => {
   let arrive = () => {}
   const now = new Promise<Device>((given) => (arrive = () => given(aUnit({ asking_price: 43_000 }))))
-  serve({ 'GET /devices': [aUnit()], 'GET /devices/:id': () => now })
+  mockServer({ 'GET /devices': [aUnit()], 'GET /devices/:id': () => now })
   await open()
   await tapNow(button(/A15/))
   await tapNow(screen.getByLabelText('Walk-in customer (no name)'))
   // Sold at this moment it would go at the old price.
   expect(screen.queryByRole('button', { name: 'Complete sale' })).toBeNull()
   await act(async () => arrive())
-  await waitFor(() => expect(isOff(button('Complete sale'))).toBe(false))
+  await waitFor(() => expect(isDisabled(button('Complete sale'))).toBe(false))
   expect(values('Sold for (Rs)')).toEqual(['43,000'])
   screen.getByText('Asking changed 45,000 → 43,000')
 })
@@ -337,7 +344,7 @@ test.each([
 })
 
 test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaar', async () => {
-  const requests = serve({ 'POST /sales': aRecord(SavedSale, {}) })
+  const requests = mockServer({ 'POST /sales': aRecord(SavedSale, {}) })
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   type(screen.getByLabelText(/^Cash given/), '20000')
   await tap(button('Put the rest on udhaar'))
@@ -347,13 +354,13 @@ test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaa
 })
 
 test('tax waits for the shop’s own rate, and one that is erased stays so until the field is left', async () => {
-  serve({ 'GET /shops/current': refusal(500) })
+  mockServer({ 'GET /shops/current': refusal(500) })
   await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
-  expect(isOff(button('Complete sale'))).toBe(true)
+  expect(isDisabled(button('Complete sale'))).toBe(true)
   type(screen.getByLabelText('Tax %'), '5')
-  expect(isOff(button('Complete sale'))).toBe(false)
+  expect(isDisabled(button('Complete sale'))).toBe(false)
 
-  serve({ 'GET /shops/current': shopSettings({ tax_rate: 5 }) })
+  mockServer({ 'GET /shops/current': shopSettings({ tax_rate: 5 }) })
   await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
   const rate = screen.getAllByLabelText<HTMLInputElement>('Tax %').at(-1)!
   act(() => rate.focus())
@@ -370,7 +377,7 @@ test('several phones are picked at once, and those that are alike get one price'
     aUnit({ id: 'c', imei1: '3', model_name: 'Galaxy S24' }),
     aUnit({ id: 'd', imei1: '4', storage_name: '256 GB' }),
   ]
-  serve({
+  mockServer({
     'GET /devices': shelf,
     'GET /devices/:id': ({ params }) => shelf.find(({ id }) => id === params.id),
   })
@@ -386,20 +393,20 @@ test('several phones are picked at once, and those that are alike get one price'
 
 test('skipping one phone’s ID check does not pass a flagged phone that comes later', async () => {
   const stolen = aUnit({ id: 'x', model_name: 'Note 9', verification_status: 'flagged' })
-  serve({ 'GET /devices': [stolen], 'GET /devices/:id': stolen })
+  mockServer({ 'GET /devices': [stolen], 'GET /devices/:id': stolen })
   await openWith({ lines: [saleLineOf(aUnit({ verification_status: 'pending' }))], walkIn: true })
   await tap(button(/^Skip and sell/))
-  expect(isOff(button('Complete sale'))).toBe(false)
+  expect(isDisabled(button('Complete sale'))).toBe(false)
   await tap(button(/Note 9/))
   expect(values('Selling it anyway? Write why')).toEqual([''])
-  expect(isOff(button('Complete sale'))).toBe(true)
+  expect(isDisabled(button('Complete sale'))).toBe(true)
 })
 
 test.each([
   ['owner', true],
   ['salesman', false],
 ] as const)('before he sells, the %s sees what happens to the asking price', async (role, seesCost) => {
-  serve({ 'POST /sales': refusal(403, 'approval_required') })
+  mockServer({ 'POST /sales': refusal(403, 'approval_required') })
   const line = {
     ...saleLineOf(aUnit()),
     price: '42000',
@@ -457,9 +464,9 @@ test.each<{
 ])(
   'without internet a $who with the rule "$rule" is told before the customer leaves: $told',
   async ({ who, rule, bill, told, waits }) => {
-    emptyOutbox()
+    clearOutbox()
     const sale_rules = { below_asking: rule, asking_change: rule }
-    serve({ 'POST /sales': noAnswer, 'GET /shops/current': shopSettings({ sale_rules }) })
+    mockServer({ 'POST /sales': dropConnection, 'GET /shops/current': shopSettings({ sale_rules }) })
     await openWith({ ...bill, walkIn: true }, who)
     await tap(button('Complete sale'))
     const confirm = () => screen.queryByRole('button', { name: 'Confirm and make the bill' })
@@ -485,7 +492,7 @@ test('a phone that came back damaged is told as faulty, also while nobody has wr
 })
 
 test('the change to give back stands on the check sheet and on the receipt', async () => {
-  serve({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000, cash_tendered: 47_000 }) })
+  mockServer({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000, cash_tendered: 47_000 }) })
   await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, cashGiven: '47000' })
   await tap(button('Complete sale'))
   within(screen.getByRole('dialog')).getByText('Change to give back')
@@ -495,11 +502,11 @@ test('the change to give back stands on the check sheet and on the receipt', asy
 
 test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {
   const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
-  const answers: Answers = {
+  const answers: MockAnswers = {
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines, discount: '500', party: aParty() } })],
     'GET /devices/:id': refusal(502),
   }
-  const requests = serve(answers)
+  const requests = mockServer(answers)
   await open()
   await tap(button(/^Held sales/))
   await tap(button('Resume'))
@@ -516,11 +523,11 @@ test('a held cart leaves the list only once it is in the wizard, and only a real
 })
 
 test('resuming a held sale holds the bill in progress first, and brings nothing of it along', async () => {
-  const answers: Answers = {
+  const answers: MockAnswers = {
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass] } })],
     'POST /sales/held': refusal(500),
   }
-  const requests = serve(answers)
+  const requests = mockServer(answers)
   presetDrafts('sale.', { lines: [saleLineOf(aUnit())], party: aParty(), cashGiven: '50000' })
   await open()
   await tap(button(/^Held sales/))
@@ -541,7 +548,7 @@ test('the items of a held sale go at their prices of now, but for those that wer
     { ...held, auto: true },
     { ...held, key: 'typed', accessory_id: 'typed' },
   ]
-  serve({
+  mockServer({
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc } })],
     'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 260, qty: 2 }),
   })
@@ -552,8 +559,8 @@ test('the items of a held sale go at their prices of now, but for those that wer
 })
 
 test('a bill stays while it cannot be held, and is held under its customer’s name', async () => {
-  const answers: Answers = { 'POST /sales/held': refusal(500) }
-  const requests = serve(answers)
+  const answers: MockAnswers = { 'POST /sales/held': refusal(500) }
+  const requests = mockServer(answers)
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   await tap(button('Hold sale'))
   type(screen.getByLabelText(/^Name to find it/), ' ')
@@ -568,7 +575,7 @@ test('a bill stays while it cannot be held, and is held under its customer’s n
 
 test('a bill comes back as it was held, with its promise or its plan, but without the cash that was given', async () => {
   let cart: HeldSale['cart']
-  serve({
+  mockServer({
     'GET /sales/held': () => (cart ? [aRecord(HeldSale, { id: 'h', cart })] : []),
     'POST /sales/held': ({ body }) => {
       cart = (body as HeldSale).cart
@@ -635,7 +642,7 @@ const savedSale = aRecord(Sale, {
 const boxed = (['box', 'cable'] as const).map((kind) => aRecord(DeviceAccessory, { kind, came_with: true }))
 
 test('an edit is loaded whole or not at all, replaces its bill once, and the next sale is a new one', async () => {
-  const answers: Answers = {
+  const answers: MockAnswers = {
     'GET /sales/:id': savedSale,
     'GET /sales/held': [aRecord(HeldSale, {})],
     'GET /devices': [aUnit({ id: 'next', model_name: 'Note 9' })],
@@ -643,9 +650,9 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
     // By now: it was sold at 5 %.
     'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 18 }),
     'GET /parties/:id': refusal(500),
-    'POST /sales/:id/replace': noAnswer,
+    'POST /sales/:id/replace': dropConnection,
   }
-  const requests = serve(answers)
+  const requests = mockServer(answers)
   await open('?replace=old')
   await screen.findByTestId('load-error')
   expect(screen.queryByRole('button', { name: 'Complete sale' })).toBeNull()
@@ -654,7 +661,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   await screen.findByText(/^Editing bill INV-000007/)
   expect(total()).toBe('Rs. 50,550')
   expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
-  expect(isOff(button('Complete sale'))).toBe(true)
+  expect(isDisabled(button('Complete sale'))).toBe(true)
 
   type(screen.getByLabelText('Reason'), ' Wrong price ')
   await tap(button('Complete sale'))
@@ -691,14 +698,14 @@ test.each([
 ])(
   'a bill that another has $how meanwhile is not overwritten: it comes as it is now, with what was typed',
   async ({ code, next }) => {
-    const answers: Answers = {
+    const answers: MockAnswers = {
       'GET /sales/:id': savedSale,
       'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
       'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
       'GET /parties/:id': aParty(),
       'POST /sales/:id/replace': refusal(409, code),
     }
-    const requests = serve(answers)
+    const requests = mockServer(answers)
     await open('?replace=old')
     await screen.findByText(/^Editing bill INV-000007/)
     type(screen.getByLabelText('Reason'), 'Wrong price')
@@ -751,7 +758,7 @@ test.each([
 ])('an edit leaves the money $how where it came in, and the bill with who sold', async (money) => {
   const { payment, paid_for_rest, cash_tendered } = money
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
-  const requests = serve({
+  const requests = mockServer({
     'GET /sales/:id': aRecord(Sale, {
       ...{ party_id: 'ali', created_by_name: 'Sajid', paid: paid_for_rest, paid_for_rest, lines },
       payment: payment ?? null,
@@ -780,7 +787,7 @@ test.each([
 ])('an edited bill of $total counts the change that he had with the saved one', async (edited) => {
   const { total, told, back = '' } = edited
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
-  serve({
+  mockServer({
     'GET /sales/:id': aRecord(Sale, { paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000, lines }),
     'GET /devices/:id': aUnit(),
     'POST /sales/:id/replace': aRecord(SavedSale, { total, paid: total, cash_tendered: 50_000 }),
@@ -801,7 +808,7 @@ test.each([
   [46_000, 'Udhaar'],
 ])('of an edited bill of %i now, the cash has paid what stayed in the shop', async (total, way) => {
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
-  const requests = serve({
+  const requests = mockServer({
     'GET /sales/:id': aRecord(Sale, {
       ...{ party_id: 'ali', lines },
       ...{ paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000 },
@@ -829,7 +836,7 @@ test.each([
   const { total, cash, back, paid = total } = typed
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
   const money = { paid: 45_000, paid_for_rest: 45_000, cash_tendered: 50_000 }
-  const requests = serve({
+  const requests = mockServer({
     'GET /sales/:id': aRecord(Sale, { party_id: 'ali', lines, ...money }),
     'GET /devices/:id': aUnit(),
     'GET /parties/:id': aParty(),
@@ -850,7 +857,7 @@ test.each([
 })
 
 test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {
-  serve({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })
+  mockServer({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })
   await openScreen(
     <>
       <Link to="/sale/new">Menu</Link>
@@ -866,7 +873,7 @@ test('the menu, in the middle of an edit, opens a sale without the edit’s good
 })
 
 test('the address brings a phone and a customer, and no edit to a salesman', async () => {
-  const requests = serve({ 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty({ name: 'Usman' }) })
+  const requests = mockServer({ 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty({ name: 'Usman' }) })
   await open('?replace=old&device=a15&party=ali', 'salesman')
   await screen.findByText('Usman')
   expect(total()).toBe('Rs. 45,000')
@@ -875,7 +882,7 @@ test('the address brings a phone and a customer, and no edit to a salesman', asy
 
 test('a price that is typed while the item’s own is looked up stays', async () => {
   let arrive = () => {}
-  const requests = serve({
+  const requests = mockServer({
     'GET /barcodes/lookup': found({ item: cable, sellable: true }),
     'GET /accessories/:id/price': () =>
       new Promise((resolve) => {

@@ -3,25 +3,25 @@ import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
-import { isBeingSent, useRejoined } from '../../foundation/connection/entries.ts'
+import { isBeingSent, useResumeIfSending } from '../../foundation/connection/entries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { DeleteBlockers, isChangedSince } from '../../foundation/corrections/index.ts'
-import { useDraftedEntry, useDraftState, useVisit } from '../../foundation/drafts.ts'
+import { useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import {
   Alert,
   BottomSheet,
   Button,
+  blockTapsBriefly,
   EmptyNote,
   LoadState,
   Notice,
   PageHeader,
-  passOverDoubleTap,
   StepsBar,
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
+import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { ChangedMeanwhile } from '../ChangedMeanwhile.tsx'
 import { useEditedAddress } from '../editedAddress.ts'
 import { BillForm } from './BillForm.tsx'
@@ -33,11 +33,11 @@ import { AwaitedScans, ScanNote, useCartScans } from './cart/scanning.tsx'
 import { useCart } from './cart/useCart.ts'
 import { useCounterReads } from './counterReads.ts'
 import { reloadEdited } from './edit.ts'
-import { billFigures, gaveBackOf } from './figures.ts'
+import { billFigures, cashGivenBack } from './figures.ts'
+import { useFillFromUrl } from './fillFromUrl.ts'
 import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
 import { HoldSheet } from './held/HoldSheet.tsx'
 import type { Resumed } from './held/resume.ts'
-import { useOpening } from './opening.ts'
 import { saleRequestOf } from './request.ts'
 import { findUnfinished } from './rules.ts'
 import { SaleConfirmDialog, wantsApproval } from './SaleConfirmDialog.tsx'
@@ -48,7 +48,7 @@ const [whichPhone, howMuch, done] = [0, 1, 2]
 
 /** The counter: scan, price, money, receipt. It also edits a saved sale, by making the bill that takes its place. */
 export function SaleWizard() {
-  return <Counter key={useVisit()} />
+  return <Counter key={useFormKey()} />
 }
 
 function Counter() {
@@ -80,11 +80,11 @@ function Counter() {
       // A search for this one would find no other.
       search.setText('')
       // The whole shelf takes its place: the second of two quick taps would sell another phone.
-      passOverDoubleTap()
+      blockTapsBriefly()
     }
     wizard.go(howMuch)
   })
-  const loading = useOpening(bill, change, cart, () => wizard.go(howMuch))
+  const loading = useFillFromUrl(bill, change, cart, () => wizard.go(howMuch))
   const scans = useCartScans(cart, {
     listens: !saved,
     underSheet: sheet === 'unit' || sheet === 'confirm',
@@ -127,12 +127,12 @@ function Counter() {
     window.scrollTo(0, 0)
   }
 
-  useRejoined(entry, send)
+  useResumeIfSending(entry, send)
 
   /** Empties the counter; with a sale, its receipts come first. */
   function startAnew(sale?: SavedSale) {
     change(newBill())
-    setSaved(sale && { sale, gaveBack: gaveBackOf(bill) })
+    setSaved(sale && { sale, gaveBack: cashGivenBack(bill) })
     setNotice({})
     closeSheet()
     scans.forget()
@@ -167,7 +167,7 @@ function Counter() {
   useLayoutEffect(() => void window.scrollTo(0, 0), [page])
 
   // F2 or the menu, on the receipts of the last sale, mean the next one.
-  useNextOnNewVisit(Boolean(saved), () => startAnew())
+  useRestartOnNewVisit(Boolean(saved), () => startAnew())
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">

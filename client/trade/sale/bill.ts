@@ -172,7 +172,7 @@ export const saleLineOf = (device: Device): CartLine => ({
 })
 
 /** Its unit as the server has it now. A price that nobody has touched is the asking price, also when that has changed. */
-export function withUnitNow(line: CartLine, device: Device): CartLine {
+export function refreshLineUnit(line: CartLine, device: Device): CartLine {
   const { asking_price } = line.device
   const follows =
     device.asking_price !== asking_price && line.price === amountText(asking_price) && !line.revise
@@ -183,7 +183,12 @@ export function withUnitNow(line: CartLine, device: Device): CartLine {
   }
 }
 
-export const typedLine = (): CartItemLine => ({ key: newUuid(), description: '', qty: '1', unit_price: '' })
+export const newTypedLine = (): CartItemLine => ({
+  key: newUuid(),
+  description: '',
+  qty: '1',
+  unit_price: '',
+})
 
 export const newAskingOf = ({ revise, new_asking }: CartLine) =>
   revise && new_asking ? Number(new_asking) : undefined

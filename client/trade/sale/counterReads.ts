@@ -1,4 +1,4 @@
-import { everyItem } from '../../accessories/ItemPicker.tsx'
+import { allItemsPath } from '../../accessories/ItemPicker.tsx'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
@@ -9,6 +9,6 @@ export function useCounterReads() {
   const shop = useShopQuery('/api/v1/shops/current').data
   const options = useShopQuery(accessories ? '/api/v1/accessories/options' : null).data
   usePartiesQuery({ q: '', kind: 'customer' })
-  useShopQuery(accessories ? everyItem : null)
+  useShopQuery(accessories ? allItemsPath : null)
   return { shop, sellsPastZero: accessories && Boolean(options?.allow_negative_stock) }
 }

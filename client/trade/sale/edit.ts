@@ -3,7 +3,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { refreshShop } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { keyedAs, laidOver, rowsLaidOver } from '../../foundation/touched.ts'
+import { mergeFields, mergeRows, restoreRowKeys } from '../../foundation/mergeChanges.ts'
 import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { readBillUnits } from '../billUnits.ts'
@@ -50,11 +50,14 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
   }
   const { no, bill_token, created_by_name: seller, tax_rate } = sale
   const sold = { tax_rate, lines: live }
-  return { ...loaded, replaces: { id, no, bill_token, seller, sold, gaveBack: changeOf(sale), loaded } }
+  return {
+    ...loaded,
+    replaces: { id, no, bill_token, seller, sold, gaveBack: cashGivenBackOn(sale), loaded },
+  }
 }
 
 /** Of the cash that was handed over, what the customer gets back. */
-export const changeOf = ({ cash_tendered, paid, khata_adjust }: Sale) =>
+export const cashGivenBackOn = ({ cash_tendered, paid, khata_adjust }: Sale) =>
   remainingRupees(cash_tendered ?? 0, paid + khata_adjust)
 
 /** Somebody has changed the saved bill meanwhile: it is loaded anew, and what was typed stays. `gone` names what came back. */
@@ -63,15 +66,15 @@ export async function reloadEdited(bill: Bill): Promise<{ bill: Bill; gone: stri
   // What is new on it goes by the shop's settings, which may be what has changed.
   void refreshShop()
   const now = await loadSaleForEdit(id)
-  now.misc = keyedAs(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
+  now.misc = restoreRowKeys(now.misc, loaded.misc, (line) => line.accessory_id ?? line.description)
   const unitOf = ({ device }: CartLine) => device.id
   const keyOf = ({ key }: CartItemLine) => key
   const isGone = ({ id }: { id: string }) => !now.lines.some(({ device }) => device.id === id)
   return {
     bill: {
-      ...laidOver(bill, { ...loaded, replaces: bill.replaces }, now),
-      lines: rowsLaidOver(bill.lines, loaded.lines, now.lines, unitOf),
-      misc: rowsLaidOver(bill.misc, loaded.misc, now.misc, keyOf),
+      ...mergeFields(bill, { ...loaded, replaces: bill.replaces }, now),
+      lines: mergeRows(bill.lines, loaded.lines, now.lines, unitOf),
+      misc: mergeRows(bill.misc, loaded.misc, now.misc, keyOf),
     },
     gone: [
       ...loaded.lines.flatMap(({ device }) => (isGone(device) ? [deviceTitle(device)] : [])),

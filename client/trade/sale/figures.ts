@@ -47,10 +47,10 @@ export interface BillFigures {
 const usualRate = 18
 
 /** An edit finds its bill's own cash with the change given back already. Other cash, typed anew, is what lies there now. */
-export const gaveBackOf = ({ cashGiven, replaces }: Bill) =>
+export const cashGivenBack = ({ cashGiven, replaces }: Bill) =>
   (cashGiven === replaces?.loaded.cashGiven && replaces.gaveBack) || 0
 
-export const cashThatStayed = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven), gaveBackOf(bill))
+export const cashKept = (bill: Bill) => remainingRupees(toNumber(bill.cashGiven), cashGivenBack(bill))
 
 export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
   const { payment, inst, party } = bill
@@ -89,7 +89,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
 
   const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
   const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
-  const stayed = tendered === undefined ? paid : cashThatStayed(bill)
+  const stayed = tendered === undefined ? paid : cashKept(bill)
   const change = remainingRupees(stayed, paid)
   const owed = Math.max(0, party?.balance ?? 0)
 

@@ -3,12 +3,12 @@ import { manages } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
 import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
-import { isKeptFrom } from '../../stock/reservations/KeptNotice.tsx'
+import { isReservedForOther } from '../../stock/reservations/ReservedNotice.tsx'
 import { type Bill, isAboveStock, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
-export const lastDueDay = 28
-export const highestRate = 100
+export const maxDueDay = 28
+export const maxRate = 100
 
 /** The parts of the form, by their `data-part`, in the order in which they stand. */
 export type BillPart =
@@ -40,14 +40,14 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
     // Of a discount that leaves nothing at all the next part tells.
     loss: total <= 0 || !atLoss.includes(true) || (bill.lossOk && manages(role)),
     discount: Number(bill.discount) >= 0 && total > 0,
-    tax: !bill.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= highestRate),
+    tax: !bill.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= maxRate),
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),
     // What is left either way needs a khata to stand on.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
-    plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= lastDueDay),
+    plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= maxDueDay),
     // The drawer would be expected to hold the whole bill.
     cash: !figures.isCashShort,
-    kept: !lines.some(({ device }) => isKeptFrom(device, party?.id)),
+    kept: !lines.some(({ device }) => isReservedForOther(device, party?.id)),
     check: lines.every(({ device }) => mayPassIdCheck(device, bill.overrideReason, role)),
   }
   return (Object.keys(holds) as BillPart[]).find((part) => !holds[part])

@@ -2,7 +2,7 @@ import { Minus, Plus, X } from 'lucide-react'
 import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { ItemName } from '../../accessories/ItemLines.tsx'
-import { onShelf } from '../../accessories/record.ts'
+import { availableQty } from '../../accessories/record.ts'
 import { IconButton, Text } from '../../foundation/kit/index.ts'
 import { useTypedText } from '../../foundation/kit/typedText.ts'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -22,7 +22,7 @@ interface Props extends ChosenItem {
 export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
   const { pick } = useUiLanguage()
   const typed = useTypedText(String(qty))
-  const fitting = (wanted: number) => Math.min(Math.max(1, wanted), onShelf(item))
+  const fitting = (wanted: number) => Math.min(Math.max(1, wanted), availableQty(item))
   const set = (wanted: number) => onChange(fitting(wanted))
   const type = (field: HTMLInputElement) => {
     const wanted = fitting(parseAmount(field.value, 0) ?? qty)
@@ -35,7 +35,7 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
         <p className="font-semibold">
           <ItemName item={item} />
         </p>
-        <Text text={withValues('transfer.inStock', { n: onShelf(item) })} size="sm" tone="muted" />
+        <Text text={withValues('transfer.inStock', { n: availableQty(item) })} size="sm" tone="muted" />
       </div>
       <div dir="ltr" className="flex items-center">
         <IconButton
@@ -56,7 +56,7 @@ export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
         <IconButton
           icon={<Plus size={18} />}
           label={{ en: '+' }}
-          disabled={qty >= onShelf(item)}
+          disabled={qty >= availableQty(item)}
           onClick={() => set(qty + 1)}
         />
       </div>

@@ -6,7 +6,7 @@ import { sumOf } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Branch } from '../../../contract/stock/transfers.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
-import { onShelf, useItemQuery } from '../../accessories/record.ts'
+import { availableQty, useItemQuery } from '../../accessories/record.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
@@ -64,7 +64,7 @@ interface Props {
 }
 
 const withItem = (chosen: ChosenItem[], item: ItemRow | undefined) =>
-  item && onShelf(item) > 0 && !chosen.some((other) => other.item.id === item.id)
+  item && availableQty(item) > 0 && !chosen.some((other) => other.item.id === item.id)
     ? [...chosen, { item, qty: 1 }]
     : chosen
 

@@ -1,7 +1,7 @@
 import { Send } from 'lucide-react'
 import { useNavigate, useParams } from 'react-router'
 import type { BranchTransfer } from '../../../contract/stock/transfers.ts'
-import { useLongList } from '../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -23,7 +23,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** What went to other branches, and what came from them. */
 export function TransfersPage() {
   const navigate = useNavigate()
-  const transfers = useLongList('/api/v1/transfers')
+  const transfers = usePaginatedList('/api/v1/transfers')
   return (
     <div className="space-y-4">
       <PageHeader

@@ -8,7 +8,7 @@ import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { atTheCounter } from '../sale/cart/useCart.ts'
+import { counterRequest } from '../sale/cart/useCart.ts'
 
 /** A code whose goods can't be sent: nothing goes by it, the phone isn't in stock, or no pieces are left. */
 type Missed = { code: string; status?: string; isOut?: boolean } | { error: unknown }
@@ -40,13 +40,13 @@ export function useGoodsScans(addUnit: (unit: Device) => void, addItem: (item: I
 }
 
 async function lookUp(code: string): Promise<Scanned> {
-  const found = await lookupBarcode(code, atTheCounter)
+  const found = await lookupBarcode(code, counterRequest)
   if (found.device) {
-    const unit = await apiRequest('GET', `/api/v1/devices/${found.device.id}`, undefined, atTheCounter)
+    const unit = await apiRequest('GET', `/api/v1/devices/${found.device.id}`, undefined, counterRequest)
     return isOnShelf(unit.status) ? { unit } : { missed: { code, status: unit.status } }
   }
   if (!found.item) return { missed: { code } }
-  const item = await apiRequest('GET', `/api/v1/accessories/${found.item.id}`, undefined, atTheCounter)
+  const item = await apiRequest('GET', `/api/v1/accessories/${found.item.id}`, undefined, counterRequest)
   return item.qty > 0 ? { item } : { missed: { code, isOut: true } }
 }
 

@@ -9,21 +9,21 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { installScanListener, subscribeScans } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { scan } from '../../testing/scan.ts'
-import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { noAnswer, serve } from '../../testing/server.ts'
+import { Address, isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { dropConnection, mockServer } from '../../testing/server.ts'
 import { TransferNewPage } from './TransferNewPage.tsx'
 import { TransferDetailPage } from './TransfersPage.tsx'
 
 test('a transfer takes no more than there is, and goes once although its answer is lost', async () => {
   let tries = 0
-  const requests = serve({
+  const requests = mockServer({
     'GET /transfers/branches': [
       { id: 'township', name: 'Township', city: null },
       { id: 'gulberg', name: 'Gulberg', city: null },
     ],
     'GET /devices/:id': aRecord(Device, { id: 'phone', cost_price: 40_000 }),
     'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', qty: 12, avg_cost: 150 }),
-    'POST /transfers': () => (++tries === 1 ? noAnswer() : { id: 'made' }),
+    'POST /transfers': () => (++tries === 1 ? dropConnection() : { id: 'made' }),
   })
   await openScreen(
     <>
@@ -34,7 +34,7 @@ test('a transfer takes no more than there is, and goes once although its answer 
     '/transfers/new?device=phone&item=cable',
   )
   const send = screen.getByRole('button', { name: 'Send now' })
-  expect(isOff(send)).toBe(true)
+  expect(isDisabled(send)).toBe(true)
   await tap(send)
   expect(document.activeElement?.textContent).toBe('Township')
   const qty = screen.getByLabelText('How many')
@@ -65,7 +65,7 @@ test('a phone scanned into the search is looked for there, and the app does not 
   onTestFinished(installScanListener())
   const taken: string[] = []
   onTestFinished(subscribeScans((code) => taken.push(code)))
-  serve({
+  mockServer({
     'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
     'GET /devices': ({ query }) =>
       query.q === 'VQ000123' ? [aRecord(Device, { model_name: 'Galaxy A15' })] : [],
@@ -93,7 +93,7 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
     price: 300,
   }
   const found: Record<string, object> = { PHONE: unit('a15'), SOLD: unit('sold'), CABLE: { item: cable } }
-  const requests = serve({
+  const requests = mockServer({
     'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
     'GET /barcodes/lookup': ({ query }) =>
       aRecord(BarcodeLookup, { device: null, item: null, ...found[query.code!] }),
@@ -119,7 +119,7 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
 test('a transfer waits for the scans that are still being looked up, and names one that missed among them', async () => {
   onTestFinished(installScanListener())
   const arrive: ((found: Partial<BarcodeLookup>) => void)[] = []
-  serve({
+  mockServer({
     'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
     'GET /devices/:id': aRecord(Device, { id: 'a15', status: 'in_stock' }),
     'GET /barcodes/lookup': () =>
@@ -129,14 +129,14 @@ test('a transfer waits for the scans that are still being looked up, and names o
   const send = screen.getByRole('button', { name: 'Send now' })
   for (const code of ['UNKNOWN', 'PHONE']) await scan(code)
   await act(async () => arrive[0]!({}))
-  expect(isOff(send)).toBe(true)
+  expect(isDisabled(send)).toBe(true)
   await act(async () => arrive[1]!({ device: aRecord(BarcodeLookup.shape.device.unwrap(), { id: 'a15' }) }))
-  await waitFor(() => expect(isOff(send)).toBe(false))
+  await waitFor(() => expect(isDisabled(send)).toBe(false))
   screen.getByText('Item not found')
 })
 
 test('a shop of accessories alone is asked for its items once', async () => {
-  serve({ 'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }] })
+  mockServer({ 'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }] })
   await openScreen(<TransferNewPage />)
   expect(screen.getByRole('button', { name: 'Add a phone' })).toBeTruthy()
   act(() =>
@@ -153,7 +153,7 @@ test('a transfer is taken back where it is read, and then says that it was', asy
     other_shop: 'Township',
   })
   let undone_by: string | null = null
-  const requests = serve({
+  const requests = mockServer({
     'GET /transfers/:id': () => ({ ...sent, undone_by }),
     'POST /transfers/:id/undo': () => {
       undone_by = 'back'

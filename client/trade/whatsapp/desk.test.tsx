@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { isDisabled, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type MockRequest, mockServer, refusal } from '../../testing/server.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
 import { theOnlyOne, unitsInStock } from './lookups.ts'
 import { parseEntryMessage } from './parse.ts'
@@ -55,7 +55,7 @@ test.each([
 
 test('the person is found by his own name, also in Urdu, and one picked by hand stays until another is named', async () => {
   const people = [aParty({ id: 'khan', name: 'علی خان' }), aParty({ id: 'ali', name: 'علی' })]
-  serve({
+  mockServer({
     'GET /parties/by-phone/:phone': () => refusal(404),
     'GET /parties': people,
     'GET /parties/:id': people[0],
@@ -68,7 +68,7 @@ test('the person is found by his own name, also in Urdu, and one picked by hand 
   paste('Name: علی\nPhone: 03001234567')
   expect(await chosen()).toBe('علی')
   await tap(screen.getByRole('button', { name: 'Change' }))
-  expect(isOff(screen.getByRole('button', { name: 'Enter the payment' }))).toBe(true)
+  expect(isDisabled(screen.getByRole('button', { name: 'Enter the payment' }))).toBe(true)
   await tap(await screen.findByRole('button', { name: /علی خان/ }))
   paste('Name: علی\nPhone: 03001234567\nAmount: 500')
   expect(await chosen()).toBe('علی خان')
@@ -83,7 +83,7 @@ test.each([
   ['the name of his brother, who shares it', 'Sohaib Butt', undefined],
 ])('a number with %s', async (_, name, meant) => {
   const [owner, brother] = [aParty({ name: 'Sohail Butt' }), aParty({ id: 'b', name: 'Sohaib Butt' })]
-  serve({ 'GET /parties/by-phone/:phone': owner, 'GET /parties': [brother] })
+  mockServer({ 'GET /parties/by-phone/:phone': owner, 'GET /parties': [brother] })
   await openScreen(<WhatsAppPage />)
   type(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\nName: ${name}\nPhone: 03001234567`)
   const shown = await screen.findByText(meant ?? /^It is not clear who this is/)
@@ -91,7 +91,7 @@ test.each([
 })
 
 test('a message is marked as entered however its payment is closed, and brings its method and return date', async () => {
-  const requests = serve({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
+  const requests = mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
   type(screen.getAllByRole('textbox')[0]!, 'Name: Ali\nLiya: 5,000\nMethod: cheque\nWapsi: 2027-04-01')
   await tap(screen.getByRole('button', { name: 'Len-den' }))
@@ -117,7 +117,7 @@ test.each([
   'of a %s of two phones it names what the form that opens does not take over',
   async (heading, unplaced) => {
     const imeis = ['356938035643809', '490154203237518']
-    serve({ 'GET /devices': ({ query }: Asked) => [unit(query.q!, { imei1: query.q! })] })
+    mockServer({ 'GET /devices': ({ query }: MockRequest) => [unit(query.q!, { imei1: query.q! })] })
     await openScreen(<WhatsAppPage />)
     type(screen.getAllByRole('textbox')[0]!, `${heading}\nIMEI: ${imeis.join(' ')}\nPrice: 70,000`)
     const notice = await screen.findByText('Not read:')
@@ -133,7 +133,7 @@ test.each([
   ['PTA: patch', true],
   ['Eid ke baad', true],
 ])('of what was not read, %j is marked: %s', async (line, isMarked) => {
-  serve({})
+  mockServer({})
   await openScreen(<WhatsAppPage />)
   type(screen.getAllByRole('textbox')[0]!, `*SALE*\n${line}`)
   const told = screen.getByText(line, { selector: 'bdi' })
@@ -141,17 +141,17 @@ test.each([
 })
 
 test('a len-den that does not say who gave is asked about, each message anew', async () => {
-  serve({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
+  mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
   const paste = (amount: string) =>
     type(screen.getAllByRole('textbox')[0]!, `*LEN DEN*\nName: Ali\nAmount: ${amount}`)
   const button = () => screen.findByRole('button', { name: 'Enter the len-den' })
   paste('5,000')
-  expect(isOff(await button())).toBe(true)
+  expect(isDisabled(await button())).toBe(true)
   await tap(screen.getByRole('button', { name: 'Shop took' }))
-  expect(isOff(await button())).toBe(false)
+  expect(isDisabled(await button())).toBe(false)
   paste('6,000')
-  expect(isOff(await button())).toBe(true)
+  expect(isDisabled(await button())).toBe(true)
 })
 
 test.each([
@@ -161,7 +161,7 @@ test.each([
   ['in_repair', 'In repair'],
 ] as const)('of a purchase, a phone that is %s here reads "%s"', async (status, text) => {
   const imei1 = '356789104512346'
-  serve({ 'GET /devices': [unit('a', { imei1, status })] })
+  mockServer({ 'GET /devices': [unit('a', { imei1, status })] })
   await openScreen(<WhatsAppPage />)
   type(screen.getAllByRole('textbox')[0]!, `*PURCHASE*\nIMEI: ${imei1}`)
   await screen.findByText(text)

@@ -3,7 +3,7 @@ import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { localDate } from '../../foundation/format/index.ts'
-import { newPartyOf } from '../../parties/PartyForm.tsx'
+import { newPartyFromSearch } from '../../parties/PartyForm.tsx'
 import { detectCondition, detectPtaStatus, readRamStorage, saysSeveral, saysState } from './device.ts'
 import { isHeading, kindOf } from './kinds.ts'
 import type { Field, Line } from './lines.ts'
@@ -155,7 +155,7 @@ const ofText: Record<Exclude<Field, MoneyField>, (value: string, words: Word[]) 
   }),
   imeis: (value) => (findImeis(value).length ? {} : undefined),
   person(value) {
-    const { name, phone, notWhole, cnic } = newPartyOf(value)
+    const { name, phone, notWhole, cnic } = newPartyFromSearch(value)
     // Of two people nobody can tell who is meant.
     const isOne = !saysMoreNumbers([name, phone, notWhole].join(' '))
     return isOne ? { person: name, phone: phone ?? notWhole, cnic } : undefined
@@ -261,7 +261,7 @@ const isUnclear = (words: Word[]) => {
 
 /** "Ali (dost Kashif 0321 7654321)", "Ali & Kashif 0321 7654321" */
 function isNumberOfEither(value: string): boolean {
-  const { name = '', phone, notWhole } = newPartyOf(value)
+  const { name = '', phone, notWhole } = newPartyFromSearch(value)
   return (
     !!(phone ?? notWhole) &&
     /\p{L}.*([(&+,،/]|\b(c\/o|via|aur|and|dost of|k[ae]? dost|ref|friend)\b|اور|بذریعہ).*\p{L}/iu.test(name)

@@ -10,7 +10,7 @@ import type { ParsedEntry } from './parse.ts'
 
 /* Whom and which phones a message means. A look-up that fails has found nothing: all of it can be picked by hand. */
 
-const forThisMessage = { gcTime: 0, networkMode: 'always', meta: { passing: true } } as const
+const forThisMessage = { gcTime: 0, networkMode: 'always', meta: { isTransient: true } } as const
 const nothing = () => null
 
 /** Null: nobody. Undefined while he is looked for. */

@@ -10,7 +10,7 @@ import {
 import { aRecord } from '../../testing/blank.ts'
 
 import { aParty } from '../../testing/records.ts'
-import { type Asked, serve } from '../../testing/server.ts'
+import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { findInCatalogue, matchBrand, matchModel } from './catalogueMatch.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
@@ -580,9 +580,9 @@ test.each([
 test('a model without its brand is found by its name alone', async () => {
   const a26 = { id: 'a26', name: 'Galaxy A26', brand_id: 'samsung', is_global: true }
   const a15 = (brand_id: string) => ({ id: brand_id, name: 'A15', brand_id, is_global: true })
-  serve({
+  mockServer({
     'GET /catalogue/brands': [aRecord(CatalogueBrand, { id: 'samsung', name: 'Samsung' })],
-    'GET /catalogue/models': ({ query }: Asked) =>
+    'GET /catalogue/models': ({ query }: MockRequest) =>
       ({ a26: [a26], a15: [a15('samsung'), a15('oppo')] })[query.q as string] ?? [],
   })
   expect(

@@ -67,7 +67,7 @@ export async function sumStockOn<Name extends string>(tx: Transaction, asker: At
 }
 
 /**
- * What asks for a look, most serious first: tests of a row named `device` that is `onShelf`. One unit may meet several.
+ * What asks for a look, most serious first: tests of a row named `device` that is `availableQty`. One unit may meet several.
  * Those that tell of its cost are only for who may see it.
  */
 export function stockAlerts(

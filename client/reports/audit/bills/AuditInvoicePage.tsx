@@ -24,6 +24,8 @@ import {
   Counted,
   CountedTitle,
   FactLines,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   NoRows,
   Num,
@@ -31,8 +33,6 @@ import {
   useAuditPeriodState,
   useWithAuditDays,
   WithNumber,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 /** `list` holds all of the kind; `bills` is where the bill of one of them has its page. */
@@ -76,7 +76,7 @@ export function AuditInvoicePage() {
             icon={<FileText size={20} />}
             label="audit.doc.documents"
             help="audit.bills"
-            value={whole(data.totals.documents)}
+            value={formatReportNumber(data.totals.documents)}
           />
           <Kinds {...data} />
           <Columns>
@@ -110,11 +110,11 @@ function Kinds({ by_kind }: AuditInvoices) {
             key={kind}
             label={`audit.doc.k.${kind}`}
             help={kinds[kind].help}
-            value={whole(count)}
+            value={formatReportNumber(count)}
             to={withDays(kinds[kind].list)}
           >
             <FactLines>
-              {amount !== null && <Num>{wholeMoney(amount)}</Num>}
+              {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
               {voided > 0 && <Voided count={voided} />}
             </FactLines>
           </AuditFigureTile>
@@ -137,7 +137,7 @@ function Statuses({ by_status }: AuditInvoices) {
               sub={
                 <FactLines>
                   <Num>{count}</Num>
-                  <Num>{wholeMoney(amount)}</Num>
+                  <Num>{formatReportMoney(amount)}</Num>
                   {due !== 0 && <Named k="audit.doc.due" v={due} />}
                 </FactLines>
               }
@@ -165,7 +165,7 @@ function Employees({ by_user }: AuditInvoices) {
               sub={
                 <FactLines>
                   <Counted k="audit.doc.sales" v={user.sales} />
-                  <Num>{wholeMoney(user.sales_amount)}</Num>
+                  <Num>{formatReportMoney(user.sales_amount)}</Num>
                   {mayManage && <Counted k="audit.doc.purchases" v={user.purchases} />}
                   <Counted k="audit.doc.payments" v={user.payments} />
                   {user.voids > 0 && <Voided count={user.voids} />}

@@ -14,11 +14,11 @@ import {
   LoadState,
   Section,
   SegmentedChoice,
-  toggled,
+  toggleValue,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
-import { useOffers } from '../../../foundation/offers.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { useVisibilityFilter } from '../../../foundation/visibility.ts'
 import { fileOf } from '../../hub/downloads.ts'
 import {
   AuditLayout,
@@ -45,7 +45,7 @@ export const AuditReportCenterPage = () => (
 
 function FullReport() {
   const { pick } = useUiLanguage()
-  const isOffered = useOffers()
+  const isOffered = useVisibilityFilter()
   const offered = (Object.keys(auditReportSections) as AuditSectionName[]).filter((name) =>
     isOffered(auditReportSections[name]),
   )
@@ -63,7 +63,7 @@ function FullReport() {
           help: `audit.reports.s.${name}`,
         }))}
         value={chosen}
-        onChange={(name) => choose(toggled(chosen, name))}
+        onChange={(name) => choose(toggleValue(chosen, name))}
       >
         <LinkButton
           text={hasAll ? 'audit.rep.onlySummary' : 'common.all'}
@@ -109,7 +109,7 @@ function FullReport() {
 
 function IndividualReports() {
   const { pick } = useUiLanguage()
-  const offered = individualExports.filter(useOffers())
+  const offered = individualExports.filter(useVisibilityFilter())
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
   const asked = period.preset === 'custom' ? period : undefined

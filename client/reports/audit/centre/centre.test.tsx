@@ -2,7 +2,7 @@ import { screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
 import { openScreen, tap } from '../../../testing/screen.tsx'
-import { refusal, serve } from '../../../testing/server.ts'
+import { mockServer, refusal } from '../../../testing/server.ts'
 import { AuditReportCenterPage } from './AuditReportCenterPage.tsx'
 import { auditReportSections } from './offered.ts'
 
@@ -12,7 +12,7 @@ test('every section of the server is offered, in its order', () => {
 
 test("a manager's report has the sections in the order in which he ticked them; a failure is told", async () => {
   const asked: string[][] = []
-  serve({
+  mockServer({
     'GET /shop-audit/report': ({ query }) => {
       asked.push(String(query.sections).split(','))
       return refusal(422, 'invalid_period')
@@ -32,7 +32,7 @@ test.each([
   ['technician', 6],
   ['salesman', 0],
 ] as const)('the %s is offered %i single reports', async (role, count) => {
-  serve({})
+  mockServer({})
   await openScreen(<AuditReportCenterPage />, role)
   expect(screen.queryByTestId('individual-reports')?.firstElementChild?.childElementCount ?? 0).toBe(count)
 })

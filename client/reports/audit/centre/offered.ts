@@ -1,11 +1,11 @@
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
 import { managers } from '../../../../contract/users/roles.ts'
 import type { Role } from '../../../../contract/users/users.ts'
-import type { Offer } from '../../../foundation/offers.ts'
+import type { Visibility } from '../../../foundation/visibility.ts'
 import { downloads } from '../../hub/downloads.ts'
 
 /** The sections of the full report, in its order. */
-export const auditReportSections: Record<AuditSectionName, Offer> = {
+export const auditReportSections: Record<AuditSectionName, Visibility> = {
   summary: {},
   insights: {},
   sales: {},

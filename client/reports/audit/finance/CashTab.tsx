@@ -21,13 +21,13 @@ import {
   AuditFigureTile,
   AuditLine,
   AuditNotes,
-  minus,
+  formatAddition,
+  formatDeduction,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   Num,
-  plus,
   useAuditPeriodState,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 import { FromAbroad } from './FromAbroad.tsx'
 import { AuditReasonList, reasonLabel } from './reasons.tsx'
@@ -50,35 +50,35 @@ export function CashTab() {
           help="audit.finance.cashOpening"
           tone="sell"
           icon={<Flag />}
-          value={whole(cash.opening)}
+          value={formatReportNumber(cash.opening)}
         />
         <AuditFigureTile
           label="audit.moneyIn"
           help="audit.finance.cashIn"
           tone="ok"
           icon={<ArrowDownLeft />}
-          value={whole(cash.in_total - ownMoves.in)}
+          value={formatReportNumber(cash.in_total - ownMoves.in)}
         />
         <AuditFigureTile
           label="audit.moneyOut"
           help="audit.finance.cashOut"
           tone="payable"
           icon={<ArrowUpRight />}
-          value={whole(cash.out_total - ownMoves.out)}
+          value={formatReportNumber(cash.out_total - ownMoves.out)}
         />
         <AuditFigureTile
           label={period.asOf ? 'audit.asOf' : 'audit.closing'}
           help="audit.finance.cashClosing"
           tone="dark"
           icon={<Landmark />}
-          value={whole(period.asOf ? cash.as_of : cash.closing)}
+          value={formatReportNumber(period.asOf ? cash.as_of : cash.closing)}
         >
           <Named k="audit.now" v={cash.current} />
         </AuditFigureTile>
       </Figures>
       {ownMoves.in !== 0 && (
         <AuditLine help="audit.overview.transfers">
-          <Named k="audit.transfersNote" v={wholeMoney(ownMoves.in)} />
+          <Named k="audit.transfersNote" v={formatReportMoney(ownMoves.in)} />
         </AuditLine>
       )}
       <Columns>
@@ -124,7 +124,7 @@ function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
           className={`rounded-control px-2 py-0.5 ${tints[side === 'in' ? 'ok' : 'payable']}`}
         >
           {reasonLabel(reason, pick)}{' '}
-          <Num className="font-bold">{side === 'in' ? plus(amount) : minus(amount)}</Num>
+          <Num className="font-bold">{side === 'in' ? formatAddition(amount) : formatDeduction(amount)}</Num>
         </span>
       )),
   )
@@ -139,16 +139,16 @@ function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
           <span className="flex items-baseline gap-1 text-muted">
             <bdi>{pick('audit.opening')}</bdi> <Num>{account.opening}</Num>
           </span>
-          <Num className="text-emerald-deep">{plus(account.cash_in)}</Num>
-          <Num className="text-payable">{minus(account.cash_out)}</Num>
-          <Num className="text-base font-bold">{`= ${whole(account.closing)}`}</Num>
+          <Num className="text-emerald-deep">{formatAddition(account.cash_in)}</Num>
+          <Num className="text-payable">{formatDeduction(account.cash_out)}</Num>
+          <Num className="text-base font-bold">{`= ${formatReportNumber(account.closing)}`}</Num>
         </span>
       </span>
       {(account.transfers_in !== 0 || account.transfers_out !== 0) && (
         <span className="block text-muted">
           <Named
             k="audit.fin.ofWhichTransfers"
-            v={`+${whole(account.transfers_in)} / −${whole(account.transfers_out)}`}
+            v={`+${formatReportNumber(account.transfers_in)} / −${formatReportNumber(account.transfers_out)}`}
           />
         </span>
       )}
@@ -178,8 +178,8 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
             >
               <Text text={`pay.${row.kind}`} bold />
               <span dir="ltr" className={cls('sm')}>
-                <Num className="text-emerald-deep">{plus(row.in)}</Num> ·{' '}
-                <Num className="text-payable">{minus(row.out)}</Num> ·{' '}
+                <Num className="text-emerald-deep">{formatAddition(row.in)}</Num> ·{' '}
+                <Num className="text-payable">{formatDeduction(row.out)}</Num> ·{' '}
                 <bdi className="font-bold">
                   <Named k="audit.closing" v={row.closing} />
                 </bdi>
@@ -195,7 +195,7 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
                     <Named
                       key={row.method}
                       k={`pay.${row.method}`}
-                      v={`+${whole(row.in)} / −${whole(row.out)} (${row.count})`}
+                      v={`+${formatReportNumber(row.in)} / −${formatReportNumber(row.out)} (${row.count})`}
                     />
                   ))}
                 </Facts>

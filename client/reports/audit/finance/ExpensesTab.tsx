@@ -26,12 +26,12 @@ import {
   bucketLabel,
   Change,
   Counted,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   Num,
   useAuditPeriodState,
   useWithAuditDays,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 export function ExpensesTab() {
@@ -49,7 +49,7 @@ export function ExpensesTab() {
           label="audit.expenses"
           help="audit.finance.expTotal"
           right={<Change now={spent.total} before={spent.previous_total} />}
-          value={wholeMoney(spent.total)}
+          value={formatReportMoney(spent.total)}
         >
           <Facts>
             <Counted v={spent.count} k="audit.fin.entries" />
@@ -104,10 +104,12 @@ export function ExpensesTab() {
           <AuditLine help="audit.finance.expByWho">
             <Facts>
               {spent.by_user.map(
-                ({ user_name, amount, count }) => `${user_name ?? '—'}: ${whole(amount)} (${count})`,
+                ({ user_name, amount, count }) =>
+                  `${user_name ?? '—'}: ${formatReportNumber(amount)} (${count})`,
               )}
               {spent.by_account.map(
-                ({ name, kind, amount }) => `${pick(accountName(name || kind))}: ${whole(amount)}`,
+                ({ name, kind, amount }) =>
+                  `${pick(accountName(name || kind))}: ${formatReportNumber(amount)}`,
               )}
             </Facts>
           </AuditLine>

@@ -4,7 +4,7 @@ import type { AuditInternational } from '../../../../contract/reports/audit-fina
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, ListRow, Section, VirtualRows } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLine, AuditNotes, Named, Num, whole, wholeMoney } from '../frame/index.ts'
+import { AuditLine, AuditNotes, formatReportMoney, formatReportNumber, Named, Num } from '../frame/index.ts'
 
 export function FromAbroad({ abroad: { rows, by_currency, notes } }: { abroad: AuditInternational }) {
   const { pick } = useUiLanguage()
@@ -18,11 +18,11 @@ export function FromAbroad({ abroad: { rows, by_currency, notes } }: { abroad: A
         <Facts>
           {by_currency.map(({ currency, foreign_amount, pkr_amount, fees, net, count }) => (
             <span key={currency} dir="ltr">
-              {currency} {whole(foreign_amount)} → {wholeMoney(pkr_amount)}
+              {currency} {formatReportNumber(foreign_amount)} → {formatReportMoney(pkr_amount)}
               {fees !== 0 && (
                 <>
                   {' − '}
-                  <bdi>{pick('paym.fee')}</bdi> {whole(fees)} = {whole(net)}
+                  <bdi>{pick('paym.fee')}</bdi> {formatReportNumber(fees)} = {formatReportNumber(net)}
                 </>
               )}{' '}
               ({count})
@@ -54,19 +54,23 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
       sub={
         <Facts>
           <Num>{formatDate(row.date)}</Num>
-          {row.currency && <Num>{`${row.currency} ${whole(row.foreign_amount)} @ ${row.rate}`}</Num>}
+          {row.currency && (
+            <Num>{`${row.currency} ${formatReportNumber(row.foreign_amount)} @ ${row.rate}`}</Num>
+          )}
           {row.service}
           {row.country}
           {row.party_name && row.sender_name}
           {row.reference}
-          {row.fee !== null && <Named k="paym.fee" v={`${whole(row.fee)} → ${whole(row.net)}`} />}
+          {row.fee !== null && (
+            <Named k="paym.fee" v={`${formatReportNumber(row.fee)} → ${formatReportNumber(row.net)}`} />
+          )}
           {pick(`paym.st.${row.status}`)}
         </Facts>
       }
       right={
         <Num
           className={`font-bold ${isIn ? 'text-emerald-deep' : 'text-payable'}`}
-        >{`${isIn ? '+' : '−'} ${wholeMoney(row.pkr_amount)}`}</Num>
+        >{`${isIn ? '+' : '−'} ${formatReportMoney(row.pkr_amount)}`}</Num>
       }
       onClick={() =>
         navigate(

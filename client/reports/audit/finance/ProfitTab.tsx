@@ -13,12 +13,12 @@ import {
   AuditPanel,
   bucketLabel,
   Change,
-  minus,
+  formatAddition,
+  formatDeduction,
+  formatReportMoney,
+  formatReportNumber,
   Named,
-  plus,
   useAuditPeriodState,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 /** Profit and loss against the period before. Who may not see profit gets the sales in its place. */
@@ -41,10 +41,10 @@ export function ProfitTab() {
           label={mayManage ? 'counter.netProfit' : 'audit.netSales'}
           help={mayManage ? 'audit.overview.realProfit' : 'audit.overview.netSales'}
           right={<Change now={current[figure]} before={previous[figure]} />}
-          value={wholeMoney(current[figure])}
+          value={formatReportMoney(current[figure])}
         >
           <Facts>
-            <Named k="audit.vsPrevious" v={wholeMoney(previous[figure])} />
+            <Named k="audit.vsPrevious" v={formatReportMoney(previous[figure])} />
             {pick(`audit.gran.${granularity}`)}
           </Facts>
         </AuditHero>
@@ -55,7 +55,7 @@ export function ProfitTab() {
               key: row.bucket,
               label: labelOf(row),
               value: row[figure] ?? 0,
-              ...(mayManage && { hint: `${pick('audit.netSales')} ${whole(row.net_sales)}` }),
+              ...(mayManage && { hint: `${pick('audit.netSales')} ${formatReportNumber(row.net_sales)}` }),
             }))}
           />
         </AuditPanel>
@@ -100,14 +100,14 @@ interface Line {
   label: TextKey
   help: HelpTerm
   of: (statement: Statement) => number | null
-  write?: typeof whole
+  write?: typeof formatReportNumber
   look?: 'strong' | 'muted'
 }
 
 function statementLines({ current, previous }: AuditPnl, mayManage: boolean): Line[] {
   const inEither = (...fields: (keyof Statement)[]) =>
     fields.some((field) => current[field] || previous[field])
-  const less = { write: minus, look: 'muted' } as const
+  const less = { write: formatDeduction, look: 'muted' } as const
   const lines: (Line | false)[] = [
     { label: 'counter.grossSales', help: 'audit.finance.grossSales', of: (it) => it.gross_sales },
     inEither('discounts') && {
@@ -146,7 +146,7 @@ function statementLines({ current, previous }: AuditPnl, mayManage: boolean): Li
         label: 'counter.otherIncome',
         help: 'audit.finance.otherIncome',
         of: (it) => (it.repair_income ?? 0) + (it.other_income ?? 0),
-        write: plus,
+        write: formatAddition,
       },
     mayManage && {
       label: 'counter.netProfit',
@@ -184,7 +184,7 @@ function statementLines({ current, previous }: AuditPnl, mayManage: boolean): Li
 }
 
 const AuditStatementRow = ({
-  line: { label, help, of, write = whole, look },
+  line: { label, help, of, write = formatReportNumber, look },
   current,
   previous,
 }: { line: Line } & Pick<AuditPnl, 'current' | 'previous'>) => (
@@ -192,7 +192,7 @@ const AuditStatementRow = ({
     label={label}
     help={help}
     figure={write(of(current))}
-    before={whole(of(previous))}
+    before={formatReportNumber(of(previous))}
     strong={look === 'strong'}
     muted={look === 'muted'}
   />

@@ -4,7 +4,14 @@ import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, Figures, ListRow, LoadState, Section, VirtualRows } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, AuditNotes, Named, Num, useAuditPeriodState, whole } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  AuditNotes,
+  formatReportNumber,
+  Named,
+  Num,
+  useAuditPeriodState,
+} from '../frame/index.ts'
 
 export function TaxTab() {
   const { pick } = useUiLanguage()
@@ -27,21 +34,21 @@ export function TaxTab() {
           help="audit.finance.taxable"
           tone="sell"
           icon={<Coins />}
-          value={whole(tax.taxable_sales)}
+          value={formatReportNumber(tax.taxable_sales)}
         />
         <AuditFigureTile
           label="counter.taxCollected"
           help="audit.finance.taxOnBills"
           tone="gold"
           icon={<Percent />}
-          value={whole(tax.tax_on_invoices)}
+          value={formatReportNumber(tax.tax_on_invoices)}
         />
         <AuditFigureTile
           label="audit.fin.taxNet"
           help="audit.finance.taxNet"
           tone="dark"
           icon={<Landmark />}
-          value={whole(tax.tax_net_of_returns)}
+          value={formatReportNumber(tax.tax_net_of_returns)}
         />
       </Figures>
       <Section title="audit.fin.taxedBills" help="audit.finance.taxRows">
@@ -59,7 +66,7 @@ export function TaxTab() {
                 <Facts>
                   <Num>{formatDate(bill.date)}</Num>
                   <span dir="ltr">
-                    <Num>{`${whole(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</Num>{' '}
+                    <Num>{`${formatReportNumber(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</Num>{' '}
                     {pick(bill.tax_inclusive ? 'audit.fin.inclusive' : 'audit.fin.exclusive')}
                   </span>
                   {bill.returned_total !== 0 && <Named k="counter.salesReturns" v={bill.returned_total} />}

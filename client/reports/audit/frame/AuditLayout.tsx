@@ -5,14 +5,14 @@ import { auditPresets } from '../../../../contract/reports/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { ChipLine, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
-import { type Offer, useOffers } from '../../../foundation/offers.ts'
 import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../../foundation/today.ts'
+import { useVisibilityFilter, type Visibility } from '../../../foundation/visibility.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { useAuditDaysQuery, useAuditPeriodState } from './period.ts'
 
-interface AuditSection extends Offer {
+interface AuditSection extends Visibility {
   path: string
   text: TextKey
 }
@@ -57,7 +57,7 @@ function SectionTabs() {
   return (
     <nav aria-label={pick('audit.title')}>
       <ChipLine chosen={pathname}>
-        {auditSections.filter(useOffers()).map(({ path, text }) => (
+        {auditSections.filter(useVisibilityFilter()).map(({ path, text }) => (
           <SmallChip key={path} to={`${path}${search}`} current={path === pathname} text={pick(text)} />
         ))}
       </ChipLine>

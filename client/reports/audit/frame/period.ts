@@ -1,8 +1,8 @@
 import { useSearchParams } from 'react-router'
 import type { Day } from '../../../../contract/days.ts'
 import { type AuditPreset, auditPresets } from '../../../../contract/reports/values.ts'
-import { onDays } from '../../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { withPeriod } from '../../../foundation/periodFromUrl.ts'
 import { rangeOfPreset } from '../../../foundation/periods.tsx'
 
 /** `from` and `to` count only with `custom`: the days of every other preset are the server's to say. */
@@ -19,7 +19,7 @@ export function useAuditPeriodState() {
   const [from, to] = [address.get('from'), address.get('to')]
   const month = rangeOfPreset('month')
   const period: AuditPeriod = {
-    preset: oneOf(auditPresets, address.get('preset')) ?? (from || to ? 'custom' : 'this_month'),
+    preset: findChoice(auditPresets, address.get('preset')) ?? (from || to ? 'custom' : 'this_month'),
     from: from || month.from,
     to: to || month.to,
     asOf: address.get('as_of') || null,
@@ -49,7 +49,7 @@ export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
   const { period } = useAuditPeriodState()
   const { data = answered } = useAuditDaysQuery()
   const days = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }
-  return (path: string) => (days ? onDays(path, days) : path)
+  return (path: string) => (days ? withPeriod(path, days) : path)
 }
 
 /**
@@ -76,8 +76,8 @@ export function useAuditChoice<const Choice extends string>(
 ) {
   const [address, write] = useAuditAddress()
   const choose = (choice: Choice) => write({ [name]: choice })
-  return [oneOf(choices, address.get(name)) ?? choices[0], choose] as const
+  return [findChoice(choices, address.get(name)) ?? choices[0], choose] as const
 }
 
-export const oneOf = <Choice extends string>(choices: readonly Choice[], asked: string | null) =>
+export const findChoice = <Choice extends string>(choices: readonly Choice[], asked: string | null) =>
   choices.find((choice) => choice === asked)

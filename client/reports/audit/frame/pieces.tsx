@@ -6,7 +6,7 @@ import { fill, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
-import { whole } from './display.ts'
+import { formatReportNumber } from './display.ts'
 
 /* What the audit's sections are made of, beside the kit. */
 
@@ -15,7 +15,7 @@ type Maybe = number | null | undefined
 /** A figure inside a line of words, left to right in every language. A number is written whole. */
 export const Num = ({ children, className = '' }: { children: Maybe | string; className?: string }) => (
   <span className={`number whitespace-nowrap ${className}`}>
-    {typeof children === 'string' ? children : whole(children)}
+    {typeof children === 'string' ? children : formatReportNumber(children)}
   </span>
 )
 
@@ -56,7 +56,7 @@ const groundOf = (tone: AuditTone) => (tone === 'dark' ? 'bg-ink text-ground' : 
 
 interface FigureProps {
   label: TextValue
-  /** Written out already: `whole`, `wholeMoney`. */
+  /** Written out already: `formatReportNumber`, `formatReportMoney`. */
   value: string
   /** A help term. */
   help?: HelpTerm
@@ -221,5 +221,9 @@ export function AuditNotes({ notes }: { notes: string[] }) {
 export function NewestOnly({ shown, all }: { shown: number; all: number }) {
   const { pick } = useUiLanguage()
   if (shown >= all) return null
-  return <AuditLine>{fill(pick('audit.newestOnly'), { n: whole(shown), all: whole(all) })}</AuditLine>
+  return (
+    <AuditLine>
+      {fill(pick('audit.newestOnly'), { n: formatReportNumber(shown), all: formatReportNumber(all) })}
+    </AuditLine>
+  )
 }

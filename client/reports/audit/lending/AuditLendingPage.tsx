@@ -21,12 +21,12 @@ import {
   bucketLabel,
   Counted,
   FactLines,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   Num,
   SectionDownload,
   useAuditPeriodState,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 import { DueList, EntryList, PeopleList } from './LendingLists.tsx'
 
@@ -60,7 +60,7 @@ function Lending(lending: AuditLending) {
       <AuditLine help="audit.lending.what">{pick('audit.lend.hint')}</AuditLine>
       <div className="grid grid-cols-1 gap-2.5 min-[22rem]:two-across">
         {sides.map(({ key, ...side }) => (
-          <AuditHero key={key} testid={`lend-${key}`} value={wholeMoney(open[key].amount)} {...side}>
+          <AuditHero key={key} testid={`lend-${key}`} value={formatReportMoney(open[key].amount)} {...side}>
             <Counted k="audit.people" v={open[key].people} />
           </AuditHero>
         ))}
@@ -77,7 +77,7 @@ function Lending(lending: AuditLending) {
                   key: bucket,
                   label: bucketLabel(bucket, granularity),
                   value: lent + borrowed,
-                  hint: `${pick('lending.lent')} ${whole(lent)} · ${pick('lending.borrowed')} ${whole(borrowed)}`,
+                  hint: `${pick('lending.lent')} ${formatReportNumber(lent)} · ${pick('lending.borrowed')} ${formatReportNumber(borrowed)}`,
                 }))}
               />
             </AuditPanel>
@@ -119,7 +119,7 @@ const Totals = (totals: AuditLending['totals']) => (
           key={way}
           label={`audit.lend.${way}`}
           help={`audit.lending.${way}`}
-          value={whole(totals[way])}
+          value={formatReportNumber(totals[way])}
         >
           <Facts>
             <Num>{totals[`${way}_count`]}</Num>
@@ -130,7 +130,7 @@ const Totals = (totals: AuditLending['totals']) => (
       <AuditFigureTile
         label="audit.lend.adjusted"
         help="audit.lending.adjusted"
-        value={whole(totals.adjusted_on_bills)}
+        value={formatReportNumber(totals.adjusted_on_bills)}
       >
         <Text text="audit.inv.allTime" size="sm" tone="inherit" />
       </AuditFigureTile>

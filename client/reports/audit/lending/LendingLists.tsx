@@ -5,7 +5,7 @@ import { formatDate } from '../../../foundation/format/index.ts'
 import { Badge, Facts, ListRow, Section, Text, VirtualRows } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLine, minus, Named, NewestOnly, Num, plus } from '../frame/index.ts'
+import { AuditLine, formatAddition, formatDeduction, Named, NewestOnly, Num } from '../frame/index.ts'
 
 const dueTones = { late: 'bad', today: 'warn', soon: 'warn', later: 'muted' } as const
 
@@ -91,7 +91,7 @@ export function EntryList({ entries, totals }: AuditLending) {
           ),
           right: (
             <Num className={`font-bold ${direction === 'out' ? 'text-payable' : 'text-emerald-deep'}`}>
-              {direction === 'out' ? minus(amount) : plus(amount)}
+              {direction === 'out' ? formatDeduction(amount) : formatAddition(amount)}
             </Num>
           ),
         })}

@@ -6,7 +6,7 @@ import type { AuditOverview } from '../../../../contract/reports/audit-overview.
 import { Card, Facts, HelpButton, type Tone, tints } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
-import { Named, Num, useWithAuditDays, wholeMoney } from '../frame/index.ts'
+import { formatReportMoney, Named, Num, useWithAuditDays } from '../frame/index.ts'
 
 /** What asks for a look now, whatever the period. */
 export function Attention({ audit: { attention: now, period } }: { audit: AuditOverview }) {
@@ -67,7 +67,7 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
         {shown.map(({ name, count, amount, to, tone }) => (
           <Chip key={name} to={to} tone={tone} help={`audit.overview.att.${name}`}>
             <Named k={name === 'lateInstallments' ? 'audit.att.latePlans' : `audit.att.${name}`} v={count} />
-            {amount !== null && <Num>{wholeMoney(amount)}</Num>}
+            {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
           </Chip>
         ))}
       </div>

@@ -29,14 +29,14 @@ import {
   AuditPanel,
   Change,
   Counted,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   Num,
   SectionDownload,
   useAuditDaysQuery,
   useAuditPeriodState,
   useWithAuditDays,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 import { Attention } from './Attention.tsx'
 import { Balances } from './Balances.tsx'
@@ -100,7 +100,7 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
         help="audit.overview.netSales"
         to={withDays('/invoices?kind=sale')}
         right={<Change now={sales.net_sales} before={previous.net_sales} />}
-        value={wholeMoney(sales.net_sales)}
+        value={formatReportMoney(sales.net_sales)}
       >
         <Facts>
           <Counted v={sales.invoices} k="audit.bills" />
@@ -117,7 +117,7 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
           help="audit.overview.realProfit"
           to={withDays('/reports?tab=profit')}
           right={<Change now={profit.net_profit} before={previous.net_profit} />}
-          value={wholeMoney(profit.net_profit)}
+          value={formatReportMoney(profit.net_profit)}
         >
           <Facts>
             <Named k="counter.grossProfit" v={profit.gross_profit} />
@@ -135,7 +135,7 @@ const AuditTile = ({
   amount,
   ...tile
 }: Omit<ComponentProps<typeof AuditFigureTile>, 'value'> & { amount: number; to: string }) => (
-  <AuditFigureTile {...tile} value={whole(amount)} />
+  <AuditFigureTile {...tile} value={formatReportNumber(amount)} />
 )
 
 function InPeriod({ audit: { period, purchases, expenses, money, previous } }: { audit: AuditOverview }) {
@@ -201,7 +201,7 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
       </Figures>
       {money.transfers !== 0 && (
         <AuditLine help="audit.overview.transfers">
-          <Named k="audit.transfersNote" v={wholeMoney(money.transfers)} />
+          <Named k="audit.transfersNote" v={formatReportMoney(money.transfers)} />
         </AuditLine>
       )}
     </Section>

@@ -5,7 +5,14 @@ import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connect
 import { Badge, DeviceIcon, Facts, Section } from '../../../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, Counted, Named, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  Counted,
+  formatReportMoney,
+  formatReportNumber,
+  Named,
+  useAuditPeriodState,
+} from '../frame/index.ts'
 
 /** Money, stock and khatas at the start and the end of the period, or on the chosen day. */
 export function Balances({ audit: { money, stock, debt } }: { audit: AuditOverview }) {
@@ -88,7 +95,7 @@ function AuditBalanceCard({ balances, unit, children, ...tile }: Props) {
   return (
     <AuditFigureTile
       {...tile}
-      value={unit ? whole(main) : wholeMoney(main)}
+      value={unit ? formatReportNumber(main) : formatReportMoney(main)}
       unit={unit && pick(unit)}
       right={<Badge text={asOf ? 'audit.asOf' : 'audit.closing'} />}
     >

@@ -13,9 +13,9 @@ import {
   LoadState,
   Tabs,
 } from '../../../foundation/kit/index.ts'
-import { type Offer, useOffers } from '../../../foundation/offers.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { useVisibilityFilter, type Visibility } from '../../../foundation/visibility.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import {
@@ -25,18 +25,18 @@ import {
   AuditLine,
   Counted,
   FactLines,
+  formatReportMoney,
+  formatReportNumber,
   LeastShareBar,
   Named,
   Num,
   SectionDownload,
   useAuditChoice,
   useAuditPeriodState,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 /** In the order of the chips. */
-const metrics: Record<AuditPeopleMetric, Offer & { help: HelpTerm; isCount?: true }> = {
+const metrics: Record<AuditPeopleMetric, Visibility & { help: HelpTerm; isCount?: true }> = {
   customers_sales: { help: 'audit.people.m.customersSales' },
   customers_bills: { help: 'audit.people.m.customersBills', isCount: true },
   customers_profit: { help: 'audit.people.m.customersProfit', roles: managers },
@@ -48,7 +48,7 @@ const metrics: Record<AuditPeopleMetric, Offer & { help: HelpTerm; isCount?: tru
 }
 
 const valueText = (metric: AuditPeopleMetric, value: number | null) =>
-  metrics[metric].isCount ? whole(value) : wholeMoney(value)
+  metrics[metric].isCount ? formatReportNumber(value) : formatReportMoney(value)
 
 /** Over the sum of all, where the list below begins with the largest. */
 const sumLabels: Partial<Record<AuditPeopleMetric, TextKey>> = {
@@ -61,7 +61,7 @@ export function AuditPartiesPage() {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const { query } = useAuditPeriodState()
-  const isOffered = useOffers()
+  const isOffered = useVisibilityFilter()
   const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter((one) => isOffered(metrics[one]))
   const [metric, choose] = useAuditChoice<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
   const { data, error, refetch } = useShopQuery(
@@ -94,7 +94,7 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
               key={kind}
               label={`audit.cnt.${kind}`}
               help={`audit.people.cnt.${kind}`}
-              value={whole(counts[kind].total)}
+              value={formatReportNumber(counts[kind].total)}
               to={`/parties?kind=${kind}`}
             >
               <FactLines>

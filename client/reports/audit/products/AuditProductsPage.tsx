@@ -24,6 +24,8 @@ import {
   bucketLabel,
   Counted,
   FactLines,
+  formatReportMoney,
+  formatReportNumber,
   HelpedChip,
   LeastShareBar,
   Named,
@@ -31,8 +33,6 @@ import {
   SectionDownload,
   useAuditChoice,
   useAuditPeriodState,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 const groups = [
@@ -77,20 +77,20 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
         label="audit.prod.unitsSold"
         help="audit.products.unitsSold"
         tone="stock"
-        value={whole(total_units)}
+        value={formatReportNumber(total_units)}
       />
       <Figure
         label="audit.netSales"
         help="audit.products.sales"
         tone="sell"
-        value={wholeMoney(total_revenue)}
+        value={formatReportMoney(total_revenue)}
       />
       {total_profit !== null && (
         <Figure
           label="counter.grossProfit"
           help="audit.products.profit"
           tone={total_profit < 0 ? 'payable' : 'ok'}
-          value={wholeMoney(total_profit)}
+          value={formatReportMoney(total_profit)}
         />
       )}
       <Figure
@@ -122,7 +122,7 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
         data={bars.map((bar) => ({
           ...bar,
           value: bar.units,
-          hint: `${pick('audit.prod.bought')} ${bar.bought_units} · ${wholeMoney(bar.revenue)}`,
+          hint: `${pick('audit.prod.bought')} ${bar.bought_units} · ${formatReportMoney(bar.revenue)}`,
         }))}
       />
       <Text text="audit.prod.boughtTitle" size="sm" bold />
@@ -214,7 +214,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
             {profit !== null && (
               <Named
                 k="confirm.profit"
-                v={`${whole(profit)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`}
+                v={`${formatReportNumber(profit)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`}
               />
             )}
             {row.avg_price !== 0 && <Named k="audit.prod.avgPrice" v={row.avg_price} />}
@@ -232,7 +232,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
         <span className="flex flex-col items-end @xl/list:w-44 @xl/list:flex-row @xl/list:items-baseline @xl/list:justify-end @xl/list:gap-1.5">
           <Num className="font-bold">{row.units}</Num>
           <span className="hidden text-muted @xl/list:inline">·</span>
-          <Num className="text-sm">{wholeMoney(row.revenue)}</Num>
+          <Num className="text-sm">{formatReportMoney(row.revenue)}</Num>
         </span>
       }
       onClick={() => navigate(stockOf(row, group))}

@@ -25,12 +25,12 @@ import {
   AuditPanel,
   bucketLabel,
   Counted,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   Num,
   SectionDownload,
   useAuditPeriodState,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 /** The repair desk: what it did in the period, and what is open or late now. */
@@ -80,7 +80,7 @@ function Sums({ counts, money }: AuditRepairs) {
         tone="repair"
         label="audit.repairs.income"
         help="audit.repairs.income"
-        value={wholeMoney(money.income)}
+        value={formatReportMoney(money.income)}
       >
         <Named v={counts.given} k="audit.repairs.givenBackRepaired" />
       </AuditHero>
@@ -102,7 +102,7 @@ function Sums({ counts, money }: AuditRepairs) {
               key={field}
               label={`audit.repairs.${name}`}
               help={`audit.repairs.${name}`}
-              value={field === 'profit' ? whole(money.profit) : formatWhole(money[field])}
+              value={field === 'profit' ? formatReportNumber(money.profit) : formatWhole(money[field])}
               note={field === 'lab_customer' && pick('audit.repairs.onPhonesGivenBack')}
               {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
             />

@@ -22,11 +22,11 @@ import {
   AuditLayout,
   AuditLine,
   FactLines,
+  formatReportNumber,
   NewestOnly,
   Num,
   useAuditAddress,
   useAuditPeriodState,
-  whole,
 } from '../frame/index.ts'
 import { FlagPill, KindCounts } from './Flags.tsx'
 import { securityKindLabel, securityKinds } from './securityKinds.ts'
@@ -137,7 +137,7 @@ const screens: Partial<Record<string, (id: string) => string>> = {
 
 function Change({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {
   if (typeof before !== 'string' && typeof after !== 'string')
-    return <Num>{`${whole(before)} → ${whole(after)}`}</Num>
+    return <Num>{`${formatReportNumber(before)} → ${formatReportNumber(after)}`}</Num>
   // Names may be long, and two Urdu ones would stand the wrong way round.
   return (
     <span dir="ltr">

@@ -12,13 +12,13 @@ import {
   AuditLayout,
   AuditLine,
   Counted,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   Num,
   SectionDownload,
   useAuditPeriodState,
   useWithAuditDays,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 import { FlagPill, KindCounts } from './Flags.tsx'
 import { securityKindLabel } from './securityKinds.ts'
@@ -44,7 +44,7 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
         tone="dark"
         label="audit.staff.title"
         help="audit.staff.total"
-        value={wholeMoney(totals.sales_billed)}
+        value={formatReportMoney(totals.sales_billed)}
       >
         <Facts>
           <Counted k="audit.people" v={totals.people} />
@@ -166,11 +166,12 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
         aria-label={`${pick('audit.staff.sold')}: ${user_name}`}
         className="absolute inset-0 z-1 rounded-card"
       />
-      {shown('audit.staff.sold', 'audit.staff.sold', wholeMoney(sales.billed))}
+      {shown('audit.staff.sold', 'audit.staff.sold', formatReportMoney(sales.billed))}
       {shown('audit.bills', 'audit.staff.bills', String(sales.bills))}
-      {shown('counter.discounts', 'audit.staff.discount', whole(sales.discount))}
-      {sales.profit !== null && shown('counter.grossProfit', 'audit.staff.profit', whole(sales.profit))}
-      {shown('audit.trade.onCredit', 'audit.staff.onCredit', whole(sales.on_credit))}
+      {shown('counter.discounts', 'audit.staff.discount', formatReportNumber(sales.discount))}
+      {sales.profit !== null &&
+        shown('counter.grossProfit', 'audit.staff.profit', formatReportNumber(sales.profit))}
+      {shown('audit.trade.onCredit', 'audit.staff.onCredit', formatReportNumber(sales.on_credit))}
       {shown('audit.trade.returns', 'audit.staff.returns', String(sales.returns))}
     </div>
   )

@@ -3,20 +3,20 @@ import { expect, test } from 'vitest'
 import { AuditSecurity, AuditStaff, SecurityEvent } from '../../../../contract/reports/audit-staff.ts'
 import { aRecord } from '../../../testing/blank.ts'
 import { openScreen, tap } from '../../../testing/screen.tsx'
-import { refusal, serve } from '../../../testing/server.ts'
+import { mockServer, refusal } from '../../../testing/server.ts'
 import { AuditSecurityPage } from './AuditSecurityPage.tsx'
 import { AuditStaffPage } from './AuditStaffPage.tsx'
 
 test('a manager is told whose the security list is, and nothing is asked', async () => {
   let asked = 0
-  serve({ 'GET /shop-audit/security': () => aRecord(AuditSecurity, { total: ++asked }) })
+  mockServer({ 'GET /shop-audit/security': () => aRecord(AuditSecurity, { total: ++asked }) })
   await openScreen(<AuditSecurityPage />, 'manager')
   expect(screen.getByText('The security audit is for the owner only.')).toBeTruthy()
   expect(asked).toBe(0)
 })
 
 test('a failed read says so to the owner, with a retry', async () => {
-  serve({ 'GET /shop-audit/security': refusal(422, 'invalid_period') })
+  mockServer({ 'GET /shop-audit/security': refusal(422, 'invalid_period') })
   await openScreen(<AuditSecurityPage />)
   expect(await screen.findByTestId('load-error')).toBeTruthy()
   expect(screen.queryByText('The security audit is for the owner only.')).toBeNull()
@@ -31,7 +31,7 @@ test('a chip narrows the list, and a second tap on it shows all again', async ()
     before: null,
     after: 45_000,
   })
-  serve({
+  mockServer({
     'GET /shop-audit/security': ({ query }) => {
       kinds.push(query.kind)
       return aRecord(AuditSecurity, {
@@ -61,7 +61,7 @@ test.each([
   async (role, isOwner) => {
     const sales = { billed: 5, bills: 1, discount: 0, profit: 1, on_credit: 0, returns: 0 }
     const rows = [{ user_id: 'u1', user_name: 'Ali', sales }]
-    serve({ 'GET /shop-audit/staff': aRecord(AuditStaff, { security_shown: isOwner, rows }) })
+    mockServer({ 'GET /shop-audit/staff': aRecord(AuditStaff, { security_shown: isOwner, rows }) })
     await openScreen(
       <AuditStaffPage />,
       role,

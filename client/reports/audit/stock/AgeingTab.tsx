@@ -14,14 +14,14 @@ import {
   Counted,
   CountedTitle,
   FactLines,
+  formatReportMoney,
+  formatReportNumber,
   HelpedChip,
-  leftToRight,
+  isolateLtr,
   Named,
   Num,
   ShortList,
   WithNumber,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 interface Props {
@@ -59,9 +59,9 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
       key: band,
       name,
       range,
-      label: `${name} ${leftToRight(range)}`,
+      label: `${name} ${isolateLtr(range)}`,
       value: count,
-      hint: wholeMoney(cost ?? asking),
+      hint: formatReportMoney(cost ?? asking),
     }
   })
   return (
@@ -170,8 +170,8 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
             <Counted k="audit.days" v={unit.days} />
           </b>
           <span className="number text-xs text-muted">
-            {cost !== null && `${whole(cost)} → `}
-            {whole(unit.asking)}
+            {cost !== null && `${formatReportNumber(cost)} → `}
+            {formatReportNumber(unit.asking)}
             {margin_pct !== null && ` (${margin_pct}%)`}
           </span>
         </span>

@@ -19,12 +19,12 @@ import {
   Counted,
   CountedTitle,
   FactLines,
+  formatReportNumber,
   Named,
   NoRows,
   Num,
   useAuditPeriodState,
   WithNumber,
-  whole,
 } from '../frame/index.ts'
 
 const statuses = [
@@ -48,7 +48,7 @@ export function IdChecksTab() {
             key={status}
             {...look}
             label={`stock.verification.${status}`}
-            value={whole(data.in_stock[status] ?? 0)}
+            value={formatReportNumber(data.in_stock[status] ?? 0)}
             note={
               <FactLines>
                 {pick('audit.inv.inStock')}

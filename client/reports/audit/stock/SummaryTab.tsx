@@ -19,12 +19,12 @@ import {
   AuditPanel,
   Counted,
   FactLines,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   NoRows,
   Num,
   useAuditPeriodState,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 /** `filter` is what the stock page calls it. */
@@ -81,11 +81,15 @@ export function SummaryTab() {
         </AuditLine>
       )}
       <Columns>
-        <FiveUnits name="topCost" units={stock.most_expensive_cost} valueText={(unit) => whole(unit.cost)} />
+        <FiveUnits
+          name="topCost"
+          units={stock.most_expensive_cost}
+          valueText={(unit) => formatReportNumber(unit.cost)}
+        />
         <FiveUnits
           name="topAsking"
           units={stock.most_expensive_asking}
-          valueText={(unit) => whole(unit.asking)}
+          valueText={(unit) => formatReportNumber(unit.asking)}
         />
         <FiveUnits name="topMargin" units={stock.highest_margin} valueText={marginText} />
         <FiveUnits name="lowMargin" units={stock.lowest_margin} valueText={marginText} />
@@ -106,7 +110,7 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
         label={isPast ? 'audit.inv.inStockAsOf' : 'audit.inv.inStock'}
         help="audit.stock.inStock"
         tone="stock"
-        value={whole(stock.count)}
+        value={formatReportNumber(stock.count)}
         note={
           <FactLines>
             {pick('audit.phones', stock.count)}
@@ -120,21 +124,21 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
           label="audit.atCost"
           help="audit.stock.atCost"
           tone="buy"
-          value={wholeMoney(stock.cost_value)}
+          value={formatReportMoney(stock.cost_value)}
         />
       )}
       <Figure
         label="audit.atAsking"
         help="audit.stock.atAsking"
         tone="sell"
-        value={wholeMoney(stock.asking_value)}
+        value={formatReportMoney(stock.asking_value)}
       />
       {seesCost && (
         <Figure
           label="audit.inv.expectedMargin"
           help="audit.stock.expectedMargin"
           tone="ok"
-          value={wholeMoney(stock.expected_margin)}
+          value={formatReportMoney(stock.expected_margin)}
           note={percent !== null && <Num>{`${percent}%`}</Num>}
         />
       )}
@@ -191,7 +195,9 @@ function Split({ stock, dimension }: Stock & { dimension: Dimension }) {
             >
               <b className="font-semibold">{pick(keyOf(dimensions[dimension].labels, key))}</b>
               <Num className="text-muted">
-                {(cost === null ? [count, asking] : [count, cost, asking]).map(whole).join(' · ')}
+                {(cost === null ? [count, asking] : [count, cost, asking])
+                  .map(formatReportNumber)
+                  .join(' · ')}
               </Num>
             </Link>
           ))}
@@ -208,9 +214,11 @@ const Brands = ({ stock }: Stock) => (
     <AuditPanel>
       <BarChart
         height={110}
-        data={stock.by_brand
-          .slice(0, 12)
-          .map(({ brand, count, asking }) => ({ label: brand, value: count, hint: wholeMoney(asking) }))}
+        data={stock.by_brand.slice(0, 12).map(({ brand, count, asking }) => ({
+          label: brand,
+          value: count,
+          hint: formatReportMoney(asking),
+        }))}
       />
     </AuditPanel>
   </Section>
@@ -243,7 +251,7 @@ function Suppliers({ stock }: Stock) {
 
 type Unit = AuditInventory['most_expensive_asking'][number]
 
-const marginText = ({ margin, margin_pct }: Unit) => `${whole(margin)} (${margin_pct}%)`
+const marginText = ({ margin, margin_pct }: Unit) => `${formatReportNumber(margin)} (${margin_pct}%)`
 
 interface FiveProps {
   name: 'topCost' | 'topAsking' | 'topMargin' | 'lowMargin'

@@ -15,11 +15,11 @@ import {
   Change,
   Counted,
   FactLines,
+  formatReportMoney,
   Named,
   Num,
   useAuditPeriodState,
   useWithAuditDays,
-  wholeMoney,
 } from '../frame/index.ts'
 import { BillRow, PaidAndCredit } from './bills.tsx'
 import { SearchAndUsers, StatusCards, useTradeFilters } from './filters.tsx'
@@ -71,7 +71,7 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
           label="audit.trade.bought"
           help="audit.trade.bought"
           right={<Change pct={totals.change_pct} />}
-          value={wholeMoney(totals.total)}
+          value={formatReportMoney(totals.total)}
         >
           <BillsAndPhones
             {...totals}
@@ -95,7 +95,7 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
         <AuditLine help="audit.trade.returnedToSupplier">
           <Named
             k="audit.trade.returnedToSupplier"
-            v={`${totals.returns} · ${wholeMoney(totals.returns_amount)}`}
+            v={`${totals.returns} · ${formatReportMoney(totals.returns_amount)}`}
           />
         </AuditLine>
       )}
@@ -125,7 +125,7 @@ function Lists({ bought }: { bought: AuditPurchases }) {
               whole
               title={row.name ?? '—'}
               sub={<BillsAndPhones {...row} more={stillOwed(row.owed)} />}
-              right={<Num className="font-bold">{wholeMoney(row.total)}</Num>}
+              right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}
               onClick={() =>
                 navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=purchase'))
               }
@@ -137,7 +137,7 @@ function Lists({ bought }: { bought: AuditPurchases }) {
             <ListRow
               title={row.user_name ?? '—'}
               sub={<BillsAndPhones {...row} />}
-              right={<Num className="font-bold">{wholeMoney(row.total)}</Num>}
+              right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}
             />
           )}
         </TradeList>

@@ -13,12 +13,12 @@ import {
   bucketLabel,
   Change,
   Counted,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   Num,
   useAuditPeriodState,
   useWithAuditDays,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 import { BillRow, PaidAndCredit } from './bills.tsx'
 import { SearchAndUsers, StatusCards, useTradeFilters } from './filters.tsx'
@@ -47,7 +47,7 @@ export function SalesView() {
             key: bucket,
             label: bucketLabel(bucket, sales.granularity),
             value: billed,
-            hint: `${pick('audit.trade.onCredit')} ${whole(on_credit)}`,
+            hint: `${pick('audit.trade.onCredit')} ${formatReportNumber(on_credit)}`,
           }))}
         />
       </AuditPanel>
@@ -68,13 +68,13 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
           label="audit.trade.billed"
           help="audit.trade.billed"
           right={<Change pct={totals.change_pct} />}
-          value={wholeMoney(totals.billed)}
+          value={formatReportMoney(totals.billed)}
         >
           <Facts>
             <Counted v={totals.bills} k="audit.bills" />
             <Counted v={totals.units} k="audit.trade.units" />
             {mayManage && totals.profit !== null && (
-              <Named k="counter.grossProfit" v={`${whole(totals.profit)}${margin}`} />
+              <Named k="counter.grossProfit" v={`${formatReportNumber(totals.profit)}${margin}`} />
             )}
           </Facts>
         </AuditHero>
@@ -131,7 +131,7 @@ function Lists({ sales }: { sales: AuditSales }) {
                   {mayManage && row.profit !== null && <Named k="counter.grossProfit" v={row.profit} />}
                 </Facts>
               }
-              right={<Num className="font-bold">{wholeMoney(row.billed)}</Num>}
+              right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
               pressed={row.user_id === user}
               onClick={() => set({ user: row.user_id === user ? null : row.user_id })}
             />
@@ -147,7 +147,7 @@ function Lists({ sales }: { sales: AuditSales }) {
                   {row.due !== 0 && <Named k="audit.doc.due" v={row.due} />}
                 </Facts>
               }
-              right={<Num className="font-bold">{wholeMoney(row.billed)}</Num>}
+              right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
               onClick={() =>
                 navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=sale'))
               }

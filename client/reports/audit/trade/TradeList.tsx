@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { Button, Section, VirtualRows } from '../../../foundation/kit/index.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
-import { Num, whole } from '../frame/index.ts'
+import { formatReportNumber, Num } from '../frame/index.ts'
 
 interface Props<Row> {
   name: 'byUser' | 'byCustomer' | 'bySupplier' | 'bills'
@@ -22,7 +22,9 @@ export function TradeList<Row>({ name, rows, total, testid, children }: Props<Ro
       alike
       title={`audit.trade.${name}`}
       help={`audit.trade.${name}`}
-      right={total !== undefined && <Num className="text-sm text-muted">{`(${whole(total)})`}</Num>}
+      right={
+        total !== undefined && <Num className="text-sm text-muted">{`(${formatReportNumber(total)})`}</Num>
+      }
     >
       <div data-testid={testid} className="space-y-2">
         <VirtualRows

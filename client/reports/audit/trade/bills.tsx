@@ -6,7 +6,7 @@ import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, Figures, ListRow } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, Counted, Num, whole, wholeMoney } from '../frame/index.ts'
+import { AuditFigureTile, Counted, formatReportMoney, formatReportNumber, Num } from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
 /* What sales and purchases have in common. */
@@ -29,14 +29,16 @@ export function PaidAndCredit({ totals, paid, credit, open }: PaidProps) {
   return (
     <div data-testid="trade-counter">
       <Figures columns={2}>
-        <AuditFigureTile {...paid} icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
+        <AuditFigureTile {...paid} icon={<Banknote />} value={formatReportMoney(totals.at_counter)}>
           <Facts>
             <Counted v={totals.cash_bills} k="audit.bills" />
-            {totals.exchanged !== 0 && fill(pick('ov.exchangedOfIt'), { n: whole(totals.exchanged) })}
-            {!!totals.to_exchangers && fill(pick('ov.toExchangersOfIt'), { n: whole(totals.to_exchangers) })}
+            {totals.exchanged !== 0 &&
+              fill(pick('ov.exchangedOfIt'), { n: formatReportNumber(totals.exchanged) })}
+            {!!totals.to_exchangers &&
+              fill(pick('ov.toExchangersOfIt'), { n: formatReportNumber(totals.to_exchangers) })}
           </Facts>
         </AuditFigureTile>
-        <AuditFigureTile {...credit} label="audit.trade.onCredit" value={wholeMoney(totals.on_credit)}>
+        <AuditFigureTile {...credit} label="audit.trade.onCredit" value={formatReportMoney(totals.on_credit)}>
           <Facts>
             <Counted v={totals.credit_bills} k="audit.bills" />
             {open}

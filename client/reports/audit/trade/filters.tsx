@@ -3,7 +3,14 @@ import type { AuditPayStatus, AuditSales } from '../../../../contract/reports/au
 import { ChoiceChips, Facts, Figure, Figures, SearchBox, type Tone } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { Named, Num, oneOf, useAuditAddress, whole, wholeMoney } from '../frame/index.ts'
+import {
+  findChoice,
+  formatReportMoney,
+  formatReportNumber,
+  Named,
+  Num,
+  useAuditAddress,
+} from '../frame/index.ts'
 
 const looks: Record<AuditPayStatus, { tone: Tone; text: string }> = {
   paid: { tone: 'ok', text: 'text-emerald-deep' },
@@ -16,7 +23,7 @@ const statuses = Object.keys(looks) as AuditPayStatus[]
 /** What narrows the bills. It lives in the address; `part` goes behind the period in a request. */
 export function useTradeFilters() {
   const [address, set] = useAuditAddress()
-  const status = oneOf(statuses, address.get('status'))
+  const status = findChoice(statuses, address.get('status'))
   const [user, q] = [address.get('user') ?? '', address.get('q') ?? '']
   const part = Object.entries({ status, user_id: user, q })
     .map(([name, value]) => (value ? `&${name}=${encodeURIComponent(value)}` : ''))
@@ -41,10 +48,10 @@ export function StatusCards({ rows }: { rows: AuditSales['by_status'] }) {
             label={`audit.trade.st.${status}`}
             help={`audit.trade.st.${status}`}
             {...(status !== 'returned' && { tone: looks[status].tone })}
-            value={whole(count)}
+            value={formatReportNumber(count)}
             note={
               <Facts>
-                <Num>{wholeMoney(amount)}</Num>
+                <Num>{formatReportMoney(amount)}</Num>
                 {due !== 0 && <Named k="audit.doc.due" v={due} />}
               </Facts>
             }

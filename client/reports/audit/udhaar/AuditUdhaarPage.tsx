@@ -21,12 +21,12 @@ import {
   AuditPanel,
   Counted,
   FactLines,
-  leftToRight,
+  formatReportMoney,
+  isolateLtr,
   Named,
   Num,
   SectionDownload,
   useAuditPeriodState,
-  wholeMoney,
 } from '../frame/index.ts'
 import { Debtors, Installments, UnpaidPhones } from './lists.tsx'
 
@@ -125,7 +125,7 @@ function Balance({
       tone={side}
       label={`audit.${side}`}
       help={`audit.overview.${side}`}
-      value={wholeMoney(asOf ? sums.as_of : sums.closing)}
+      value={formatReportMoney(asOf ? sums.as_of : sums.closing)}
       to={`/khata?f=${side === 'receivable' ? 'get' : 'give'}`}
     >
       <FactLines>
@@ -179,7 +179,7 @@ const namedBands: Record<string, TextKey> = {
 function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefined; getTone: string }) {
   const { pick } = useUiLanguage()
   const labelOf = (band: string) =>
-    namedBands[band] ? pick(namedBands[band]) : `${leftToRight(band)} ${pick('audit.days')}`
+    namedBands[band] ? pick(namedBands[band]) : `${isolateLtr(band)} ${pick('audit.days')}`
   const chart = (title: TextKey, bands: Bands, tone: string) => (
     <AuditPanel>
       <Text text={title} size="sm" bold />

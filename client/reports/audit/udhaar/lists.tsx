@@ -9,12 +9,12 @@ import {
   AuditLine,
   Counted,
   FactLines,
+  formatReportMoney,
+  formatReportNumber,
   Named,
   Num,
   ShortList,
   WithNumber,
-  whole,
-  wholeMoney,
 } from '../frame/index.ts'
 
 const tones = { receivable: 'text-receivable', payable: 'text-payable' }
@@ -125,10 +125,10 @@ export function Installments({
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const figures = [
-    { label: 'audit.udhaar.plansOpen', value: whole(open) },
-    { label: 'audit.udhaar.plansLeft', value: wholeMoney(remaining) },
-    { label: 'audit.udhaar.plansLate', value: whole(late_plans), tone: 'payable' },
-    { label: 'audit.udhaar.plansLateAmount', value: wholeMoney(late_amount), tone: 'payable' },
+    { label: 'audit.udhaar.plansOpen', value: formatReportNumber(open) },
+    { label: 'audit.udhaar.plansLeft', value: formatReportMoney(remaining) },
+    { label: 'audit.udhaar.plansLate', value: formatReportNumber(late_plans), tone: 'payable' },
+    { label: 'audit.udhaar.plansLateAmount', value: formatReportMoney(late_amount), tone: 'payable' },
   ] as const
   return (
     <Section alike title="audit.udhaar.plans" help="audit.udhaar.plans">

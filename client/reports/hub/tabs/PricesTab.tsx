@@ -1,7 +1,7 @@
 import { sumOf } from '../../../../contract/money.ts'
 import type { PriceChange } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatDate, formatWhole, whole } from '../../../foundation/format/index.ts'
+import { formatDate, formatReportNumber, formatWhole } from '../../../foundation/format/index.ts'
 import {
   Badge,
   CardList,
@@ -39,7 +39,9 @@ export function PricesTab({ range }: { range: DateRange }) {
                 </>
               }
               right={
-                user.under_by > 0 && <RowFigure className="text-payable">{whole(-user.under_by)}</RowFigure>
+                user.under_by > 0 && (
+                  <RowFigure className="text-payable">{formatReportNumber(-user.under_by)}</RowFigure>
+                )
               }
             />
           ))}
@@ -105,12 +107,12 @@ function ChangeRow({ change }: { change: PriceChange }) {
         )}
         {!!diff && (
           <RowFigure className={diff < 0 ? 'text-payable' : 'text-emerald-deep'}>
-            {diff < 0 ? whole(diff) : `+ ${whole(diff)}`}
+            {diff < 0 ? formatReportNumber(diff) : `+ ${formatReportNumber(diff)}`}
           </RowFigure>
         )}
         {profit !== null && (
           <span className={profit < 0 ? 'text-payable' : ''}>
-            {pick('confirm.profit')} <Digits>{whole(profit)}</Digits>
+            {pick('confirm.profit')} <Digits>{formatReportNumber(profit)}</Digits>
           </span>
         )}
         {change.reason && <bdi className="text-muted">{change.reason}</bdi>}

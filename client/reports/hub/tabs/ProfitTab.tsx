@@ -1,7 +1,7 @@
 import type { ProfitLoss } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
-import { formatWhole, whole, withCurrency } from '../../../foundation/format/index.ts'
+import { formatReportNumber, formatWhole, withCurrency } from '../../../foundation/format/index.ts'
 import { CardList, Column, Columns, Figure, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { nameOf } from '../../../foundation/text/translator.ts'
@@ -11,7 +11,7 @@ import { downloads, fileOf } from '../downloads.ts'
 const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
 /** With the sign of what it does to the profit: a cost that returns have turned round raises it. */
-const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : whole(amount))
+const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount))
 
 export function ProfitTab({ range }: { range: DateRange }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/profit-loss?${rangeQuery(range)}`)
@@ -111,9 +111,18 @@ function Statement({ profit }: { profit: ProfitLoss }) {
           )}
         </>
       ) : null}
-      <FigureRow label="counter.netSales" help="report.netSales" figure={whole(profit.net_sales)} />
+      <FigureRow
+        label="counter.netSales"
+        help="report.netSales"
+        figure={formatReportNumber(profit.net_sales)}
+      />
       <FigureRow muted label="counter.cogs" help="report.cogs" figure={effect(-cogs)} />
-      <FigureRow strong label="counter.grossProfit" help="report.grossProfit" figure={whole(gross_profit)} />
+      <FigureRow
+        strong
+        label="counter.grossProfit"
+        help="report.grossProfit"
+        figure={formatReportNumber(gross_profit)}
+      />
       {Object.entries(profit.expenses).map(([key, amount]) => (
         <FigureRow
           key={key}
@@ -126,7 +135,7 @@ function Statement({ profit }: { profit: ProfitLoss }) {
         <FigureRow
           label="counter.operatingProfit"
           help="report.operatingProfit"
-          figure={whole(operating_profit)}
+          figure={formatReportNumber(operating_profit)}
         />
       )}
       {otherIncome !== 0 && (

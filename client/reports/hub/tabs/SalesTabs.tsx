@@ -1,6 +1,11 @@
 import type { Forecast } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatWhole, weekdayName, whole, withCurrency } from '../../../foundation/format/index.ts'
+import {
+  formatReportNumber,
+  formatWhole,
+  weekdayName,
+  withCurrency,
+} from '../../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -44,7 +49,7 @@ export function TopTab({ range }: { range: DateRange }) {
           right={
             profit !== null && (
               <RowFigure className={profit < 0 ? 'text-payable' : 'text-emerald-deep'}>
-                {profit < 0 ? whole(profit) : `+${formatWhole(profit)}`}
+                {profit < 0 ? formatReportNumber(profit) : `+${formatWhole(profit)}`}
               </RowFigure>
             )
           }

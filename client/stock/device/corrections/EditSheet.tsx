@@ -4,7 +4,7 @@ import type { Device } from '../../../../contract/stock/devices.ts'
 import { takesImei } from '../../../../contract/stock/values.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { BottomSheet } from '../../../foundation/kit/index.ts'
-import { touched } from '../../../foundation/touched.ts'
+import { changedFields } from '../../../foundation/mergeChanges.ts'
 import { DeviceForm } from '../../form/DeviceForm.tsx'
 import { type DeviceFormLine, deviceLineOf, deviceLinePayload } from '../../form/line.ts'
 import type { SheetProps } from '../actions.ts'
@@ -13,7 +13,7 @@ export function EditSheet({ d, onClose }: SheetProps) {
   const [line] = useState(() => deviceToFormLine(d))
   const change = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
   const saveDeviceEdit = (edited: DeviceFormLine) =>
-    change.mutate(touched(editBody(edited), editBody(line)), { onSuccess: onClose })
+    change.mutate(changedFields(editBody(edited), editBody(line)), { onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title="crud.editDetails">
       <DeviceForm edit initial={line} write={change} onSave={saveDeviceEdit} />

@@ -2,7 +2,7 @@ import { Printer } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { Link } from 'react-router'
 import type { UnitDealSide } from '../../../../contract/stock/unit-page.ts'
-import { usePartyNow } from '../../../foundation/connection/reads.ts'
+import { useFreshParty } from '../../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
@@ -206,7 +206,7 @@ function Paid({
 
 /** The money names this phone: on a shared bill it lowers this phone's part first. */
 function SettleSheet({ side, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
-  const { party, error, refetch } = usePartyNow(side.party_id)
+  const { party, error, refetch } = useFreshParty(side.party_id)
   const { settle, direction } = roles[side.doc_type]
   const bill = { document_type: side.doc_type, document_id: side.doc_id, document_no: side.no }
   return (

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { useNavigate } from 'react-router'
 import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
-import { useLongList } from '../../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
@@ -14,14 +14,14 @@ import {
   PageHeader,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { jobTo } from '../../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { BoughtGoods } from './BoughtGoods.tsx'
 
 /** Every purchase bill of the shop, the deleted ones too. */
 export function PurchasesPage() {
-  const purchases = useLongList('/api/v1/purchases')
+  const purchases = usePaginatedList('/api/v1/purchases')
   return (
     <div className="mx-auto max-w-4xl">
       <PageHeader
@@ -29,7 +29,12 @@ export function PurchasesPage() {
         help="more.tile.purchases"
         right={<ExportButtons path="/api/v1/exports/purchases" name="purchases" />}
       />
-      <VirtualRows {...purchases} empty="common.nothingFound" way={jobTo('addStock')} keyOf={({ id }) => id}>
+      <VirtualRows
+        {...purchases}
+        empty="common.nothingFound"
+        way={emptyListAction('addStock')}
+        keyOf={({ id }) => id}
+      >
         {(purchase) => <Row purchase={purchase} />}
       </VirtualRows>
     </div>

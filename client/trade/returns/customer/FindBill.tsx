@@ -1,9 +1,10 @@
 import { useRef, useState } from 'react'
 import type { SoldGoods } from '../../../../contract/trade/returns.ts'
 import { maxSoldResults } from '../../../../contract/trade/values.ts'
-import { useLongList } from '../../../foundation/connection/longLists.ts'
+import { usePaginatedList } from '../../../foundation/connection/paginatedLists.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
+import { useDebouncedText } from '../../../foundation/debouncedText.ts'
 import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
   CardList,
@@ -19,9 +20,8 @@ import {
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { useOnlyMatch } from '../../../foundation/onlyMatch.ts'
-import { beep, lookupBarcode, missText, useBarcodeScan } from '../../../foundation/scan/index.ts'
-import { useSettledText } from '../../../foundation/settledText.ts'
-import { jobTo } from '../../../foundation/shell/jobs.ts'
+import { beep, codeNotFoundText, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
@@ -36,11 +36,11 @@ export function FindBill({ onUnit, onBill }: Props) {
   const [typed, setTyped] = useState('')
   /** The last scan that found nothing to take back, and whose it is. */
   const [missed, setMissed] = useState<{ code: string; branch: string | undefined }>()
-  const q = useSettledText(typed.trim())
+  const q = useDebouncedText(typed.trim())
   const sold = useShopQuery(`/api/v1/returns/sold${queryString({ q })}`, {
     search: q !== '',
   })
-  const sales = useLongList('/api/v1/sales')
+  const sales = usePaginatedList('/api/v1/sales')
   const { devices } = useTradeLines()
   // A shop of accessories alone has sold units only where it had phones.
   const seeksUnits = devices || typed || sold.error || sold.data?.length
@@ -104,7 +104,9 @@ export function FindBill({ onUnit, onBill }: Props) {
               q && (
                 <EmptyNote
                   text={
-                    missed?.branch && missed.code === typed ? missText(missed.branch) : 'common.nothingFound'
+                    missed?.branch && missed.code === typed
+                      ? codeNotFoundText(missed.branch)
+                      : 'common.nothingFound'
                   }
                 />
               )
@@ -123,7 +125,7 @@ export function FindBill({ onUnit, onBill }: Props) {
             retry={sales.retry}
             keyOf={(sale) => sale.id}
             empty="common.nothingFound"
-            way={jobTo('sell')}
+            way={emptyListAction('sell')}
           >
             {(sale) => (
               <ListRow

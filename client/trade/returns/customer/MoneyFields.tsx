@@ -4,17 +4,17 @@ import { formatWhole } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   ChoiceChips,
+  clickMainButton,
   KeyValueRow,
   Notice,
   onEnter,
-  pressMain,
 } from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { BalanceAfter } from '../../BalanceAfter.tsx'
-import type { DraftProps, WorkedOut } from './draft.ts'
+import type { CalculatedReturn, DraftProps } from './draft.ts'
 
 interface Props extends DraftProps {
-  back: WorkedOut
+  back: CalculatedReturn
   accounts: CashAccount[]
 }
 
@@ -39,7 +39,7 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
           value={draft.credit ?? String(money.value)}
           most={money.value}
           onChange={(credit) => set({ credit })}
-          onKeyDown={onEnter(pressMain)}
+          onKeyDown={onEnter(clickMainButton)}
         />
       )}
       {money.paid === 0 ? (
@@ -65,7 +65,7 @@ export function MoneyFields({ draft, set, back: { money, hasKhata, source }, acc
               value={draft.refund ?? String(money.paid)}
               most={money.paid}
               onChange={(refund) => set({ refund })}
-              onKeyDown={onEnter(pressMain)}
+              onKeyDown={onEnter(clickMainButton)}
             />
           )}
           {source !== 'khata' && hasKhata && money.rest > 0 && (

@@ -2,7 +2,7 @@ import { useNavigate } from 'react-router'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { ReturnRecord, SavedReturn } from '../../../../contract/trade/returns.ts'
 import { Button, DonePanel } from '../../../foundation/kit/index.ts'
-import { neutralWords } from '../../../foundation/text/otherGoods.ts'
+import { nonPhoneText } from '../../../foundation/text/otherGoods.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { MoneyBack } from '../pieces.tsx'
 
@@ -50,7 +50,7 @@ export function ReturnDone({
       {partyId && (
         <Button
           full
-          text={unitId ? 'ret.sellAnother' : neutralWords('ret.sellAnother')}
+          text={unitId ? 'ret.sellAnother' : nonPhoneText('ret.sellAnother')}
           onClick={() => navigate(`/sale/new?party=${partyId}`)}
         />
       )}

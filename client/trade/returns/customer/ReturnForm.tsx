@@ -19,17 +19,17 @@ import {
   ChoiceChips,
   Column,
   Columns,
+  clickMainButton,
   ErrorNote,
   Facts,
   KeyValueRow,
   LoadState,
   Notice,
   onEnter,
-  pressMain,
   Section,
   Text,
   TextField,
-  toggled,
+  toggleValue,
 } from '../../../foundation/kit/index.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
@@ -37,8 +37,8 @@ import { NamedParty } from '../../../parties/partyFacts.tsx'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { LinesBox } from '../../LinesBox.tsx'
 import { CheckBeforeSaving, LineToTick, ReasonChips } from '../pieces.tsx'
-import { MissedLine, TickAll, useLineScans, withTick } from '../scannedLines.tsx'
-import { type DraftProps, returnRequest, type WorkedOut, withTicks, workOut } from './draft.ts'
+import { addTick, MissedLine, TickAll, useLineScans } from '../scannedLines.tsx'
+import { type CalculatedReturn, calculateReturn, type DraftProps, returnRequest, withTicks } from './draft.ts'
 import { MoneyFields } from './MoneyFields.tsx'
 import type { DoneReturn } from './ReturnDone.tsx'
 
@@ -71,7 +71,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   )
   const buyer = usePartyQuery(sale.party_id).data
   const bringer = draft.party === undefined ? broughtBefore.data : draft.party
-  const back = workOut(draft, sale, mainAccount(accounts.data)?.id)
+  const back = calculateReturn(draft, sale, mainAccount(accounts.data)?.id)
   const partyId = sale.party_id ?? bringer?.id
   const missing =
     correcting && draft.correction.trim().length < minFixReasonLength
@@ -89,7 +89,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   const untouched = draft.unitId ? back.lines.map(({ id }) => id) : null
   const scans = useLineScans(
     sale.lines.filter(back.isOpen),
-    (id) => set((last) => withTicks(withTick(last.ticked ?? untouched, id))),
+    (id) => set((last) => withTicks(addTick(last.ticked ?? untouched, id))),
     { isLocked: Boolean(checking) },
   )
   function check() {
@@ -150,7 +150,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           maxLength={300}
           value={draft.reason}
           onChange={(reason) => set({ reason })}
-          onKeyDown={onEnter(pressMain)}
+          onKeyDown={onEnter(clickMainButton)}
         />
         {back.unitId && (
           <ChoiceChips
@@ -228,7 +228,7 @@ function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
 }
 
 interface LinesProps extends DraftProps {
-  back: WorkedOut
+  back: CalculatedReturn
   missed: ReturnType<typeof useLineScans>['missed']
 }
 
@@ -264,7 +264,7 @@ function Lines({ set, back, missed }: LinesProps) {
                 )
               }
               ticked={ticked.includes(line.id)}
-              onToggle={isOpen(line) ? () => choose(toggled(ticked, line.id)) : undefined}
+              onToggle={isOpen(line) ? () => choose(toggleValue(ticked, line.id)) : undefined}
             />
           ))}
         </CardList>

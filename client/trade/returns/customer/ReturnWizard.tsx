@@ -4,7 +4,7 @@ import { useSearchParams } from 'react-router'
 import { apiGet } from '../../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { LoadState, PageHeader, StepsBar } from '../../../foundation/kit/index.ts'
-import { useNextOnNewVisit, useWizardStep } from '../../../foundation/wizardStep.ts'
+import { useRestartOnNewVisit, useWizardStep } from '../../../foundation/wizardStep.ts'
 import { saleEntry } from '../../../stock/units/history.ts'
 import { blankDraft, type DraftProps, type ReturnDraft, withBill, withCorrection } from './draft.ts'
 import { FindBill } from './FindBill.tsx'
@@ -54,7 +54,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     if (by) open({ by, id: address.get(by)! })
   }, [])
 
-  useNextOnNewVisit(Boolean(saved), onNext)
+  useRestartOnNewVisit(Boolean(saved), onNext)
 
   function showSaved(made: DoneReturn) {
     setSaved(made)

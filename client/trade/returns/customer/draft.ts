@@ -77,7 +77,7 @@ function settledAs(saved: ReturnRecord): Partial<ReturnDraft> {
 }
 
 /** What the draft comes to on its bill. */
-export function workOut(draft: ReturnDraft, sale: Sale, mainAccount: string | undefined) {
+export function calculateReturn(draft: ReturnDraft, sale: Sale, mainAccount: string | undefined) {
   const own = draft.correcting?.document_id === sale.id ? draft.correcting : undefined
   const isOpen = (line: SaleLine) =>
     !line.returned_at || Boolean(own?.lines.some(({ invoice_line_id: id }) => id === line.id))
@@ -103,11 +103,11 @@ export function workOut(draft: ReturnDraft, sale: Sale, mainAccount: string | un
     unitId: lines.find((line) => line.device_id)?.device_id,
   }
 }
-export type WorkedOut = ReturnType<typeof workOut>
+export type CalculatedReturn = ReturnType<typeof calculateReturn>
 
 export function returnRequest(
   draft: ReturnDraft,
-  { sale, lines, source, money, unitId }: WorkedOut,
+  { sale, lines, source, money, unitId }: CalculatedReturn,
 ): SaleReturnRequest {
   const { refund, kept } = money
   return {

@@ -5,7 +5,7 @@ import type { ReturnReason, ReturnRecord } from '../../../../contract/trade/retu
 import { returnReasons } from '../../../../contract/trade/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
-import { formatDate, wholeMoney } from '../../../foundation/format/index.ts'
+import { formatDate, formatReportMoney } from '../../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -18,11 +18,11 @@ import {
   Text,
   TextField,
 } from '../../../foundation/kit/index.ts'
-import { neutralWords } from '../../../foundation/text/otherGoods.ts'
+import { nonPhoneText } from '../../../foundation/text/otherGoods.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { ReasonChips, reasonText } from '../pieces.tsx'
-import { hasUnits, wordsOf } from './words.ts'
+import { hasUnits, returnTexts } from './words.ts'
 
 interface Props {
   record: ReturnRecord
@@ -46,7 +46,7 @@ export function ReturnDetail({ record, showsCost, onSaved }: Props) {
       {another && (
         <Notice tone="ok" title="ret.t.another">
           <LinkTo to={`/sales/${another.id}`}>
-            <span className="number">{`${another.no} · ${wholeMoney(another.total)}`}</span>
+            <span className="number">{`${another.no} · ${formatReportMoney(another.total)}`}</span>
           </LinkTo>
         </Notice>
       )}
@@ -79,7 +79,7 @@ function About({ record }: Pick<Props, 'record'>) {
       <KeyValueRow
         k="ret.d.bill"
         v={
-          <LinkTo to={`${wordsOf[kind].bills}/${record.bill_id}`}>
+          <LinkTo to={`${returnTexts[kind].bills}/${record.bill_id}`}>
             <span className="number whitespace-nowrap">{record.bill_no}</span>
             {day(record.bill_date)}
           </LinkTo>
@@ -87,7 +87,7 @@ function About({ record }: Pick<Props, 'record'>) {
       />
       {record.party_id && (
         <KeyValueRow
-          k={wordsOf[kind].party}
+          k={returnTexts[kind].party}
           v={
             <LinkTo to={`/parties/${record.party_id}`}>
               {record.party_name}
@@ -96,7 +96,7 @@ function About({ record }: Pick<Props, 'record'>) {
           }
         />
       )}
-      <KeyValueRow k={wordsOf[kind].by} v={record.by} />
+      <KeyValueRow k={returnTexts[kind].by} v={record.by} />
       <KeyValueRow k="ret.d.reason" v={pick(reasonText(record.reason_code, hasUnits(record)))} />
       {record.reason && <KeyValueRow k="ret.d.note" v={record.reason} />}
       {kind === 'sale' && (
@@ -133,8 +133,8 @@ function Item({ item, showsCost }: { item: ReturnRecord['items'][number]; showsC
           </span>
         )}
       </div>
-      <KeyValueRow k={wordsOf[item.kind].price} v={wholeMoney(item.price)} />
-      {showsCost && item.cost !== null && <KeyValueRow k="ret.d.cost" v={wholeMoney(item.cost)} />}
+      <KeyValueRow k={returnTexts[item.kind].price} v={formatReportMoney(item.price)} />
+      {showsCost && item.cost !== null && <KeyValueRow k="ret.d.cost" v={formatReportMoney(item.cost)} />}
       {status && (
         <KeyValueRow
           k="ret.d.now"
@@ -146,7 +146,9 @@ function Item({ item, showsCost }: { item: ReturnRecord['items'][number]; showsC
           }
         />
       )}
-      {again && <KeyValueRow k="ret.d.again" v={`${wholeMoney(again.price)} · ${formatDate(again.date)}`} />}
+      {again && (
+        <KeyValueRow k="ret.d.again" v={`${formatReportMoney(again.price)} · ${formatDate(again.date)}`} />
+      )}
       {again?.profit != null && (
         <KeyValueRow k="ret.d.againProfit" v={<MoneyAmount signed value={again.profit} size="sm" />} />
       )}
@@ -159,14 +161,20 @@ function Money({ record, showsCost }: Omit<Props, 'onSaved'>) {
   const { kind, refund, refund_account: account } = record
   return (
     <div className="card px-4 py-2">
-      <KeyValueRow k={wordsOf[kind].amount} v={wholeMoney(record.amount)} />
+      <KeyValueRow k={returnTexts[kind].amount} v={formatReportMoney(record.amount)} />
       <KeyValueRow
-        k={wordsOf[kind].refund}
-        v={refund && account ? `${wholeMoney(refund)} · ${pick(accountName(account))}` : wholeMoney(refund)}
+        k={returnTexts[kind].refund}
+        v={
+          refund && account
+            ? `${formatReportMoney(refund)} · ${pick(accountName(account))}`
+            : formatReportMoney(refund)
+        }
       />
-      <KeyValueRow k={wordsOf[kind].kept} help="cut" v={wholeMoney(record.kept)} />
-      <KeyValueRow k="ret.t.toKhata" v={wholeMoney(record.to_khata)} />
-      {showsCost && kind === 'sale' && <KeyValueRow k="ret.t.undone" v={wholeMoney(record.profit_undone)} />}
+      <KeyValueRow k={returnTexts[kind].kept} help="cut" v={formatReportMoney(record.kept)} />
+      <KeyValueRow k="ret.t.toKhata" v={formatReportMoney(record.to_khata)} />
+      {showsCost && kind === 'sale' && (
+        <KeyValueRow k="ret.t.undone" v={formatReportMoney(record.profit_undone)} />
+      )}
       {showsCost && (
         <KeyValueRow k="ret.t.net" help="ret.net" v={<MoneyAmount signed value={record.net} />} />
       )}
@@ -187,7 +195,7 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
       {record.kind === 'sale' ? (
         <Button
           {...button}
-          text={hasUnits(record) ? 'ret.x.edit' : neutralWords('ret.x.edit')}
+          text={hasUnits(record) ? 'ret.x.edit' : nonPhoneText('ret.x.edit')}
           onClick={() => navigate(`/return/new?replace=${record.id}`)}
         />
       ) : (

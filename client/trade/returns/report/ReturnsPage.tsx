@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { useAskedPeriod } from '../../../foundation/askedPeriod.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { FilterChip, LoadState, PageHeader } from '../../../foundation/kit/index.ts'
-import { PeriodPicker, rangeOfPreset, useMovingPeriod } from '../../../foundation/periods.tsx'
+import { usePeriodFromUrl } from '../../../foundation/periodFromUrl.ts'
+import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../../../foundation/periods.tsx'
 import { ReturnRows, ReturnsReportView } from './ReturnsReportView.tsx'
 
 /** The returns of a period, or the one that stands in the way of a delete. */
@@ -34,7 +34,7 @@ function OneReturn({ id, onAll }: { id: string; onAll: () => void }) {
 }
 
 function ReturnsOfPeriod() {
-  const [period, setPeriod] = useMovingPeriod(useState(useAskedPeriod() ?? rangeOfPreset('month')))
+  const [period, setPeriod] = useCurrentPeriodState(useState(usePeriodFromUrl() ?? rangeOfPreset('month')))
   return (
     <>
       <PeriodPicker size="sm" value={period} onChange={setPeriod} />

@@ -4,7 +4,7 @@ import type { ReturnKind, ReturnRecord, ReturnsReport } from '../../../../contra
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
-import { formatDate, wholeMoney } from '../../../foundation/format/index.ts'
+import { formatDate, formatReportMoney } from '../../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -28,7 +28,7 @@ import { type TextValue, withValues } from '../../../foundation/text/translator.
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { reasonText } from '../pieces.tsx'
 import { ReturnDetail } from './ReturnDetail.tsx'
-import { hasUnits, wordsOf } from './words.ts'
+import { hasUnits, returnTexts } from './words.ts'
 
 interface Props {
   path: `/api/v1/${'returns/report' | 'shop-audit/returns'}${'' | `?${string}`}`
@@ -55,14 +55,14 @@ export function ReturnsReportView({ path }: Props) {
       {rows.length > 0 && (
         <Columns>
           <Groups
-            title={wordsOf[kind].why}
+            title={returnTexts[kind].why}
             groups={by_reason.map((group) => {
               const ofUnits = rows.every((row) => row.reason_code !== group.key || hasUnits(row))
               return { ...group, text: reasonText(group.key, ofUnits) }
             })}
           />
           <Groups
-            title={wordsOf[kind].who}
+            title={returnTexts[kind].who}
             groups={by_user.map((group) => ({ ...group, text: { en: group.name || '—' } }))}
           />
         </Columns>
@@ -126,20 +126,22 @@ function Tiles({ kind, totals, showsCost }: TilesProps) {
           value={String(totals.count)}
           note={showsPhones(totals.phones) && `${totals.phones} ${pick('ret.t.phones', totals.phones)}`}
         />
-        <Figure label={wordsOf[kind].amount} value={wholeMoney(totals.amount)} />
-        <Figure label={wordsOf[kind].refund} value={wholeMoney(totals.refund)} />
+        <Figure label={returnTexts[kind].amount} value={formatReportMoney(totals.amount)} />
+        <Figure label={returnTexts[kind].refund} value={formatReportMoney(totals.refund)} />
         <Figure
-          label={wordsOf[kind].kept}
-          value={wholeMoney(totals.kept)}
+          label={returnTexts[kind].kept}
+          value={formatReportMoney(totals.kept)}
           tone={!totals.kept ? undefined : isSale ? 'ok' : 'payable'}
         />
-        <Figure label="ret.t.toKhata" value={wholeMoney(totals.to_khata)} />
-        {showsCost && isSale && <Figure label="ret.t.undone" value={wholeMoney(totals.profit_undone)} />}
+        <Figure label="ret.t.toKhata" value={formatReportMoney(totals.to_khata)} />
+        {showsCost && isSale && (
+          <Figure label="ret.t.undone" value={formatReportMoney(totals.profit_undone)} />
+        )}
         {showsCost && (
           <Figure
             label="ret.t.net"
             help="ret.net"
-            value={wholeMoney(net)}
+            value={formatReportMoney(net)}
             tone={net > 0 ? 'receivable' : net < 0 ? 'payable' : undefined}
           />
         )}
@@ -174,7 +176,7 @@ const Groups = ({ title, groups }: { title: TextValue; groups: Group[] }) => (
           <KeyValueRow
             key={key}
             k={text}
-            v={<span className="number whitespace-nowrap">{`${count} · ${wholeMoney(amount)}`}</span>}
+            v={<span className="number whitespace-nowrap">{`${count} · ${formatReportMoney(amount)}`}</span>}
           />
         ))}
       </div>
@@ -207,11 +209,11 @@ function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void;
       }
       right={
         <span className="flex flex-col items-end">
-          <span className="number font-bold">{wholeMoney(row.amount)}</span>
+          <span className="number font-bold">{formatReportMoney(row.amount)}</span>
           {Boolean(row.kept) && (
             <span className={`max-w-28 text-end text-muted ${cls('sm')}`}>
               {pick(row.kind === 'sale' ? 'counter.cut' : 'pret.cutLine')}{' '}
-              <span className="number whitespace-nowrap">{wholeMoney(row.kept)}</span>
+              <span className="number whitespace-nowrap">{formatReportMoney(row.kept)}</span>
             </span>
           )}
         </span>

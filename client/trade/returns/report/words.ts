@@ -1,7 +1,7 @@
 import type { ReturnRecord } from '../../../../contract/trade/returns.ts'
 
 /** What differs between the two directions, in the report and in a return's detail. */
-export const wordsOf = {
+export const returnTexts = {
   sale: {
     refund: 'ret.t.refund',
     kept: 'ret.t.kept',

@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react'
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
-import { IconButton, isAtDesk } from '../../../foundation/kit/index.ts'
+import { hasMouse, IconButton } from '../../../foundation/kit/index.ts'
 
 interface Props {
   head: ReactNode
@@ -13,7 +13,7 @@ export function LineCard({ head, onRemove, children }: Props) {
   const card = useRef<HTMLDivElement>(null)
   // Before the line is seen: on a slow till the first digit of the price would otherwise be lost.
   useLayoutEffect(() => {
-    if (!isAtDesk()) return
+    if (!hasMouse()) return
     const first = card.current!.querySelector<HTMLInputElement>('input[data-first]')
     first?.focus()
     first?.select()

@@ -1,9 +1,9 @@
 import { Package } from 'lucide-react'
-import { itemTitle, onShelf } from '../../../accessories/record.ts'
+import { availableQty, itemTitle } from '../../../accessories/record.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
+import { useDebouncedText } from '../../../foundation/debouncedText.ts'
 import { ChipButton } from '../../../foundation/kit/index.ts'
-import { useSettledText } from '../../../foundation/settledText.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { PickedItem } from './useCart.ts'
 
@@ -18,12 +18,12 @@ export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
   const { pick } = useUiLanguage()
   const { accessories } = useTradeLines()
   const name = typed.trim()
-  const q = useSettledText(accessories && name.length >= 3 ? name : '')
+  const q = useDebouncedText(accessories && name.length >= 3 ? name : '')
   const query = queryString({ q, sale_only: true })
   const { data = [] } = useShopQuery(q ? `/api/v1/accessories${query}` : null, {
     search: true,
   })
-  const own = q ? data.filter((item) => onShelf(item) > 0 || sellsPastZero).slice(0, 3) : []
+  const own = q ? data.filter((item) => availableQty(item) > 0 || sellsPastZero).slice(0, 3) : []
   if (!own.length) return null
   return (
     <div data-testid="own-items" className="flex flex-wrap gap-2">
@@ -31,7 +31,7 @@ export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
         <ChipButton
           key={item.id}
           icon={<Package size={16} className="shrink-0" />}
-          text={{ en: `${itemTitle(item, pick)} · ${pick('items.inStock')} ${onShelf(item)}` }}
+          text={{ en: `${itemTitle(item, pick)} · ${pick('items.inStock')} ${availableQty(item)}` }}
           onClick={() => onPick(item)}
         />
       ))}

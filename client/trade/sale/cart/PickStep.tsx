@@ -14,7 +14,7 @@ import {
   HelpButton,
   Tabs,
   Text,
-  toggled,
+  toggleValue,
 } from '../../../foundation/kit/index.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { StockList, type StockSearch, StockSearchBox } from './StockList.tsx'
@@ -37,7 +37,7 @@ export function PickStep({ search, cart, sellsPastZero, onPickItem }: Props) {
 
   const tickedIds = ticked?.map(({ id }) => id)
   function take(unit: Device) {
-    if (ticked) setTicked(toggled(ticked, ticked.find(({ id }) => id === unit.id) ?? unit))
+    if (ticked) setTicked(toggleValue(ticked, ticked.find(({ id }) => id === unit.id) ?? unit))
     else cart.addUnits([unit])
   }
   function addTicked() {

@@ -3,6 +3,7 @@ import type { Device } from '../../../../contract/stock/devices.ts'
 import { useOnline } from '../../../foundation/connection/online.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { useDevicesQuery } from '../../../foundation/connection/reads.ts'
+import { useDebouncedText } from '../../../foundation/debouncedText.ts'
 import {
   CardList,
   Checkbox,
@@ -11,11 +12,10 @@ import {
   MoreRows,
   SearchBox,
 } from '../../../foundation/kit/index.ts'
-import { useSettledText } from '../../../foundation/settledText.ts'
-import { jobTo } from '../../../foundation/shell/jobs.ts'
+import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
-import { searchKnownUnits, shelfFilter, unitsOnTheirWay } from './known.ts'
+import { queuedUnitIds, searchCachedUnits, shelfFilter } from './cachedStock.ts'
 
 /** The search through the shelf, which the first step and the sheet for another phone share. */
 export function useStockSearch() {
@@ -23,15 +23,15 @@ export function useStockSearch() {
   const [category, setCategory] = useState('')
   const online = useOnline()
   const queue = useOutbox((outbox) => outbox.queue)
-  const q = useSettledText(text.trim())
+  const q = useDebouncedText(text.trim())
   const shelf = useDevicesQuery(shelfFilter)
   const found = useDevicesQuery({
     ...shelfFilter,
     ...(online && q && { q }),
     ...(online && category && { category }),
   })
-  const sold = unitsOnTheirWay(queue)
-  const units = online ? found.data : shelf.data && searchKnownUnits(shelf.data, q, category)
+  const sold = queuedUnitIds(queue)
+  const units = online ? found.data : shelf.data && searchCachedUnits(shelf.data, q, category)
   return {
     text,
     setText,
@@ -92,7 +92,7 @@ export function StockList({ search, without = [], ticked, onPick, otherwise }: P
     return isNarrowed ? (
       <EmptyNote text="common.nothingFound" />
     ) : (
-      <EmptyNote text="stock.noDevices" way={jobTo('addStock')} />
+      <EmptyNote text="stock.noDevices" way={emptyListAction('addStock')} />
     )
   }
   return (

@@ -2,7 +2,7 @@ import { Trash2 } from 'lucide-react'
 import { memo, useId, useState } from 'react'
 import { warrantyDays } from '../../../../contract/trade/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { formatMoney, whole } from '../../../foundation/format/index.ts'
+import { formatMoney, formatReportNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   Badge,
@@ -18,7 +18,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { IdCheckBadge, KeptBadge } from '../../../stock/list/DeviceRow.tsx'
+import { IdCheckBadge, ReservedBadge } from '../../../stock/list/DeviceRow.tsx'
 import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevice.tsx'
 import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
@@ -93,8 +93,8 @@ function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & {
       {line.asked_before !== undefined && (
         <Notice
           title={withValues('confirm.askingChanged', {
-            a: whole(line.asked_before ?? 0),
-            b: whole(device.asking_price ?? 0),
+            a: formatReportNumber(line.asked_before ?? 0),
+            b: formatReportNumber(device.asking_price ?? 0),
           })}
         />
       )}
@@ -136,7 +136,7 @@ function OpenCard({ line, under, isAtLoss, lossOk, change, onRemove }: Props & {
 const UnitFacts = ({ device }: Pick<CartLine, 'device'>) => (
   <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
     <span className="number">{device.imei1}</span>
-    <KeptBadge unit={device} />
+    <ReservedBadge unit={device} />
     <IdCheckBadge status={device.verification_status} />
     {/* Taken back damaged, it is faulty before anybody has written down what is wrong. */}
     {device.status === 'faulty' && !device.faults?.length && <Badge tone="bad" text="stock.status.faulty" />}

@@ -3,16 +3,22 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../../contract/stock/values.ts'
-import { goesBy } from '../../../accessories/record.ts'
-import { isUndecided } from '../../../foundation/connection/entries.ts'
+import { matchesCode } from '../../../accessories/record.ts'
+import { isRetryable } from '../../../foundation/connection/entries.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
-import { beep, lookupBarcode, mayAdd, missText, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import {
+  beep,
+  canAddCode,
+  codeNotFoundText,
+  lookupBarcode,
+  useBarcodeScan,
+} from '../../../foundation/scan/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { findKnownItem, findKnownUnit } from './known.ts'
-import { atTheCounter, type Cart, type PickedItem } from './useCart.ts'
+import { findCachedItem, findCachedUnit } from './cachedStock.ts'
+import { type Cart, counterRequest, type PickedItem } from './useCart.ts'
 
 /** A code that put nothing on the bill. */
 export interface MissedScan {
@@ -51,7 +57,7 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
     const scanned = isOnline()
       ? await cart
           .waitFor(lookUp(code))
-          .catch((error) => (isUndecided(error) ? fromDevice() : { missed: { code } }))
+          .catch((error) => (isRetryable(error) ? fromDevice() : { missed: { code } }))
       : fromDevice()
     setAwaited((codes) => codes.filter((_, at) => at !== codes.indexOf(code)))
     beep('missed' in scanned ? 'error' : 'ok')
@@ -67,18 +73,25 @@ export function useCartScans(cart: Cart, { listens, underSheet, isLocked, sellsP
 }
 
 async function lookUp(code: string): Promise<Scanned> {
-  const { device, item, sale, sellable, status, in_branch: branch } = await lookupBarcode(code, atTheCounter)
+  const {
+    device,
+    item,
+    sale,
+    sellable,
+    status,
+    in_branch: branch,
+  } = await lookupBarcode(code, counterRequest)
   if (device && sellable)
-    return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, atTheCounter) }
+    return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, counterRequest) }
   if (device) return { missed: { code, unit: { id: device.id, status } } }
   if (sale) return { missed: { code: sale.no, sale } }
   return item && sellable ? { item } : { missed: { code, branch, ...(item && { qty: item.qty }) } }
 }
 
 function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
-  const unit = findKnownUnit(code)
+  const unit = findCachedUnit(code)
   if (unit) return isOnShelf(unit.status) ? { unit } : { missed: { code, unit } }
-  const item = findKnownItem(goesBy(code))
+  const item = findCachedItem(matchesCode(code))
   return item && (item.qty > 0 || sellsPastZero)
     ? { item }
     : { missed: { code, ...(item && { qty: item.qty }) } }
@@ -112,7 +125,7 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
             : sale
               ? 'barcode.receipt'
               : qty === undefined
-                ? missText(branch)
+                ? codeNotFoundText(branch)
                 : qty > 0
                   ? 'barcode.allReserved'
                   : 'barcode.noQty'
@@ -136,7 +149,7 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
               />
             </>
           ) : (
-            mayAdd(code, branch) && (
+            canAddCode(code, branch) && (
               <ChipButton
                 text="barcode.addIt"
                 onClick={() => navigate(`/purchase/new?code=${encodeURIComponent(code)}`)}

@@ -12,11 +12,11 @@ import {
   type Bill,
   type CartItemLine,
   type ChangeBill,
+  newTypedLine,
+  refreshLineUnit,
   saleLineOf,
-  typedLine,
-  withUnitNow,
 } from '../bill.ts'
-import { findKnownItem } from './known.ts'
+import { findCachedItem } from './cachedStock.ts'
 
 /** As much of an item as a list or a scan tells. */
 export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'variant' | 'qty' | 'price'>
@@ -32,7 +32,7 @@ export interface Cart {
 }
 
 /** A customer is waiting: after this the counter goes on with what the device knows. */
-export const atTheCounter = { patience: 8_000 }
+export const counterRequest = { timeout: 8_000 }
 
 /** Puts goods on the bill. Answers come in any order, so each changes only what nobody has touched meanwhile. */
 export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, onAdded: () => void): Cart {
@@ -47,14 +47,14 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
   // Its price may have changed since the list was read: sold meanwhile, it would go at the old one.
   async function refreshUnit({ id }: Device) {
     if (!isOnline()) return
-    const now = apiRequest('GET', `/api/v1/devices/${id}`, undefined, atTheCounter)
+    const now = apiRequest('GET', `/api/v1/devices/${id}`, undefined, counterRequest)
     const device = await waitFor(now).catch(() => undefined)
     if (!device) return
     change(({ lines }) => ({
       lines: lines.map((line) =>
         line.device.id === id
           ? {
-              ...withUnitNow(line, device),
+              ...refreshLineUnit(line, device),
               acc: Object.keys(line.acc).length ? line.acc : saleLineOf(device).acc,
             }
           : line,
@@ -99,7 +99,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
     },
 
     addTypedLine() {
-      const line = typedLine()
+      const line = newTypedLine()
       change(({ misc }) => ({ misc: [...misc, line] }))
       onAdded()
     },
@@ -112,7 +112,7 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
   const isUnpriced = (line: CartItemLine) => line.auto && line.priced_for !== buyer
   const asked = misc.filter(isUnpriced).map(({ accessory_id }) => accessory_id!)
   const lookUp = useEffectEvent(async (id: string) => {
-    const known = findKnownItem((item) => item.id === id)
+    const known = findCachedItem((item) => item.id === id)
     const found = (await findPrice(id, party?.id)) ?? (known && ownPriceOf(known))
     // He may have been taken off again, and the price typed.
     change((bill) =>
@@ -143,7 +143,7 @@ const pricedAs = ({ price, qty: stock, ...terms }: ItemSalePrice) => ({
 async function findPrice(item: string, party_id: string | undefined): Promise<ItemSalePrice | undefined> {
   if (!isOnline()) return
   const path = `/api/v1/accessories/${item}/price${queryString({ party_id })}` as const
-  const ask = () => apiRequest('GET', path, undefined, atTheCounter)
+  const ask = () => apiRequest('GET', path, undefined, counterRequest)
   const begun = Date.now()
   // The list has the price for everybody, and a dealer would pay it: an answer that broke off is asked for once more.
   const orAgain = () => (Date.now() - begun < 2_000 ? ask() : undefined)
@@ -154,7 +154,7 @@ async function findPrice(item: string, party_id: string | undefined): Promise<It
 
 /** With its own tax and lowest price where a list tells them: the server will come to that total, and refuse another. */
 function ownPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
-  const known = findKnownItem((item) => item.id === id)
+  const known = findCachedItem((item) => item.id === id)
   const { tax_rate = null, tax_inclusive = null, min_price = null } = known ?? {}
   return { price, qty, tier: 'retail', min_price, warranty_days: 0, tax_rate, tax_inclusive }
 }

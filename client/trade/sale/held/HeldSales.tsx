@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { CirclePause, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { HeldSale } from '../../../../contract/trade/held-sales.ts'
-import { refreshed, refreshShop, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { refreshShop, useShopQuery, waitForRefresh } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../../foundation/corrections/index.ts'
@@ -64,8 +64,8 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
   const [deleting, setDeleting] = useState<HeldSale>()
   const nameOf = ({ label }: HeldSale) => label ?? pick('hold.noName')
 
-  const remove = ({ id }: HeldSale, inRow = false) =>
-    apiRequest('DELETE', `/api/v1/sales/held/${id}`, undefined, { inRow })
+  const remove = ({ id }: HeldSale, skipRefresh = false) =>
+    apiRequest('DELETE', `/api/v1/sales/held/${id}`, undefined, { skipRefresh })
   const hold = useShopMutation('POST', () => '/api/v1/sales/held')
   const resuming = useMutation({
     async mutationFn(held: HeldSale) {
@@ -131,7 +131,7 @@ export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
           open
           warn="held"
           name={nameOf(deleting)}
-          onConfirm={() => remove(deleting).then(refreshed)}
+          onConfirm={() => remove(deleting).then(waitForRefresh)}
           onClose={() => setDeleting(undefined)}
         />
       )}

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
 import type { Bill } from '../bill.ts'
-import { heldSaleOf, longestName } from './resume.ts'
+import { heldSaleOf, maxNameLength } from './resume.ts'
 
 interface Props {
   bill: Bill
@@ -13,7 +13,7 @@ interface Props {
 
 /** Puts the bill aside on the server, where every till of the shop finds it. */
 export function HoldSheet({ bill, total, onHeld, onClose }: Props) {
-  const [name, setName] = useState(bill.party?.name.slice(0, longestName) ?? '')
+  const [name, setName] = useState(bill.party?.name.slice(0, maxNameLength) ?? '')
   const hold = useShopMutation('POST', () => '/api/v1/sales/held')
   const save = () => hold.mutate(heldSaleOf(bill, total, name), { onSuccess: onHeld })
   return (
@@ -24,7 +24,7 @@ export function HoldSheet({ bill, total, onHeld, onClose }: Props) {
         <TextField
           label="hold.name"
           help="sale.held"
-          maxLength={longestName}
+          maxLength={maxNameLength}
           value={name}
           onChange={setName}
         />

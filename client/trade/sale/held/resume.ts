@@ -2,7 +2,7 @@ import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../../parties/payments/paymentDraft.ts'
-import { type Bill, type CartLine, newBill, withUnitNow } from '../bill.ts'
+import { type Bill, type CartLine, newBill, refreshLineUnit } from '../bill.ts'
 
 /** A bill without what is settled when the customer is back: the cash he gives, and what has to be allowed. */
 type SaleCart = Omit<
@@ -10,14 +10,14 @@ type SaleCart = Omit<
   'payment' | 'cashGiven' | 'toKhata' | 'overrideReason' | 'lossOk' | 'replaces' | 'reason'
 > & { pay: PaymentDraft }
 
-export const longestName = 80
+export const maxNameLength = 80
 
 /** Under the name that was typed, or the customer's. */
 export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
   const { payment: pay, cashGiven, toKhata, overrideReason, lossOk, replaces, reason, ...kept } = bill
   const { lines, misc, party } = kept
   return {
-    label: name.trim() || party?.name.slice(0, longestName) || null,
+    label: name.trim() || party?.name.slice(0, maxNameLength) || null,
     total,
     items: lines.length + misc.length,
     cart: { ...kept, pay, lines: lines.map((line) => ({ ...line })) } satisfies SaleCart,
@@ -54,5 +54,5 @@ async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
   // These as they are now, and for this user: the server will ask by them, and the form must have a place to answer.
   const { cost_price, verification_status, asking_price } = now
-  return withUnitNow(line, { ...line.device, cost_price, verification_status, asking_price })
+  return refreshLineUnit(line, { ...line.device, cost_price, verification_status, asking_price })
 }

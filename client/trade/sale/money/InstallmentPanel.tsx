@@ -20,8 +20,8 @@ import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextLookup } from '../../../stock/list/specLine.ts'
 import { amountText, type InstallmentForm } from '../bill.ts'
-import { lastDueDay } from '../rules.ts'
-import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
+import { maxDueDay } from '../rules.ts'
+import { CustomerPicker, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 
@@ -53,7 +53,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             label="inst.advance"
             hint="inst.advanceHint"
             help="sale.inst.advance"
-            error={upTo(Number(bill.paidNow), figures.total)}
+            error={tooMuchError(Number(bill.paidNow), figures.total)}
             value={bill.paidNow}
             onChange={(paidNow) => change({ paidNow })}
           />
@@ -80,7 +80,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             decimals={0}
             label="inst.dueDay"
             help="sale.inst.dueDay"
-            error={upTo(Number(inst.dueDay), lastDueDay)}
+            error={tooMuchError(Number(inst.dueDay), maxDueDay)}
             // Until one is typed it follows the first date.
             value={inst.dueDay}
             usual={String(dueDayOf(null, inst.firstDue))}

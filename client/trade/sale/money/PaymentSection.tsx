@@ -18,10 +18,10 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
-import { cashThatStayed } from '../figures.ts'
-import { highestRate } from '../rules.ts'
+import { cashKept } from '../figures.ts'
+import { maxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
-import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
+import { CustomerPicker, KhataPanel, type MoneyProps, tooMuchError } from './pieces.tsx'
 
 /** The money half of the bill: discount and tax, how it is paid, and by whom. */
 export function PaymentSection(props: MoneyProps) {
@@ -84,7 +84,7 @@ export function PaymentSection(props: MoneyProps) {
 /** Cash that doesn't cover the bill is what is paid of it now, once the rest may wait. */
 const cashAsPart = ({ bill, figures }: Pick<MoneyProps, 'bill' | 'figures'>) =>
   figures.isCashShort && {
-    paidNow: bill.replaces ? String(cashThatStayed(bill)) : bill.cashGiven,
+    paidNow: bill.replaces ? String(cashKept(bill)) : bill.cashGiven,
     cashGiven: '',
     partPay: newPaymentDraft(),
   }
@@ -115,7 +115,7 @@ function Tax({ bill, figures, change }: MoneyProps) {
           label="saleTax.rate"
           help="sale.taxRate"
           suffix="%"
-          error={upTo(figures.rate, highestRate)}
+          error={tooMuchError(figures.rate, maxRate)}
           value={bill.taxRate}
           usual={figures.isRateKnown ? String(figures.rate) : undefined}
           onFocus={({ target }) => target.select()}
@@ -209,7 +209,7 @@ function UdhaarPanel({ bill, figures, change }: MoneyProps) {
         <AmountField
           label="counter.paidNowOpt"
           help="common.paid"
-          error={upTo(Number(bill.paidNow), figures.total)}
+          error={tooMuchError(Number(bill.paidNow), figures.total)}
           value={bill.paidNow}
           onChange={(paidNow) => change({ paidNow })}
         />

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { formatNumber } from '../../../foundation/format/index.ts'
-import { atMost } from '../../../foundation/kit/fieldMessages.ts'
+import { tooLargeMessage } from '../../../foundation/kit/fieldMessages.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 import type { Bill, ChangeBill } from '../bill.ts'
@@ -28,4 +28,5 @@ export const CustomerPicker = ({
 )
 
 /** The error of a field that holds more than it may. */
-export const upTo = (typed: number, most: number) => (typed > most ? atMost(formatNumber(most)) : undefined)
+export const tooMuchError = (typed: number, most: number) =>
+  typed > most ? tooLargeMessage(formatNumber(most)) : undefined

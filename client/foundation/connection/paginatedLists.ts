@@ -1,0 +1,57 @@
+import { skipToken, useInfiniteQuery } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import { pageSize } from '../../../contract/pagination.ts'
+import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
+import { shopKey } from './queries.ts'
+import { sendRequest } from './requests.ts'
+import { useSession } from './session.ts'
+
+type AnyRow = { id: string } | { entry_id: string }
+type Part = AnyRow[] | { rows: AnyRow[] }
+type RowOf<Answer> = Answer extends (infer Row)[] | { rows: (infer Row)[] } ? Row : never
+
+/** The rows that are still on the server. */
+export interface More {
+  load: () => unknown
+  /** Rows are on their way: asking now would bring nothing. */
+  isBusy: boolean
+  error: unknown
+}
+
+/**
+ * A cached read of a list that the server gives in parts, newest first. Spread it into `VirtualRows`, which asks for more as
+ * it is scrolled. `rows` are only those read so far: a total is never added up from them.
+ */
+export function usePaginatedList<Path extends string>(
+  path: KnownPath<'GET', Path> | null,
+  /** `search`: as of `useShopQuery`. */
+  { search = false } = {},
+) {
+  const shop = useSession(shopKey)
+  const read = async ({ pageParam: before }: { pageParam: string }) => {
+    const next = before && `${path!.includes('?') ? '&' : '?'}before=${before}`
+    const part = await sendRequest<Part>('GET', path + next, undefined, {
+      shopId: shop === 'none' ? null : shop,
+    })
+    return Array.isArray(part) ? part : part.rows
+  }
+  const { data, error, refetch, hasNextPage, fetchNextPage, fetchStatus, isPlaceholderData } =
+    useInfiniteQuery({
+      // Kept in another form than a plain read of the same name.
+      queryKey: [shop, path, 'parts'],
+      queryFn: path === null ? skipToken : read,
+      initialPageParam: '',
+      getNextPageParam: (rows: AnyRow[]) => (rows.length < pageSize ? undefined : idOf(rows.at(-1)!)),
+      placeholderData: (last, from) => (search && from?.queryKey[0] === shop ? last : undefined),
+      ...(search && { gcTime: 60_000, meta: { isTransient: true } }),
+    })
+  const rows = useMemo(() => data?.pages.flat() as RowOf<AnswerAt<'GET', Path>>[] | undefined, [data])
+  const more: More | undefined =
+    hasNextPage && !isPlaceholderData
+      ? // After a failure all is read again: the last row may be gone.
+        { load: error ? refetch : fetchNextPage, isBusy: fetchStatus !== 'idle', error }
+      : undefined
+  return { rows, error, retry: refetch, more, isSettled: !isPlaceholderData }
+}
+
+const idOf = (row: AnyRow) => ('id' in row ? row.id : row.entry_id)

@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest'
+import { Me } from '../../../contract/users/users.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { mockServer, signIn } from '../../testing/server.ts'
+import { queryCache } from './queryCache.ts'
+import { keepMeFresh } from './refreshMe.ts'
+import { useSession } from './session.ts'
+
+test('who was made a manager has his new screens when he opens his phone', async () => {
+  signIn({ role: 'salesman' })
+  const { me } = useSession.getState()
+  const answer = (role: Me['user']['role']) => aRecord(Me, { ...me!, user: { ...me!.user, role } })
+  const answers = { 'GET /me': answer('salesman') }
+  mockServer(answers)
+  keepMeFresh()
+  await vi.waitFor(() => expect(useSession.getState().me).not.toBe(me))
+  queryCache.setQueryData(['shop', '/api/v1/devices'], [{ id: 'a15' }])
+  answers['GET /me'] = answer('manager')
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(useSession.getState().me?.user.role).toBe('manager'))
+  // They hold what his old role could see.
+  expect(queryCache.getQueryData(['shop', '/api/v1/devices'])).toBeUndefined()
+})

@@ -1,0 +1,35 @@
+import { Bookmark, Lock } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { isHeldByLock } from '../../../contract/stock/values.ts'
+import { ChipButton, Notice, Text } from '../../foundation/kit/index.ts'
+import { ReservedBadge } from '../list/DeviceRow.tsx'
+import { deviceTitle } from '../units/labels.ts'
+
+/** The unit waits for another customer than this one, or until its lock is gone. */
+export const isReservedForOther = (unit: Device, partyId: string | undefined) =>
+  (unit.reserved_party_id !== null && unit.reserved_party_id !== partyId) || isHeldByLock(unit)
+
+/** Stands in the way before the deal is done, not after it. */
+export function ReservedNotice({ unit }: { unit: Device }) {
+  const navigate = useNavigate()
+  const isLocked = isHeldByLock(unit)
+  return (
+    <div data-part="kept">
+      <Notice tone="payable" icon={isLocked ? <Lock size={20} /> : <Bookmark size={20} />}>
+        {isLocked ? (
+          <>
+            <bdi className="block font-bold">{deviceTitle(unit)}</bdi>
+            <Text text="devx.lock.stillOn" tone="inherit" />
+          </>
+        ) : (
+          <>
+            <ReservedBadge unit={unit} />
+            <Text text="reserve.releaseFirst" tone="inherit" />
+          </>
+        )}
+        <ChipButton text="ret.d.open" onClick={() => navigate(`/stock/${unit.id}`)} />
+      </Notice>
+    </div>
+  )
+}

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { Device } from '../../../../contract/stock/devices.ts'
+import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
+import { activeShopKey } from '../../../foundation/connection/queries.ts'
+import { queryCache } from '../../../foundation/connection/queryCache.ts'
+import { aRecord } from '../../../testing/blank.ts'
+import { findCachedUnit, queuedUnitIds, shelfPath } from './cachedStock.ts'
+
+test.each([
+  { sale: 'that waits', error: null, refusal: undefined, isGone: true },
+  { sale: 'that waits for the owner’s PIN', error: 'PIN', refusal: 'pin_required', isGone: true },
+  { sale: 'that was refused', error: 'Sold already', refusal: 'not_sellable', isGone: false },
+])('the phone of a sale $sale has left the shelf: $isGone', ({ error, refusal, isGone }) => {
+  const waiting = { kind: 'sale', body: { devices: [{ device_id: 'a15' }] }, error, refusal } as OutboxItem
+  expect(queuedUnitIds([waiting]).has('a15')).toBe(isGone)
+
+  const imei1 = '356938035643809'
+  const units = [aRecord(Device, { id: 'a15', status: 'in_stock', imei1 })]
+  queryCache.setQueryData([activeShopKey(), shelfPath], units)
+  useOutbox.setState({ queue: [waiting] })
+  expect(findCachedUnit(imei1)?.status).toBe(isGone ? 'sold' : 'in_stock')
+})

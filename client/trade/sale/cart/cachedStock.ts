@@ -1,0 +1,50 @@
+import type { ItemRow } from '../../../../contract/accessories/items.ts'
+import { searchGoods } from '../../../../contract/search.ts'
+import type { Device } from '../../../../contract/stock/devices.ts'
+import { serialKey } from '../../../../contract/stock/values.ts'
+import type { SaleRequest } from '../../../../contract/trade/sales.ts'
+import { needsPin, type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
+import { activeShopKey, findCachedLists, queryString } from '../../../foundation/connection/queries.ts'
+import { queryCache } from '../../../foundation/connection/queryCache.ts'
+
+/* Without a connection the counter sells from the lists that this device holds. */
+
+/**
+ * All that can be sold, of a wholesaler's shelf the newest thousand: one request brings no more. The wizard reads it whenever
+ * it opens, so that it is there when the connection goes.
+ */
+export const shelfFilter = { status: 'in_stock', with_faulty: true, limit: 1000 } as const
+export const shelfPath = `/api/v1/devices${queryString(shelfFilter)}` as const
+
+/** The units of sales that still wait on this device: no list knows yet that they are gone. */
+export const queuedUnitIds = (queue: OutboxItem[]) =>
+  new Set(
+    queue
+      .filter((item) => item.kind === 'sale' && (item.error === null || needsPin(item)))
+      .flatMap(({ body }) => (body as SaleRequest).devices?.map(({ device_id }) => device_id) ?? []),
+  )
+
+const numbersOf = ({ imei1, imei2, serial, barcode }: Device) =>
+  [imei1, imei2, serial, barcode].flatMap((number) => (number ? serialKey(number) : []))
+
+export function findCachedUnit(code: string): Device | undefined {
+  const units = queryCache.getQueryData<Device[]>([activeShopKey(), shelfPath])
+  const unit = units?.find((known) => numbersOf(known).includes(serialKey(code)))
+  return unit && queuedUnitIds(useOutbox.getState().queue).has(unit.id) ? { ...unit, status: 'sold' } : unit
+}
+
+export const searchCachedUnits = (units: Device[], text: string, category: string): Device[] =>
+  searchGoods(
+    units.filter((unit) => !category || unit.category === category),
+    text,
+    (unit) => ({
+      words: unit.words,
+      codes: `${[unit.serial, ...numbersOf(unit)].join(' ')} `.toLowerCase(),
+      people: `${unit.source_party_name ?? ''} ${unit.reserved_party_name ?? ''}`,
+    }),
+    ({ brand_name, model_name, colour_name }) => ({ name: `${brand_name} ${model_name} ${colour_name}` }),
+  )
+
+/** From the newest list that has it. */
+export const findCachedItem = (fits: (item: ItemRow) => boolean): ItemRow | undefined =>
+  findCachedLists<ItemRow>('/api/v1/accessories').reverse().flat().find(fits)

@@ -1,0 +1,68 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type axe from 'axe-core'
+import type { Page } from 'playwright-core'
+
+const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+const topics = readdirSync(new URL('../client/texts/', import.meta.url))
+  .filter((file) => file.endsWith('.json'))
+  .map((file) => file.slice(0, -'.json'.length))
+/** A text's key, such as `stock.status.sold`, and no name of a file. */
+const textKey = `(?<![\\w.@/-])(?:${topics.join('|')})(?:\\.\\w+)+(?<!\\.(?:csv|jpe?g|json|pdf|png|xlsx|zip))(?![\\w.@/-])`
+
+/**
+ * What axe-core calls serious or critical on the page as it stands: faint text, a button without a name. And every text
+ * whose key stands in its place.
+ */
+export async function findA11yProblems(page: Page): Promise<string[]> {
+  try {
+    if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axeSource)
+    return await page.evaluate(lookAtPage, textKey)
+  } catch (error) {
+    // The page went on to another address or was closed meanwhile.
+    if (/context was destroyed|has been closed|reading 'run'/.test(String(error))) return []
+    throw error
+  }
+}
+
+async function lookAtPage(textKey: string) {
+  // Half-way between two colours nothing can be read.
+  for (const move of document.getAnimations()) if (move instanceof CSSTransition) move.finish()
+  const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
+    preload: false,
+    resultTypes: ['violations'],
+    // Not among its usual rules: whoever speaks to his phone says the word that he sees.
+    rules: { 'label-content-name-mismatch': { enabled: true } },
+  })
+  const place = `${location.pathname} (${document.documentElement.dataset.theme})`
+  const barriers = violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) =>
+      nodes
+        .slice(0, 3)
+        .map(({ html, any }) => `${place} ${id}: ${any[0]?.message ?? ''} ${html.slice(0, 250)}`),
+    )
+  const words = ['placeholder', 'aria-label', 'title', 'alt'].flatMap((name) =>
+    Array.from(document.querySelectorAll(`[${name}]`), (element) => element.getAttribute(name)),
+  )
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) words.push(texts.currentNode.nodeValue)
+  const keys = new Set(words.join('\n').match(new RegExp(textKey, 'g')))
+  return [...barriers, ...[...keys].map((key) => `${place} shows the key of a text: ${key}`)]
+}
+
+/** Looks at each new screen and sheet once, before the journey's next step there. */
+export async function checkA11yOnEachScreen(page: Page, report: (barriers: string[]) => void) {
+  const unseen = page.locator(':is(h1, [role=dialog]):not([data-seen])')
+  await page.addLocatorHandler(
+    unseen.first(),
+    async () => {
+      await unseen
+        .evaluateAll((elements) => elements.map((element) => element.setAttribute('data-seen', '')))
+        .catch(() => {})
+      report(await findA11yProblems(page))
+    },
+    { noWaitAfter: true },
+  )
+}
