@@ -106,8 +106,8 @@ export const excludedTables = [
   // Summed up by triggers: restored beside what they sum up, everything would count twice.
   'ledger_day', 'bill_model',
   // The server's own housekeeping, and the provider's.
-  'answered_request', 'later_job', 'upload_tally', 'missing_backup', 'assistant_use', 'catalogue_list', 'message_channel', 'migration',
-  'shop_request',
+  'answered_request', 'later_job', 'upload_tally', 'message_tally', 'missing_backup', 'assistant_use', 'catalogue_list', 'message_channel',
+  'migration', 'shop_request',
 ]
 
 /** Hashes of passwords and PINs, the tax authority's token, and the tokens of bills' and repairs' public pages. */

@@ -66,6 +66,8 @@ async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) 
   onTestFinished(() => app.close())
   return {
     runDue: () => app.jobs.runDue(),
+    sendCode: (phone: string) =>
+      sendRequest('/auth/otp/send', { phone, purpose: 'reset', lang: 'en' }, { app }),
     reportNow: ({ id, owner }: TestShop) =>
       sendRequest('/notifications/daily-report', {}, { app, shop: id, token: owner.token }),
   }
@@ -202,6 +204,34 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
   expect([gateway.texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
   // The e-mails of the two bills that are left.
   expect(await toldAtHome()).toBe(2)
+})
+
+test('what a shop sends beyond the limit of a day waits to be sent by hand; other shops and sign-in codes still go', async () => {
+  const server = await startServer()
+  const [busy, other] = [await startShop(), await startShop()]
+  for (const { owner } of [busy, other]) await wish(owner, { customer_on_sale_whatsapp: true })
+  const sellAndSend = async (shop: TestShop, phone: string) => {
+    await sellTo(shop.owner, phone)
+    await server.runDue()
+    return (await listOf(shop.owner)).find(({ recipient }) => recipient === phone)
+  }
+  await travelTo('2025-03-03', '12:00')
+  await sellAndSend(busy, '03210000001')
+  await run(sql`update message_tally set sent = sent + 1998 where shop_id = ${busy.id}`)
+  expect(await sellAndSend(busy, '03210000002')).toMatchObject({ status: 'sent' })
+  expect(await sellAndSend(busy, '03210000003')).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining('send it yourself'),
+    link: expect.stringMatching('^https://wa.me/923210000003'),
+  })
+  expect(await sellAndSend(other, '03210000004')).toMatchObject({ status: 'sent' })
+  expect(await server.sendCode((await busy.owner.get('/me')).body.user.phone)).toMatchObject({
+    body: { delivery: 'sent' },
+  })
+
+  await travelTo('2025-03-04', '12:05')
+  expect(await sellAndSend(busy, '03210000005')).toMatchObject({ status: 'sent' })
+  expect(gateway.texts.map(({ phone }) => phone)).not.toContain('923210000003')
 })
 
 test('a server without services leaves the messages to the one that has them', async () => {

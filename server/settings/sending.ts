@@ -1,5 +1,5 @@
 import { createTransport } from 'nodemailer'
-import { type Database, type Sql, sql } from '../core/database/database.ts'
+import { type Database, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { logServiceFailure } from '../core/external-services.ts'
 import type { JobWorker } from '../core/jobs.ts'
@@ -19,6 +19,13 @@ interface Outgoing {
 
 type Channel = Outgoing['channel']
 type Send = (message: Outgoing) => Promise<Sending>
+
+/**
+ * How many messages the server sends for a shop within a day, by each channel. The WhatsApp number and the mail account are the
+ * provider's and serve all of his shops, so no shop may write to strangers without a limit. A shop with 300 bills, 100 purchases
+ * and 200 reminders a day sends about 1,000, since the owner hears of each bill, too.
+ */
+const maxDaily = 2000
 
 function openChannels(environment: Environment): Partial<Record<Channel, Send>> {
   const sendText = createGateway(environment)
@@ -48,9 +55,12 @@ const messageWorker =
   (send: Send): JobWorker =>
   async (database, { shop, key: id, wasCutOff }) => {
     const message = await database.snapshot((tx) =>
-      tx.find<Outgoing & { is_news: boolean }>(sql`
+      tx.find<Outgoing & { obstacle: 'late' | 'tooMany' | null }>(sql`
         select channel, recipient, subject, body, shop.name as shop_name, settings ->> 'default_locale' = 'ur' as is_urdu,
-          ${isStillRelevant} as is_news
+          case when not ${isStillRelevant} then 'late' when exists (
+            select from message_tally tally
+            where tally.shop_id = message.shop_id and tally.channel = message.channel and sent >= ${maxDaily} and not ${isOver}
+          ) then 'tooMany' end as obstacle
         from message join shop on shop.id = shop_id join business on business.id = business_id and deleted_at is null
         where shop_id = ${shop} and message.id = ${id} and status <> 'sent'`),
     )
@@ -63,11 +73,14 @@ const messageWorker =
       )
     const say = (failure: keyof typeof failures) => failures[failure][message.is_urdu ? 'ur' : 'en']
 
+    if (message.obstacle && !wasCutOff) {
+      await note(sql`status = 'failed', error = ${say(message.obstacle)}`)
+      return
+    }
     const sending: Sending = wasCutOff
       ? { is: 'unclear', cause: 'The server stopped while sending' }
-      : message.is_news
-        ? await send(message)
-        : { is: 'refused', cause: 'It could not be sent in time' }
+      : await send(message)
+    if (sending.is !== 'refused') await database.transaction((tx) => countMessage(tx, shop, message.channel))
     if (sending.is === 'taken') {
       // A khata that moved meanwhile has changed the words that waited: the list shows those that went.
       await note(sql`status = 'sent', sent_at = now(), error = null, body = ${message.body}`)
@@ -76,10 +89,19 @@ const messageWorker =
       await note(sql`status = 'failed', sent_at = now(), error = ${say('unclear')}`)
       logServiceFailure(`Sending by ${message.channel}`, shop, sending.cause)
     } else {
-      await note(sql`status = 'failed', error = ${say(message.is_news ? message.channel : 'late')}`)
-      if (message.is_news) throw new Error(`Sending by ${message.channel}: ${sending.cause}`)
+      await note(sql`status = 'failed', error = ${say(message.channel)}`)
+      throw new Error(`Sending by ${message.channel}: ${sending.cause}`)
     }
   }
+
+const isOver = sql`since < now() - interval '1 day'`
+
+async function countMessage(tx: Transaction, shop: string, channel: Channel) {
+  await tx.run(sql`delete from message_tally where shop_id = ${shop} and channel = ${channel} and ${isOver}`)
+  await tx.run(sql`
+    insert into message_tally as tally (shop_id, channel, since, sent) values (${shop}, ${channel}, now(), 1)
+    on conflict (shop_id, channel) do update set sent = tally.sent + 1`)
+}
 
 // What the service itself answered names the provider's accounts: that goes to his log only.
 const failures = {
@@ -94,6 +116,10 @@ const failures = {
   late: {
     en: 'This could not be sent in time. It is not tried again.',
     ur: 'یہ وقت پر نہیں بھیجا جا سکا۔ اب دوبارہ کوشش نہیں ہو گی۔',
+  },
+  tooMany: {
+    en: 'This shop has sent very many messages within a day, so this one does not go by itself. Please send it yourself.',
+    ur: 'اس دکان سے ایک دن میں بہت زیادہ پیغام جا چکے ہیں، اس لیے یہ خود سے نہیں جائے گا۔ براہِ کرم اسے خود بھیج دیں۔',
   },
   unclear: {
     en: 'This was sent, but no answer came. It may have arrived, so it is not sent again by itself.',
