@@ -10,9 +10,9 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Period, within } from '../core/periods.ts'
 
 /**
- * The id of the account that a payment moves. Screens name the way of paying, never an account: cash is the main
- * drawer, an app or bank is the account of that name, and what is still on its way waits in a holding account. A missing
- * account is opened, so that no money is ever without a place.
+ * Returns the id of the money account for a payment, and opens that account if it doesn't exist. Screens send only the payment
+ * method: cash goes into the main cash drawer, bank and app payments into the account of that name. Cheques, and money on its way
+ * from abroad, wait in accounts of their own.
  */
 export async function accountFor(
   tx: Transaction,
@@ -21,7 +21,7 @@ export async function accountFor(
   payment: PaymentDetails | null | undefined,
 ): Promise<string> {
   const kind = kindFor(payment)
-  // A shop calls its account Meezan, or Alfalah 0123: without the "Bank" of the full name.
+  // Remove the word "Bank" before comparing: a shop names its account "Meezan" or "Alfalah 0123".
   const bank = payment?.method === 'online' ? payment.bank.toLowerCase().replace(/ ?\bbank\b ?/, '') : ''
   const known = await tx.find<{ id: string }>(sql`
       select id from cash_account
@@ -37,7 +37,7 @@ function kindFor(payment: PaymentDetails | null | undefined): CashAccountKind {
   return bank === 'easypaisa' || bank === 'jazzcash' ? bank : 'bank'
 }
 
-/** What a new shop starts with: its drawer and a bank. Wallets and holding accounts open with their first payment. */
+/** Opens the cash drawer and the bank account of a new shop. Any other account is opened by the first payment into it. */
 export async function createFirstAccounts(tx: Transaction, shop: string, today: Day) {
   await openAccount(tx, shop, today, 'cash')
   await openAccount(tx, shop, today, 'bank')
@@ -57,7 +57,7 @@ const selectAccounts = sql`
     account_no
   from cash_account`
 
-/** A voided payment can bring money back into an account that was deleted: then it is here again. */
+/** A deleted account is listed again while it has a balance: voiding a payment can bring money back into it. */
 const isHere = sql`(hidden_at is null or balance_paisa <> 0)`
 
 export const listAccounts = (tx: Transaction, shop: string) =>
@@ -66,17 +66,17 @@ export const listAccounts = (tx: Transaction, shop: string) =>
     where shop_id = ${shop} and ${isHere}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
 
-/** Also a deleted one. */
+/** Reads an account, even a deleted one. */
 export const readAccount = (tx: Transaction, shop: string, id: string) => readWhere(tx, shop, id, sql`true`)
 
-/** An account that money is to move through: no deleted one. */
+/** Reads an account that money will move through. A deleted account isn't found. */
 export const readOpenAccount = (tx: Transaction, shop: string, id: string) => readWhere(tx, shop, id, isHere)
 
 function readWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
   return tx.read<CashAccount>(sql`${selectAccounts} where shop_id = ${shop} and id = ${id} and ${condition}`)
 }
 
-/** The latest transfers between accounts. */
+/** The latest transfers between money accounts. */
 export const listTransfers = (tx: Transaction, shop: string, most: number) =>
   tx.list<AccountTransfer>(sql`
     with latest as (
@@ -94,7 +94,7 @@ export const listTransfers = (tx: Transaction, shop: string, most: number) =>
     join app_user on app_user.id = latest.user_id
     order by latest.day desc, latest.at desc`)
 
-/** A transfer that is not undone. Entries of bills, payments and expenses are none. */
+/** Reads a transfer that isn't voided. Bills, payments and expenses aren't found. */
 export async function readLiveTransfer(tx: Transaction, shop: string, id: string) {
   const transfer = await tx.read<{ reversed: boolean; document_no: string }>(sql`
     select reversed, document_no from journal_entry
@@ -104,7 +104,7 @@ export async function readLiveTransfer(tx: Transaction, shop: string, id: string
 }
 
 interface DayOfMoney {
-  /** All accounts of a kind together: the drawers are `cash`. */
+  /** The sums cover all accounts of this kind, for example all cash drawers. */
   kind: CashAccountKind
   balance_paisa: Paisa
   in_paisa: Paisa
@@ -112,8 +112,9 @@ interface DayOfMoney {
 }
 
 /**
- * What moved each money account on some days, by reason. What a correction takes back is no movement of its own: it lowers what it
- * corrects. Only what is left of it, when more was taken back than the days had, came in or went out.
+ * SQL for the money that came into and left each account in a period, by reason. A correction has no row of its own: what it took
+ * back is subtracted from the reason that it corrects. If more was taken back than the period had, the remainder has the reason
+ * `reversal_of_…`.
  */
 export const moneyMoves = (shop: string, period: Period) => sql`(
   with moved as (
@@ -130,8 +131,9 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
 )`
 
 /**
- * What was deleted within the same days is taken out on both sides, and what is no expense goes from expenses to other. The days are
- * those of the money: of a record of a closed day it moves later.
+ * SQL that adjusts the sums of `ledger_day`. Records that were voided in the same period in which their money moved are
+ * subtracted on both sides. Money that was entered as an expense but is none, such as what the owner took, moves from `expenses`
+ * to `other_out`. The period is compared with the days on which the money moved, which can be later than the record's own day.
  */
 const setApart = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (
@@ -168,7 +170,7 @@ const setApart = (shop: string, period: Period) => {
 )`
 }
 
-/** What the shop's money is now and what moved it on a day, by kind of account. */
+/** The shop's money now, and what came in and went out on one day, by kind of account. */
 export const sumMoney = (tx: Transaction, shop: string, day: Day) =>
   tx.list<DayOfMoney>(sql`
     select kind, sum(balance_paisa)::bigint as balance_paisa,

@@ -3,8 +3,9 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 
 /**
- * The first day that still takes money. Not one that is closed, nor one before it: its drawer was counted, and a late entry
- * could hide what was missing. And none before the shop's first day here. Today does, also after it was closed.
+ * The first day on which money can still be booked: the day after the last closed day, or the shop's first day if none was
+ * closed. Today always stays open, even after its cash was counted. Earlier days are closed because a late entry could hide
+ * missing cash.
  */
 export async function firstOpenDay(tx: Transaction, shop: string): Promise<Day> {
   const { created_at, closed } = await tx.one<{ created_at: Date; closed: Day | null }>(sql`
@@ -18,10 +19,10 @@ export async function isDayOpen(tx: Transaction, shop: string, day: Day): Promis
   return day >= (await firstOpenDay(tx, shop))
 }
 
-/** The day on which money of a past day counts: that one while it is open, else today. */
+/** The day on which money of a past day is booked: that day if it is still open, otherwise today. */
 export const bookingDay = async (tx: Transaction, shop: string, day: Day): Promise<Day> =>
   (await isDayOpen(tx, shop, day)) ? day : shopDay(new Date())
 
-/** When a write counts that waited on a phone. */
+/** The timestamp at which a late write is booked: when it was made, or now if that day is closed. */
 export const dateLateEntry = async (tx: Transaction, asker: Asker, madeAt: Date): Promise<Date> =>
   (await isDayOpen(tx, asker.shop, shopDay(madeAt))) ? madeAt : asker.at

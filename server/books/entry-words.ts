@@ -4,7 +4,7 @@ import type { PaymentMethod } from '../../contract/ledger/payments.ts'
 import { type StoredTexts, translateStored } from '../../contract/words/stored-texts.ts'
 import type { Words } from '../core/documents/paper.ts'
 
-/** What an entry is called on printed lists. */
+/** The names of journal entries on printed lists. */
 export const entryWords: Record<EntryType, Words> = {
   invoice: { en: 'Sale', ur: 'سیل' },
   purchase: { en: 'Purchase', ur: 'خریداری' },
@@ -26,7 +26,7 @@ export const entryWords: Record<EntryType, Words> = {
   purchase_return_void: { en: 'Return undone', ur: 'واپسی منسوخ ہوئی' },
 }
 
-/** Of a purchase that was corrected. Khatas show them to every role: they name no price. */
+/** Memos for corrections of a purchase. Every role reads them on khatas, so they must not contain a price. */
 export const correctionMemos = {
   seller: 'Seller corrected',
   paid: 'Paid amount corrected',
@@ -46,14 +46,17 @@ const memos: StoredTexts = [
   [/^Opening balance$/, 'Ibtidai balance', 'ابتدائی بیلنس'],
 ]
 
-/** The ledger keeps one text, in English where the words are ours. What people typed stays as they typed it. */
+/**
+ * Translates the memo of a journal entry. Memos are stored in English if the program wrote them. What a user typed stays as
+ * typed.
+ */
 export function translateMemo(memo: string): Words & { roman: string }
 export function translateMemo(memo: string | null): (Words & { roman: string }) | null
 export function translateMemo(memo: string | null) {
   return memo ? translateStored(memos, memo) : null
 }
 
-/** How money came or went: by a way of paying, or into an account. */
+/** The names of payment methods and of kinds of money accounts. */
 export const paymentMethodWords: Record<PaymentMethod | CashAccountKind, Words> = {
   cash: { en: 'Cash', ur: 'نقد' },
   online: { en: 'Online', ur: 'آن لائن' },

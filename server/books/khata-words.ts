@@ -16,21 +16,21 @@ export interface KhataEntry {
   credit_paisa: Paisa
   balance_paisa: Paisa
   reversed: boolean
-  /** Set on what undoes an earlier row: that row's entry, and why. */
+  /** The entry that this row reverses. `cause` tells why. */
   reverses_id: string | null
   cause: 'void' | 'correction' | null
   movement: KhataMovement
-  /** The bill was moved from this khata to another. */
+  /** This row took a bill off the khata, because the bill was moved to another party. */
   is_moved_away: boolean
-  /** Of a return's value the shop kept some. */
+  /** The shop kept a part of a return's value. */
   has_cut: boolean
 }
 
-/** What a khata says of its rows. Screens have Roman Urdu too. */
+/** The description of a khata row. Screens also show it in Roman Urdu, papers don't. */
 export type KhataWords = Words & { roman: string }
 type Sides = Record<'debit' | 'credit', KhataWords>
 
-/** `#` is the number of the paper. */
+/** `#` is replaced by the number of the document. */
 const say = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
 
 const payment: Sides = {
@@ -87,7 +87,10 @@ const paidCorrected = say(
   'بل # کے ساتھ ادا رقم درست ہوئی',
 )
 
-/** A bill paid at the counter stands on both sides of a khata: only the words tell what was bought from what was paid. */
+/**
+ * Describes a khata row, for example as "Bill #" or "Paid with #". A bill that is paid at the counter is on both sides of the
+ * khata, and only this text tells the goods from the money.
+ */
 export function describeEntry(
   entry: KhataEntry,
   place: { isFirst: boolean; isLast: boolean },
@@ -101,7 +104,7 @@ function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; i
   const { type, movement, memo } = entry
   if (memo === correctionMemos.cost && isFirst) return priceCorrected
   if (isCorrection(memo)) return paidCorrected
-  // What undoes a row, or takes its bill to another khata, stands on the other side.
+  // A reversal is on the opposite side of the row that it reverses. So is a row that moves a bill to another khata.
   const isBack = (entry.cause !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isBack ? 'debit' : 'credit'
   if (entry.has_cut && side === 'debit' && isLast) return cut

@@ -2,13 +2,13 @@ import type { Paisa } from '../../contract/money.ts'
 import { listAsJson, sql, type Transaction } from '../core/database/database.ts'
 import { describeEntry, type KhataEntry } from './khata-words.ts'
 
-/** A person as the books know him. */
+/** A party with the balance of its khata. */
 export interface Khata {
   id: string
   name: string
   name_ur: string | null
   phone: string | null
-  /** Above 0 he owes the shop. */
+  /** Positive: the party owes the shop. */
   balance_paisa: Paisa
 }
 
@@ -19,7 +19,7 @@ export function readKhata(tx: Transaction, shop: string, id: string): Promise<Kh
 
 export type KhataRow = KhataEntry & ReturnType<typeof describeEntry>
 
-/** Everything that moved a khata, oldest first, each row with the balance after it. */
+/** Everything that changed a khata, oldest first, each row with the balance after it. */
 export async function listKhata(tx: Transaction, shop: string, party: string): Promise<KhataRow[]> {
   const entries = await listAsJson<KhataEntry>(
     tx,
@@ -43,7 +43,7 @@ export async function listKhata(tx: Transaction, shop: string, party: string): P
   })
 }
 
-/** What people owe the shop and what the shop owes people, each side by itself. */
+/** The total that parties owe the shop, and the total that the shop owes them. The two aren't offset. */
 export const sumKhatas = (tx: Transaction, shop: string) =>
   tx.one<{ receivable_paisa: Paisa; payable_paisa: Paisa }>(sql`
     select coalesce(sum(greatest(balance_paisa, 0)), 0)::bigint as receivable_paisa,

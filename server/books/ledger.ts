@@ -8,12 +8,15 @@ import { shopDaySql } from '../core/periods.ts'
 import { firstOpenDay, isDayOpen } from './days.ts'
 
 /**
- * The one place that writes money. Every bill, payment, expense and correction posts a balanced entry here, in its
- * own transaction; the stored balances of money accounts and khatas move with it. Nothing is changed afterwards:
- * what was wrong is undone by a counter entry.
+ * This file is the only one that writes the ledger. Every bill, payment, expense and correction posts a balanced entry in its own
+ * transaction, which also updates the stored balances of money accounts and khatas. Entries are never changed: a mistake is
+ * corrected by a reversal.
  */
 
-/** An account of the ledger. Money says why it moved, a khata what moved it, stock which unit or item it is. */
+/**
+ * An account of the ledger. Money accounts need the reason for the movement, khatas the kind of movement, and stock the unit or
+ * item.
+ */
 export type Account =
   | { cash: string; reason: MoneyReason }
   | { party: string; movement: KhataMovement }
@@ -35,32 +38,35 @@ export type Account =
 
 export interface Line {
   account: Account
-  /** Above 0 on the debit side, below 0 on the credit side. */
+  /** Positive: debit. Negative: credit. */
   amount: Paisa
 }
 
-/** What comes in, is owed to the shop or is spent. A negative amount stands on the other side. */
+/** A line for what the shop received, is owed or spent. A negative amount becomes a credit. */
 export const debit = (account: Account, amount: Paisa): Line => ({ account, amount })
-/** What goes out, is owed by the shop or is earned. */
+/** A line for what the shop gave away, owes or earned. A negative amount becomes a debit. */
 export const credit = (account: Account, amount: Paisa): Line => ({ account, amount: -amount })
 
 interface NewEntry {
   type: EntryType
-  /** The record that it books: undoing that record undoes all its entries. */
+  /** The record that this entry belongs to. Reversing the record reverses all its entries. */
   document: { id: string; no?: string | null }
-  /** The day on which it counts. Without one, the day on which the request was made. Cash keeps off closed days by itself. */
+  /**
+   * The day on which the entry counts. Absent: the day of the request. If the day is closed, only the cash of the entry moves to
+   * today.
+   */
   day?: Day
-  /** Of a correction: what `reverseEntries` answered of the record whose place this one takes. */
+  /** For the new version of a corrected record: what `reverseEntries` returned for the old version. */
   replaces?: Corrected | undefined
   party?: string | null
   memo?: string | null
 }
 
-/** Posts one entry. Lines of nothing are left out, so that a bill may name its discount whether it has one or not. */
+/** Posts one entry. Lines with the amount 0 are left out, so a caller can always include the line for a discount. */
 export const postEntry = (tx: Transaction, asker: Asker, entry: NewEntry, lines: Line[]) =>
   postEntries(tx, asker, [{ ...entry, lines }])
 
-/** Posts many entries at once: a shelf of old stock has one for each phone. */
+/** Posts many entries in one statement, for example one for each phone of the old stock. */
 export async function postEntries(tx: Transaction, asker: Asker, entries: (NewEntry & { lines: Line[] })[]) {
   const filled = entries
     .map(({ lines, ...entry }) => ({ ...entry, rows: lines.filter((line) => line.amount !== 0).map(toRow) }))
@@ -68,7 +74,7 @@ export async function postEntries(tx: Transaction, asker: Asker, entries: (NewEn
   if (filled.length) await write(tx, asker, filled)
 }
 
-/** A line as the table holds it. */
+/** A line with the columns of its table. */
 interface Row {
   account: string
   amount: Paisa
@@ -92,22 +98,26 @@ function toRow({ account, amount }: Line): Row {
 export interface Reversal {
   cause: 'void' | 'correction'
   reason: string
-  /** The number of the record that takes the place of this one, and its day. */
+  /** Only for corrections: the number and the day of the record that replaces this one. */
   replaced_by?: string
   other_day?: Day
 }
 
-/** What the books know of a corrected record, and keep for the one that takes its place. */
+/** What `reverseEntries` returns about a corrected record, and the entries of its new version save. */
 export interface Corrected {
-  /** Its money stays where it lay: once it has, no later correction moves it either. */
+  /**
+   * Book the cash today instead of on the record's day, because the day of the old or the new version is closed. The reversal and
+   * the new entry both do so, and so does every later correction: only the difference changes today's cash.
+   */
   money_stays: boolean
-  /** When the record was first entered, whichever day it counts on. */
+  /** The day on which the record was first entered. The day on which it counts can be earlier. */
   entered_on: Day
 }
 
 /**
- * The day on which the undoing of each part of a record counts, of its goods as of its money. A voided one was in the books until
- * today. But never on the days before it was entered: one that was dated back, like one that is corrected, leaves its own day.
+ * Decides on which day the reversal of a record counts, for its goods and its money alike. A void counts today, because the
+ * record was in the books until today. A correction counts on the record's own day. So does the void of a backdated record,
+ * because the record was not in the books on that day.
  */
 export async function readReversalDays(tx: Transaction, asker: Asker, document: string, why: Reversal) {
   const { entered_on, is_dated_back } = await tx.one<{ entered_on: Day | null; is_dated_back: boolean }>(sql`
@@ -122,19 +132,19 @@ export async function readReversalDays(tx: Transaction, asker: Asker, document: 
   }
 }
 
-/** The moment of what is booked on a day: now, or for another day its middle. */
+/** The timestamp of an entry: now if it counts today, otherwise noon of its day. */
 export const timestampOn = (asker: Asker, day: Day) => (day === asker.day ? asker.at : middayOf(day))
 
 /**
- * Undoes everything that a record has posted. A voided record's money moves today, and earlier days stay as they
- * then stood; a corrected record's counter entries stand on the days of the first ones, so that nothing counts twice.
+ * Reverses every entry of a record. For a void the money moves today, and past days keep their figures. For a correction the
+ * reversals count on the days of the original entries, so that nothing counts twice.
  */
 export async function reverseEntries(
   tx: Transaction,
   asker: Asker,
   documentId: string,
   why: Reversal,
-  /** Begins with `and`, of `journal_entry entry`: undoes a part of what the record has posted. */
+  /** SQL that begins with `and` and selects some of the record's entries (`journal_entry entry`). Default: all of them. */
   only = emptySql,
 ): Promise<Corrected> {
   const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, why)
@@ -153,7 +163,7 @@ export async function reverseEntries(
         select min(id) as id, account, cash_account_id, money_reason, party_id, khata_movement, device_id, item_id,
           sum(credit_paisa - debit_paisa) as amount
         from journal_line where shop_id = entry.shop_id and entry_id = entry.id
-        -- The two lines that carried money off a closed day come to nothing.
+        -- Group the two suspense lines that moved cash off a closed day: their sum is 0, so they are left out.
         group by case when account <> 'suspense' then id end, 2, 3, 4, 5, 6, 7, 8
         having sum(debit_paisa) <> sum(credit_paisa)
       ) line
@@ -177,7 +187,7 @@ export async function reverseEntries(
     await write(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
   }
   const parties = entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? []))
-  // An entry made by mistake must not make an old debt look fresh.
+  // Ignore reversed entries in the date of the last entry: a mistake must not make an old debt look recent.
   if (parties.length)
     await tx.run(sql`
       update party set last_entry_on = (
@@ -195,7 +205,9 @@ export const typeWhenReversed = (type: EntryType): EntryType =>
     ? `${type}_void`
     : type
 
-/** The entries, their lines and the balances that are kept of khatas and money accounts, in one statement: every till waits for it. */
+/**
+ * Saves entries, their lines and the new balances of khatas and money accounts in one statement, because every till waits for it.
+ */
 async function write(
   tx: Transaction,
   asker: Asker,
@@ -236,7 +248,8 @@ async function write(
     khatas as (
       update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
         select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
-          -- With an open khata nobody stays deleted, unless his number is another's by now. What an edit takes back, it books again.
+          -- List a deleted party again once its khata is open, unless another party has the phone number now. Skip this for
+          -- corrections: their new entry follows.
           case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reverses?.cause === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
           ) then hidden_at end
@@ -256,9 +269,11 @@ async function write(
 }
 
 /**
- * A closed day was counted, so money never moves on it: its lines count today, and all others on the entry's day. Two more
- * carry the amount from one day to the other, and each day balances by itself. A correction that takes its record off a closed day
- * or onto one does so with both its entries: what stays the same stays where it lay, and today moves by the difference.
+ * Moves the cash lines of an entry to today, because the cash of its own day was already counted. The other lines keep the
+ * entry's day. Two suspense lines carry the amount from one day to the other, so that each day balances.
+ *
+ * If a correction moves a record onto or off a closed day, its reversal and its new entry both do this, so that only the
+ * difference changes today's cash.
  */
 function keepOffClosedDay(rows: Row[], today: Day): (Row & { day?: Day })[] {
   const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))

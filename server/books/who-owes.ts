@@ -2,7 +2,7 @@ import type { Paisa } from '../../contract/money.ts'
 import type { Paper, Words } from '../core/documents/paper.ts'
 import type { Khata } from './khata.ts'
 
-/** A khata's balance as the last line of a paper: nobody should have to know what a minus means. */
+/** The balance of a khata as a sentence, for the last line of a paper: nobody should have to know what a minus sign means. */
 export function describeWhoOwes(
   paper: Paper,
   { name, name_ur }: Pick<Khata, 'name' | 'name_ur'>,
