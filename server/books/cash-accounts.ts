@@ -58,30 +58,32 @@ const selectAccounts = sql`
   from cash_account`
 
 /** A deleted account is listed again while it has a balance: voiding a payment can bring money back into it. */
-const isHere = sql`(hidden_at is null or balance_paisa <> 0)`
+const isListed = sql`(hidden_at is null or balance_paisa <> 0)`
 
 export const listAccounts = (tx: Transaction, shop: string) =>
   tx.list<CashAccount>(sql`
     ${selectAccounts}
-    where shop_id = ${shop} and ${isHere}
+    where shop_id = ${shop} and ${isListed}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
 
 /** Reads an account, even a deleted one. */
-export const readAccount = (tx: Transaction, shop: string, id: string) => readWhere(tx, shop, id, sql`true`)
+export const readAccount = (tx: Transaction, shop: string, id: string) =>
+  readAccountWhere(tx, shop, id, sql`true`)
 
 /** Reads an account that money will move through. A deleted account isn't found. */
-export const readOpenAccount = (tx: Transaction, shop: string, id: string) => readWhere(tx, shop, id, isHere)
+export const readOpenAccount = (tx: Transaction, shop: string, id: string) =>
+  readAccountWhere(tx, shop, id, isListed)
 
-function readWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
+function readAccountWhere(tx: Transaction, shop: string, id: string, condition: Sql): Promise<CashAccount> {
   return tx.read<CashAccount>(sql`${selectAccounts} where shop_id = ${shop} and id = ${id} and ${condition}`)
 }
 
 /** The latest transfers between money accounts. */
-export const listTransfers = (tx: Transaction, shop: string, most: number) =>
+export const listTransfers = (tx: Transaction, shop: string, limit: number) =>
   tx.list<AccountTransfer>(sql`
     with latest as (
       select * from journal_entry where shop_id = ${shop} and type = 'transfer' and reverses_id is null
-      order by day desc, at desc limit ${most}
+      order by day desc, at desc limit ${limit}
     )
     select latest.document_id as id, source.name as from_name, source.name_ur as from_name_ur,
       target.name as to_name, target.name_ur as to_name_ur, moment(latest.at) as at, latest.memo, latest.reversed,
@@ -103,7 +105,7 @@ export async function readLiveTransfer(tx: Transaction, shop: string, id: string
   return transfer
 }
 
-interface DayOfMoney {
+interface AccountKindSums {
   /** The sums cover all accounts of this kind, for example all cash drawers. */
   kind: CashAccountKind
   balance_paisa: Paisa
@@ -122,7 +124,7 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
     from (
       select cash_account_id, why, sum(debit_paisa) as debit_paisa, sum(credit_paisa) as credit_paisa, sum(live_paisa) as live_paisa
       from ledger_day where shop_id = ${shop} and ${within(period)} and account = 'cash' group by 1, 2
-      union all ${setApart(shop, period)}
+      union all ${moneyAdjustments(shop, period)}
     ) line group by 1, 2
   )
   select cash_account_id, greatest(paisa, 0) as in_paisa, greatest(-paisa, 0) as out_paisa, live_paisa,
@@ -135,7 +137,7 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
  * subtracted on both sides. Money that was entered as an expense but is none, such as what the owner took, moves from `expenses`
  * to `other_out`. The period is compared with the days on which the money moved, which can be later than the record's own day.
  */
-const setApart = (shop: string, period: Period) => {
+const moneyAdjustments = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (
     select from journal_line line
     where line.shop_id = undoing.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${within(period, 'line.day')}
@@ -172,7 +174,7 @@ const setApart = (shop: string, period: Period) => {
 
 /** The shop's money now, and what came in and went out on one day, by kind of account. */
 export const sumMoney = (tx: Transaction, shop: string, day: Day) =>
-  tx.list<DayOfMoney>(sql`
+  tx.list<AccountKindSums>(sql`
     select kind, sum(balance_paisa)::bigint as balance_paisa,
       coalesce(sum(moved.in_paisa), 0)::bigint as in_paisa, coalesce(sum(moved.out_paisa), 0)::bigint as out_paisa
     from cash_account

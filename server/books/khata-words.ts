@@ -31,57 +31,57 @@ export type KhataWords = Words & { roman: string }
 type Sides = Record<'debit' | 'credit', KhataWords>
 
 /** `#` is replaced by the number of the document. */
-const say = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
+const words = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
 
 const payment: Sides = {
-  credit: say('Payment #', 'Adaigi #', 'ادائیگی #'),
-  debit: say('Paid by the shop, #', 'Dukaan ne ada kiya, #', 'دکان نے ادا کیا، #'),
+  credit: words('Payment #', 'Adaigi #', 'ادائیگی #'),
+  debit: words('Paid by the shop, #', 'Dukaan ne ada kiya, #', 'دکان نے ادا کیا، #'),
 }
 const lending: Sides = {
-  credit: say('Len-den #, the shop took', 'Len-den #, dukaan ne liya', 'لین دین #، دکان نے لیا'),
-  debit: say('Len-den #, the shop gave', 'Len-den #, dukaan ne diya', 'لین دین #، دکان نے دیا'),
+  credit: words('Len-den #, the shop took', 'Len-den #, dukaan ne liya', 'لین دین #، دکان نے لیا'),
+  debit: words('Len-den #, the shop gave', 'Len-den #, dukaan ne diya', 'لین دین #، دکان نے دیا'),
 }
 const byMovement: Record<Exclude<KhataEntry['movement'], 'other'>, Sides> = {
   udhaar_given: {
-    debit: say('Bill #', 'Bill #', 'بل #'),
-    credit: say('Paid with #', '# ke sath ada', 'بل # کے ساتھ ادا'),
+    debit: words('Bill #', 'Bill #', 'بل #'),
+    credit: words('Paid with #', '# ke sath ada', 'بل # کے ساتھ ادا'),
   },
   udhaar_taken: {
-    credit: say('Bought by the shop, #', 'Dukaan ne khareeda, #', 'دکان نے خریدا، #'),
-    debit: say('Paid by the shop with #', 'Dukaan ne # ke sath ada kiya', 'دکان نے بل # کے ساتھ ادا کیا'),
+    credit: words('Bought by the shop, #', 'Dukaan ne khareeda, #', 'دکان نے خریدا، #'),
+    debit: words('Paid by the shop with #', 'Dukaan ne # ke sath ada kiya', 'دکان نے بل # کے ساتھ ادا کیا'),
   },
   received: payment,
   paid: payment,
   lent: lending,
   borrowed: lending,
   sale_returns: {
-    credit: say('Return #', 'Wapsi #', 'واپسی #'),
-    debit: say('Money back with #', 'Wapsi # par raqam wapas', 'واپسی # پر رقم واپس'),
+    credit: words('Return #', 'Wapsi #', 'واپسی #'),
+    debit: words('Money back with #', 'Wapsi # par raqam wapas', 'واپسی # پر رقم واپس'),
   },
   purchase_returns: {
-    debit: say('Returned by the shop, #', 'Dukaan ne wapas kiya, #', 'دکان نے واپس کیا، #'),
-    credit: say(
+    debit: words('Returned by the shop, #', 'Dukaan ne wapas kiya, #', 'دکان نے واپس کیا، #'),
+    credit: words(
       'Money back to the shop with #',
       'Wapsi # par dukaan ko raqam wapas',
       'واپسی # پر دکان کو رقم واپس',
     ),
   },
   repairs: {
-    debit: say('Repair #', 'Repair #', 'مرمت #'),
-    credit: say('Paid for repair #', 'Repair # ki adaigi', 'مرمت # کی ادائیگی'),
+    debit: words('Repair #', 'Repair #', 'مرمت #'),
+    credit: words('Paid for repair #', 'Repair # ki adaigi', 'مرمت # کی ادائیگی'),
   },
 }
 const lab: Sides = {
-  credit: say('Work on repair #', 'Repair # ka kaam', 'مرمت # کا کام'),
-  debit: say(
+  credit: words('Work on repair #', 'Repair # ka kaam', 'مرمت # کا کام'),
+  debit: words(
     'Paid by the shop for repair #',
     'Dukaan ne repair # ke paise diye',
     'دکان نے مرمت # کے پیسے دیے',
   ),
 }
-const cut = say('Kept by the shop from #', 'Wapsi # par katauti', 'واپسی # پر کٹوتی')
-const priceCorrected = say('Price on # corrected', 'Bill # ki qeemat durust hui', 'بل # کی قیمت درست ہوئی')
-const paidCorrected = say(
+const cut = words('Kept by the shop from #', 'Wapsi # par katauti', 'واپسی # پر کٹوتی')
+const priceCorrected = words('Price on # corrected', 'Bill # ki qeemat durust hui', 'بل # کی قیمت درست ہوئی')
+const paidCorrected = words(
   'Paid with #, corrected',
   '# ke sath ada raqam durust hui',
   'بل # کے ساتھ ادا رقم درست ہوئی',
@@ -105,20 +105,20 @@ function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; i
   if (memo === correctionMemos.cost && isFirst) return priceCorrected
   if (isCorrection(memo)) return paidCorrected
   // A reversal is on the opposite side of the row that it reverses. So is a row that moves a bill to another khata.
-  const isBack = (entry.cause !== null) !== entry.is_moved_away
-  const side = entry.debit_paisa > 0 !== isBack ? 'debit' : 'credit'
+  const isOppositeSide = (entry.cause !== null) !== entry.is_moved_away
+  const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
   if (entry.has_cut && side === 'debit' && isLast) return cut
   if (movement !== 'other') return byMovement[movement][side]
   if (type === 'repair') return lab[side]
-  if (type === 'opening_balance') return say('Old balance #', 'Purana hisaab #', 'پرانا حساب #')
+  if (type === 'opening_balance') return words('Old balance #', 'Purana hisaab #', 'پرانا حساب #')
   const { en, ur } = entryWords[type]
-  return say(`${en} #`, `${en} #`, `${ur} #`)
+  return words(`${en} #`, `${en} #`, `${ur} #`)
 }
 
 function findNote({ cause, memo }: KhataEntry): KhataWords | null {
-  if (cause === 'void') return say('Undone', 'Mansookh', 'منسوخ')
+  if (cause === 'void') return words('Undone', 'Mansookh', 'منسوخ')
   if (cause && !memo?.startsWith('Edited, replaced by '))
-    return say('Edited', 'Durust kiya gaya', 'درست کیا گیا')
+    return words('Edited', 'Durust kiya gaya', 'درست کیا گیا')
   return isCorrection(memo) ? null : translateMemo(memo)
 }
 

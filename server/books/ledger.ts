@@ -71,7 +71,7 @@ export async function postEntries(tx: Transaction, asker: Asker, entries: (NewEn
   const filled = entries
     .map(({ lines, ...entry }) => ({ ...entry, rows: lines.filter((line) => line.amount !== 0).map(toRow) }))
     .filter(({ rows }) => rows.length)
-  if (filled.length) await write(tx, asker, filled)
+  if (filled.length) await saveEntries(tx, asker, filled)
 }
 
 /** A line with the columns of its table. */
@@ -125,10 +125,10 @@ export async function readReversalDays(tx: Transaction, asker: Asker, document: 
       select min(day) as first_day, min(coalesce(entered_on, ${shopDaySql(sql`written_at`)})) as entered_on
       from journal_entry where shop_id = ${asker.shop} and document_id = ${document} and not reversed
     ) entry`)
-  const leavesItsDay = why.cause === 'correction' || is_dated_back
+  const countsOnOwnDay = why.cause === 'correction' || is_dated_back
   return {
     entered_on: entered_on ?? asker.day,
-    dayOfUndoing: (day: Day) => (leavesItsDay ? day : asker.day),
+    dayOfUndoing: (day: Day) => (countsOnOwnDay ? day : asker.day),
   }
 }
 
@@ -184,7 +184,7 @@ export async function reverseEntries(
       replaces: { money_stays: money_stays || (has_stayed && day !== asker.day), entered_on },
       memo: why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : entry.memo,
     }
-    await write(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
+    await saveEntries(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
   }
   const parties = entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? []))
   // Ignore reversed entries in the date of the last entry: a mistake must not make an old debt look recent.
@@ -208,14 +208,14 @@ export const typeWhenReversed = (type: EntryType): EntryType =>
 /**
  * Saves entries, their lines and the new balances of khatas and money accounts in one statement, because every till waits for it.
  */
-async function write(
+async function saveEntries(
   tx: Transaction,
   asker: Asker,
-  given: (NewEntry & { rows: Row[] })[],
+  newEntries: (NewEntry & { rows: Row[] })[],
   reverses?: Reversal & { id: string },
 ) {
   const { shop } = asker
-  const dated = given.map(({ day = asker.day, replaces, ...entry }) => ({
+  const dated = newEntries.map(({ day = asker.day, replaces, ...entry }) => ({
     ...entry,
     ...replaces,
     id: randomUUID(),
@@ -226,8 +226,8 @@ async function write(
   const today = shopDay(new Date())
   const openFrom = dated.some(({ day }) => day < today) ? await firstOpenDay(tx, shop) : today
   const lines = dated.flatMap((entry) => {
-    const isKeptOff = entry.money_stays || entry.day < openFrom
-    const rows = isKeptOff ? keepOffClosedDay(entry.rows, today) : entry.rows
+    const movesCash = entry.money_stays || entry.day < openFrom
+    const rows = movesCash ? moveCashToToday(entry.rows, today) : entry.rows
     return rows.map((row) => ({ day: entry.day, ...row, entry_id: entry.id, at: entry.at }))
   })
   await tx.run(sql`
@@ -275,7 +275,7 @@ async function write(
  * If a correction moves a record onto or off a closed day, its reversal and its new entry both do this, so that only the
  * difference changes today's cash.
  */
-function keepOffClosedDay(rows: Row[], today: Day): (Row & { day?: Day })[] {
+function moveCashToToday(rows: Row[], today: Day): (Row & { day?: Day })[] {
   const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))
   const carriers = [
     { account: 'suspense', amount },
