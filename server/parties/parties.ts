@@ -31,25 +31,28 @@ export const parties = defineRoutes((on) => {
   on.delete('/parties/:id', { who: ownerOrManager }, deleteParty)
 })
 
-// A `Party` as the contract has it.
+// The columns of the contract's `Party`.
 const columns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
 
-/** The books bring a deleted one back once his khata opens again. Where his number is another's by then he is here until it is clear. */
+/**
+ * A deleted party is listed again while its khata is open. The ledger usually clears `hidden_at` then, but not if another party
+ * has the phone number now.
+ */
 export const partyIsListed = sql`(party.hidden_at is null or party.balance_paisa <> 0)`
 
-/** What tells him from his namesakes wherever a list names him: his number, else his place, else his identity card. */
+/** What tells a party from others with the same name: the phone number, otherwise the place, otherwise the CNIC. */
 export const partyKnownBy = sql`
   coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
 
 const everything = sql`party.names || ' ' || party.places || ' ' || party.digits`
 
-/** Nobody types more, and each is a look at everybody. */
+/** Further words of a search are ignored: nobody types more, and each word is compared with every party. */
 const mostWords = 8
 
 /**
- * Everybody who fits, and after them who is only written otherwise: whoever isn't found is saved a second time. The latest
- * dealing comes first, of those with an open khata the largest balance.
+ * Lists the parties that match a search. Names that only sound like the typed words come last: a user who doesn't find a customer
+ * would enter him a second time. Otherwise the latest dealing comes first, and of open khatas the largest balance.
  */
 async function listParties(
   tx: Transaction,
@@ -68,23 +71,28 @@ async function listParties(
 }
 
 /**
- * Whether a row of `party` is who was typed: each word stands in his names, his place or a number of his, in any order. Every
- * search for people asks here.
+ * SQL that is true for a party that matches a search: each word must occur in its names, its place or its numbers, in any order.
  */
 export const partyMatches = (q: string) => (canNamePlace(q) ? holdsWords(everything, q) : partyIsCalled(q))
 
-/** Also Mohammad, when Muhammad is looked for, and شاہد as Shahid. */
+/** Like `partyMatches`, but also finds names that sound alike: Mohammad for "Muhammad", شاہد for "Shahid". */
 export const partyMayBeMeant = (q: string) =>
   canNamePlace(q) ? holdsWords(everything, q, '', searchSound) : partyIsCalled(q)
 
-/** M. Ali comes before everybody with an m and an ali in his names, and whoever is written so before who only sounds so. */
+/**
+ * Ranks the matches of a search. Names that contain the typed words in this order come first: "M. Ali" before every other name
+ * with an m and an ali. A match by spelling comes before a match by sound.
+ */
 function nearness(q: string): Sql {
   const words = searchWords(q)
   const isTyped = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
   return canNamePlace(q) && words.some(searchSound) ? sql`(${partyMatches(q)})::int + ${isTyped}` : isTyped
 }
 
-/** So many live in Ali Town: where only he is meant himself. `wholly`, Ali is neither Khalid nor Malik. */
+/**
+ * Like `partyMatches`, but ignores places: many parties live in a place such as Ali Town. With `wholeWords`, "Ali" doesn't find
+ * Khalid.
+ */
 export const partyIsCalled = (q: string, wholly = false) =>
   holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholly ? ' ' : '')
 
@@ -122,12 +130,13 @@ export async function changeParty(
   const party = await readKhata(tx, asker.shop, id)
   const isHim = sql`shop_id = ${asker.shop} and id = ${id}`
   const before = await readParty(tx, isHim)
-  // A second khata from before numbers had one form keeps his as it was written.
+  // Save an unchanged number in its old format. Of two old khatas with one number, only the first was converted to today's
+  // format, and the other would now be refused as a duplicate.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
   const name = changes.name ?? party.name
   const isRenamed = name !== party.name
-  // The Urdu name was that of the old one.
+  // Clear the Urdu name: it translated the old name.
   if (isRenamed) changes.name_ur ??= null
   if (Object.keys(changes).length) await tx.run(sql`update party set ${setClause(changes)} where ${isHim}`)
   const owes = party.balance_paisa !== 0 && isRenamed
@@ -135,7 +144,7 @@ export async function changeParty(
     action: 'update',
     entity: 'party',
     ref: name,
-    // Two people who swap names have swapped their debts.
+    // Log the balance, too: exchanging the names of two parties exchanges their debts.
     ...(owes && { amount_paisa: party.balance_paisa, renamed: { from: party.name, to: name } }),
   })
   const after = await readParty(tx, isHim)
@@ -160,11 +169,11 @@ async function refuseTakenPhone(
   if (owner) throw new Refusal('party_phone_exists', { name: owner.name })
 }
 
-/** Somebody who was never dealt with is removed; of the others the record stays and only the lists forget them. */
+/** Deletes a party that no record refers to. Any other party is only hidden from lists. */
 export async function deleteParty(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /parties/:id'>) {
   const party = await readKhata(tx, asker.shop, id)
   if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })
-  // No khata tells of what is out on amanat or at a lab.
+  // Refuse to delete a party that has a phone of the shop: a phone on amanat or at a lab isn't in the khata's balance.
   const held = await tx.find(sql`
     select id from loan where shop_id = ${asker.shop} and party_id = ${id} and status = 'out'
     union all
