@@ -9,13 +9,13 @@ import { codesOf, type OwnBarcodes, readBarcodeSettings } from './own-barcodes.t
 
 const typeNames = { code128: 'Code 128', ean13: 'EAN-13', qr: 'QR' }
 
-/** The codes on the shop's stickers: its barcodes, and prices that only it can read. */
+/** The codes on the shop's stickers: its own barcodes, and prices as a code that only the shop can read. */
 export const stickerCodes = defineRoutes((on) => {
   on.get('/barcodes/settings', { who: owner }, showSettings)
   on.patch('/barcodes/settings', { who: owner }, saveSettings)
   on.get('/barcodes/test-label', { who: owner }, printTestLabel)
 
-  // Nothing is ever left to give: the tables take no unit and no item without a barcode, however it comes in.
+  // Always 0: the tables require a barcode for every unit and item, so none is missing.
   on.post('/barcodes/backfill', { who: owner, quiet: true }, async () => ({ devices: 0, items: 0 }))
 
   on.post(
@@ -50,7 +50,7 @@ async function saveSettings(tx: Transaction, asker: Asker, choices: BarcodeChoic
   await logActivity(tx, asker, { action: 'update', entity: 'shop' })
 }
 
-/** What `allocateBarcodes` would give now, without giving it. */
+/** Returns the barcode that `allocateBarcodes` would reserve next, and reserves nothing. */
 async function foreseeBarcode(tx: Transaction, asker: Asker, settings: OwnBarcodes): Promise<string> {
   for (let number = Math.max(settings.seq + 1, settings.start_number); ; number++) {
     const { code, barcode } = codesOf(settings, number)
@@ -60,7 +60,7 @@ async function foreseeBarcode(tx: Transaction, asker: Asker, settings: OwnBarcod
   }
 }
 
-/** With the code of something on the shelf, where that fits the type: scanning it then shows that all works. */
+/** Prints the barcode of a unit or item in stock, if it fits the barcode type: scanning the label then finds these goods. */
 async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'GET /barcodes/test-label'>) {
   const paper = await createPaper(tx, asker, query)
   const saved = await readBarcodeSettings(tx, asker.shop)

@@ -9,11 +9,11 @@ import { isReminder } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /*
- * Messages that go once a day. Each day is a job whose key is that day, and plans the next. A finished job keeps its key,
- * so neither a restart, nor a second server, nor another hour in the settings brings a day twice.
+ * Messages that are sent once a day. Each day is a job with the day as its key, and each job schedules the next one. A finished
+ * job keeps its key, so no day is sent twice: not after a restart, by a second server, or after the time was changed.
  */
 
-/** The time of each, or false while it is off. */
+/** The time of day at which each message is sent. `false`: switched off. */
 const times = {
   night_report: (wishes) =>
     (wishes.owner_daily_report_whatsapp || wishes.owner_daily_report_email) && wishes.daily_report_time,
@@ -21,7 +21,10 @@ const times = {
 } satisfies Record<string, (wishes: NotificationSettings) => string | false>
 type Daily = keyof typeof times
 
-/** After the settings were saved. A time that has passed today counts from tomorrow. */
+/**
+ * Schedules today's and tomorrow's messages. `before` are the settings before the user changed them: jobs whose time has changed
+ * are replaced. If the new time has already passed today, it counts from tomorrow.
+ */
 export async function scheduleDaily(
   tx: Transaction,
   shop: string,
@@ -43,9 +46,9 @@ export async function scheduleDaily(
 const daily = Object.keys(times)
 
 /**
- * At every start and every few minutes. A clock that ran ahead, if only for seconds, has planned for its own days: nobody
- * would be reminded until then, and nothing be sent. What is planned for later than its next turn is planned anew, and what
- * came before its time comes again.
+ * Repairs the schedule after this computer's clock was ahead and was corrected. Otherwise nothing would be sent until the wrong
+ * date has come. Jobs that are due too far in the future run now. Daily messages are scheduled again, including those that were
+ * sent too early. Runs at every start and every few minutes.
  */
 export async function rescheduleJobs(database: Database, checkMachine: CheckMachine) {
   const now = new Date()
@@ -53,7 +56,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
   const tomorrow = addDays(today, 1)
   const soon = new Date(+now + 2 * 3_600_000)
   const isTooFar = sql`due_at > ${soon} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
-  // Tomorrow's is planned for a time of day that today has not seen yet, and today's is over.
+  // Today's job is finished, but tomorrow's is due in more than 24 hours: so today's time has not come yet, and the job ran too
+  // early.
   const cameTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
     select from later_job past
     where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
@@ -71,7 +75,7 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       await tx.run(sql`
         delete from message
         where shop_id = ${shop} and status <> 'sent' and created_at > ${soon} and (${isReminder} or topic like 'night_report %')`)
-      // Those that are over as well: their day is still to come.
+      // Delete finished jobs, too: their day is still to come.
       const wishes = await readNotificationSettings(tx, shop)
       for (const kind of daily as Daily[]) {
         const time = times[kind](wishes)
@@ -81,14 +85,17 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       }
       await scheduleDaily(tx, shop, wishes, wishes)
     })
-    // To a clock that has fallen back every plan seems too far.
+    // Ignore the refusal of `checkMachine`. If the clock is behind, every correct job looks as if it were due too late.
     await planned.catch((error) => {
       if (!(error instanceof Refusal)) throw error
     })
   }
 }
 
-/** `write` may come twice for a day, when a server stops right after it. A business in the bin is passed over. */
+/**
+ * Creates the worker for a daily message. It schedules the next day and then calls `write`, except for businesses that the
+ * provider has deleted. `write` can run twice for a day if the server stops right after it.
+ */
 export const dailyWorker =
   (
     kind: Daily,
@@ -103,7 +110,7 @@ export const dailyWorker =
       const wishes = await readNotificationSettings(tx, shop)
       const time = times[kind](wishes)
       if (!time) return
-      // After a week without power it goes on with today, not with all the days between.
+      // After a week without power, continue with today instead of sending every missed day.
       const next = [addDays(day, 1), shopDay(new Date())].sort()[1]!
       await addJob(tx, { shop, kind, key: next }, { at: shopMoment(next, time) })
       if (!is_closed) await write(tx, shop, day, wishes)

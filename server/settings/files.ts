@@ -6,13 +6,14 @@ import { listShopIds } from '../users/businesses.ts'
 
 export const storedFiles = (files: FileStore) =>
   defineRoutes((on) => {
-    // The record that names the picture leaves the trace.
+    // Not logged: the record that uses the picture is.
     const upload = { who: shopStaff, uploadMegabytes: 15, quiet: true, ownTransactions: true } as const
     on.post('/files', upload, async (_, { shop }, { file }) => ({
       path: await files.keepPicture(shop, file.bytes),
     }))
 
-    // A phone's papers go with it to another branch, and their pictures stay where they are. Who knows a path was shown its record.
+    // Search the other branches, too: the papers of a phone go with it to another branch, but their pictures stay in the first
+    // one. Only somebody who may read the record knows the random path of its picture.
     on.get('/files/*', { who: shopStaff, ownTransactions: true }, async (database, asker, { '*': path }) => {
       const found =
         (await files.find([asker.shop], path)) ??

@@ -12,7 +12,10 @@ export const readBarcodeSettings = (tx: Transaction, shop: string) =>
     from shop left join barcode_setting on shop_id = shop.id left join barcode_series using (business_id)
     where shop.id = ${shop}`)
 
-/** The shop's code of that number (VQ000123), and what its sticker's bars say: the same, unless they hold only digits. */
+/**
+ * Returns the shop's code for a number, such as VQ000123, and the text of its printed barcode. The two are the same, except for
+ * EAN-13, which contains only digits.
+ */
 export function codesOf({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, number: number) {
   const code = prefix + String(number).padStart(6, '0')
   if (type !== 'ean13') return { code, barcode: code }
@@ -22,7 +25,7 @@ export function codesOf({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, 
   return { code, barcode: digits + ((10 - (sum % 10)) % 10) }
 }
 
-/** The next codes of the business. A number whose code somebody has typed by hand is passed over. */
+/** Reserves the next barcodes of the business. Numbers whose code was already typed by hand are skipped. */
 export async function allocateBarcodes(tx: Transaction, asker: Asker, settings: OwnBarcodes, count: number) {
   const taken: ReturnType<typeof codesOf>[] = []
   let last = Math.max(settings.seq, settings.start_number - 1)
@@ -42,7 +45,7 @@ export async function allocateBarcodes(tx: Transaction, asker: Asker, settings: 
   return taken
 }
 
-/** A code of the user's own choice, which from now on is nobody else's. */
+/** Reserves a code that a user typed, and refuses one that is already in use. */
 export async function claimBarcode(tx: Transaction, asker: Asker, code: string) {
   const isNew = await tx.run(sql`
     insert into own_barcode (business_id, code) values (${asker.business}, ${code}) on conflict do nothing`)

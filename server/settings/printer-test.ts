@@ -11,15 +11,15 @@ export const printerTest = defineRoutes((on) => {
   )
 })
 
-/** In millimetres. */
+/** Sizes in millimetres. */
 interface Sheet {
   name: string
-  /** For the device, as other documents name it. */
+  /** The device chooses the pages by this name, as for other documents. */
   size: string
   page: string
   width: number
   height: number
-  /** What such a printer leaves white. */
+  /** The margin on which this kind of printer can't print. */
   edge: number
   letters: number
 }
@@ -40,7 +40,10 @@ const whatToCheck = {
   ur: 'پورا فریم کاغذ پر آنا چاہیے، اور پیمانہ اصل پیمانے کے برابر ہونا چاہیے۔',
 }
 
-/** A frame shows what is cut off, a ruler that the page was scaled, a barcode whether the bars come out sharp. */
+/**
+ * The frame shows whether the edges are cut off, the ruler whether the page was scaled, and the barcode whether the bars are
+ * sharp.
+ */
 function writeTestPage(paper: Paper, { name, size, page, width, height, edge, letters }: Sheet) {
   const inside = width - 2 * edge - 2
   const isSticker = height <= 40
@@ -64,7 +67,7 @@ svg { flex: none; direction: ltr }`
   return renderDocument(paper, { title: paper.say(title), size, style, body })
 }
 
-/** One unit of the picture is a millimetre. */
+/** One SVG unit is one millimetre. */
 function ruler(centimetres: number) {
   const length = centimetres * 10
   const marks = Array.from(

@@ -6,7 +6,10 @@ import type { JobWorker } from '../core/jobs.ts'
 import { isStillRelevant, processMessages } from '../core/messages.ts'
 import { createGateway, type Sending } from '../users/gateway.ts'
 
-/* Sends the shops' messages by the ways that the provider has set up. Without one a message waits in its shop's list. */
+/*
+ * Sends the shops' messages by the channels that the provider has set up. Without a channel, a message waits in the shop's list
+ * to be sent by hand.
+ */
 
 interface Outgoing {
   channel: 'whatsapp' | 'email'
@@ -21,9 +24,9 @@ type Channel = Outgoing['channel']
 type Send = (message: Outgoing) => Promise<Sending>
 
 /**
- * How many messages the server sends for a shop within a day, by each channel. The WhatsApp number and the mail account are the
- * provider's and serve all of his shops, so no shop may write to strangers without a limit. A shop with 300 bills, 100 purchases
- * and 200 reminders a day sends about 1,000, since the owner hears of each bill, too.
+ * The number of messages that the server sends for a shop in a day, per channel. The WhatsApp number and the mail account are the
+ * provider's and serve all shops, so no shop may write to strangers without a limit. A shop with 300 bills, 100 purchases and 200
+ * reminders a day sends about 1,000 messages, because the owner gets one for each bill, too.
  */
 const maxDaily = 2000
 
@@ -35,7 +38,10 @@ function openChannels(environment: Environment): Partial<Record<Channel, Send>> 
   }
 }
 
-/** At every start and then every few minutes: messages of these channels get a job, all others a link. */
+/**
+ * Saves which channels this server can send by: messages of these channels get a job, all others a link for sending by hand. Runs
+ * at every start and every few minutes.
+ */
 export const declareChannels = (database: Database, environment: Environment) =>
   database.transaction(async (tx) => {
     const channels = Object.keys(openChannels(environment))
@@ -45,7 +51,7 @@ export const declareChannels = (database: Database, environment: Environment) =>
     await processMessages(tx, channels)
   })
 
-/** The jobs that this server can do: the others' stay for them. */
+/** The workers for this server's channels. Jobs of other channels wait for another server. */
 export const messageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
   Object.fromEntries(
     Object.entries(openChannels(environment)).map(([channel, send]) => [channel, messageWorker(send)]),
@@ -82,10 +88,10 @@ const messageWorker =
       : await send(message)
     if (sending.is !== 'refused') await database.transaction((tx) => countMessage(tx, shop, message.channel))
     if (sending.is === 'taken') {
-      // A khata that moved meanwhile has changed the words that waited: the list shows those that went.
+      // Save the text that was really sent: the message may have been rewritten meanwhile, because the khata changed.
       await note(sql`status = 'sent', sent_at = now(), error = null, body = ${message.body}`)
     } else if (sending.is === 'unclear') {
-      // Rather tell the shop than write to a customer twice.
+      // Tell the shop instead of sending again: a customer must not get a message twice.
       await note(sql`status = 'failed', sent_at = now(), error = ${say('unclear')}`)
       logServiceFailure(`Sending by ${message.channel}`, shop, sending.cause)
     } else {
@@ -103,7 +109,7 @@ async function countMessage(tx: Transaction, shop: string, channel: Channel) {
     on conflict (shop_id, channel) do update set sent = tally.sent + 1`)
 }
 
-// What the service itself answered names the provider's accounts: that goes to his log only.
+// The user doesn't see the service's own answer, because it names the provider's accounts. Only the server's log contains it.
 const failures = {
   whatsapp: {
     en: 'The WhatsApp service did not take this message. It is tried again, unless you send it yourself and mark it sent.',
@@ -135,7 +141,8 @@ function openMail({ protocol, hostname, port, username, password, searchParams }
     host: hostname,
     port: Number(port) || (secure ? 465 : 587),
     secure,
-    // The password and the shops' figures never leave this machine in the clear.
+    // Require encryption: the connection carries the password and the shops' figures. Only a mail server on this machine works
+    // without it.
     requireTLS: !isHere,
     ignoreTLS: isHere,
     ...(user && { auth: { user, pass: decodeURIComponent(password) } }),
@@ -149,7 +156,7 @@ function openMail({ protocol, hostname, port, username, password, searchParams }
     const noteLeaving = ({ tnx }: { tnx?: string }) => {
       if (tnx === 'message') hasLeft = true
     }
-    // It writes so once the whole letter is with the mail server.
+    // The mail library logs this once the whole message has reached the mail server.
     const logger = { info: noteLeaving, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
     try {
       await createTransport({ ...account, logger }).sendMail({

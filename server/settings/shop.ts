@@ -20,7 +20,7 @@ export const shopSettings = (files: FileStore) =>
       await save(tx, asker, settings)
       await tx.run(sql`
         update shop set name = coalesce(${name ?? null}, name),
-          -- The settings page sends null for a name that it doesn't show.
+          -- Null does not clear the Urdu name: the settings page sends null when it does not show the field.
           name_ur = coalesce(${name_ur ?? null}, name_ur),
           city = case when ${city !== undefined} then ${city ?? null} else city end,
           valued_before = coalesce(valued_before, ${before.item_prefs.valuation})
@@ -52,7 +52,7 @@ export const shopSettings = (files: FileStore) =>
 const isOnFbr = (tx: Transaction, shop: string) =>
   tx.find(sql`select 1 from fbr_setting where shop_id = ${shop} and enabled`)
 
-/** Lays the changes over what is saved: a field that they don't name stays as it was. */
+/** Merges the changes into the saved settings: a field that is absent from them stays as it is. */
 async function save(tx: Transaction, asker: Asker, changes: Partial<ShopSettings>) {
   await tx.run(
     sql`update shop set settings = settings || ${JSON.stringify(changes)}::jsonb where id = ${asker.shop}`,
@@ -60,7 +60,7 @@ async function save(tx: Transaction, asker: Asker, changes: Partial<ShopSettings
   await logActivity(tx, asker, { action: 'update', entity: 'shop' })
 }
 
-/** Names the new logo, or none, and answers the old one. */
+/** Saves the path of the new logo (`null`: none) and returns the old path. */
 async function changeLogo(tx: Transaction, asker: Asker, path: string | null): Promise<string | null> {
   const { old } = await tx.one<{ old: string | null }>(sql`
     select settings ->> 'logo_path' as old from shop where id = ${asker.shop}`)
