@@ -45,10 +45,10 @@ export const partyIsListed = sql`(party.hidden_at is null or party.balance_paisa
 export const partyKnownBy = sql`
   coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
 
-const everything = sql`party.names || ' ' || party.places || ' ' || party.digits`
+const searchedText = sql`party.names || ' ' || party.places || ' ' || party.digits`
 
 /** Further words of a search are ignored: nobody types more, and each word is compared with every party. */
-const mostWords = 8
+const maxWords = 8
 
 /**
  * Lists the parties that match a search. Names that only sound like the typed words come last: a user who doesn't find a customer
@@ -66,24 +66,24 @@ async function listParties(
       ${kind ? sql`and ${kind} = any(kinds)` : emptySql}
       ${with_balance ? sql`and balance_paisa <> 0` : emptySql}
       ${q ? sql`and ${as_written ? partyMatches(q) : partyMayBeMeant(q)}` : emptySql}
-    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${nearness(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} dealt_at desc, id`
+    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRank(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} dealt_at desc, id`
   return new JsonAnswer(await listJsonChunks(tx, found))
 }
 
 /**
  * SQL that is true for a party that matches a search: each word must occur in its names, its place or its numbers, in any order.
  */
-export const partyMatches = (q: string) => (canNamePlace(q) ? holdsWords(everything, q) : partyIsCalled(q))
+export const partyMatches = (q: string) => (canNamePlace(q) ? holdsWords(searchedText, q) : partyIsCalled(q))
 
 /** Like `partyMatches`, but also finds names that sound alike: Mohammad for "Muhammad", شاہد for "Shahid". */
 export const partyMayBeMeant = (q: string) =>
-  canNamePlace(q) ? holdsWords(everything, q, '', searchSound) : partyIsCalled(q)
+  canNamePlace(q) ? holdsWords(searchedText, q, '', searchSound) : partyIsCalled(q)
 
 /**
  * Ranks the matches of a search. Names that contain the typed words in this order come first: "M. Ali" before every other name
  * with an m and an ali. A match by spelling comes before a match by sound.
  */
-function nearness(q: string): Sql {
+function matchRank(q: string): Sql {
   const words = searchWords(q)
   const isTyped = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
   return canNamePlace(q) && words.some(searchSound) ? sql`(${partyMatches(q)})::int + ${isTyped}` : isTyped
@@ -93,8 +93,8 @@ function nearness(q: string): Sql {
  * Like `partyMatches`, but ignores places: many parties live in a place such as Ali Town. With `wholeWords`, "Ali" doesn't find
  * Khalid.
  */
-export const partyIsCalled = (q: string, wholly = false) =>
-  holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholly ? ' ' : '')
+export const partyIsCalled = (q: string, wholeWords = false) =>
+  holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholeWords ? ' ' : '')
 
 function holdsWords(text: Sql, q: string, around = '', soundOf = goodsSearchSound): Sql {
   const isHeld = (word: string) => {
@@ -102,12 +102,12 @@ function holdsWords(text: Sql, q: string, around = '', soundOf = goodsSearchSoun
     const isWritten = sql`strpos(${text}, ${around + word + around}) > 0`
     return sound ? sql`(${isWritten} or strpos(party.sounds, ${sound}) > 0)` : isWritten
   }
-  const words = searchWords(q).slice(0, mostWords)
+  const words = searchWords(q).slice(0, maxWords)
   return words.length ? joinSql(words.map(isHeld), ' and ') : sql`true`
 }
 
-function readParty(tx: Transaction, which: Sql): Promise<Party> {
-  return tx.read<Party>(sql`select ${columns} from party where ${which}`)
+function readParty(tx: Transaction, filter: Sql): Promise<Party> {
+  return tx.read<Party>(sql`select ${columns} from party where ${filter}`)
 }
 
 export async function addParty(tx: Transaction, asker: Asker, party: RequestTo<'POST /parties'>) {
@@ -128,8 +128,8 @@ export async function changeParty(
   { id, ...changes }: RequestTo<'PATCH /parties/:id'>,
 ) {
   const party = await readKhata(tx, asker.shop, id)
-  const isHim = sql`shop_id = ${asker.shop} and id = ${id}`
-  const before = await readParty(tx, isHim)
+  const isThisParty = sql`shop_id = ${asker.shop} and id = ${id}`
+  const before = await readParty(tx, isThisParty)
   // Save an unchanged number in its old format. Of two old khatas with one number, only the first was converted to today's
   // format, and the other would now be refused as a duplicate.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
@@ -138,7 +138,8 @@ export async function changeParty(
   const isRenamed = name !== party.name
   // Clear the Urdu name: it translated the old name.
   if (isRenamed) changes.name_ur ??= null
-  if (Object.keys(changes).length) await tx.run(sql`update party set ${setClause(changes)} where ${isHim}`)
+  if (Object.keys(changes).length)
+    await tx.run(sql`update party set ${setClause(changes)} where ${isThisParty}`)
   const owes = party.balance_paisa !== 0 && isRenamed
   await logActivity(tx, asker, {
     action: 'update',
@@ -147,7 +148,7 @@ export async function changeParty(
     // Log the balance, too: exchanging the names of two parties exchanges their debts.
     ...(owes && { amount_paisa: party.balance_paisa, renamed: { from: party.name, to: name } }),
   })
-  const after = await readParty(tx, isHim)
+  const after = await readParty(tx, isThisParty)
   for (const number of ['phone', 'whatsapp'] as const)
     await updateRecipients(tx, asker.shop, sql`party_id = ${id}`, {
       from: before[number],
@@ -160,12 +161,12 @@ async function refuseTakenPhone(
   tx: Transaction,
   shop: string,
   phone: string | null | undefined,
-  but?: string,
+  except?: string,
 ) {
   if (!phone) return
   const owner = await tx.find<{ name: string }>(sql`
     select name from party
-    where shop_id = ${shop} and phone = ${phone} and ${partyIsListed} and id is distinct from ${but ?? null}::uuid`)
+    where shop_id = ${shop} and phone = ${phone} and ${partyIsListed} and id is distinct from ${except ?? null}::uuid`)
   if (owner) throw new Refusal('party_phone_exists', { name: owner.name })
 }
 

@@ -34,7 +34,7 @@ async function showSettings(tx: Transaction, asker: Asker): Promise<BarcodeSetti
   const settings = await readBarcodeSettings(tx, asker.shop)
   return {
     ...settings,
-    next_value: await foreseeBarcode(tx, asker, settings),
+    next_value: await findNextBarcode(tx, asker, settings),
     next_type: typeNames[settings.type],
     types: Object.entries(typeNames).map(([key, label]) => ({ key: key as keyof typeof typeNames, label })),
   }
@@ -51,7 +51,7 @@ async function saveSettings(tx: Transaction, asker: Asker, choices: BarcodeChoic
 }
 
 /** Returns the barcode that `allocateBarcodes` would reserve next, and reserves nothing. */
-async function foreseeBarcode(tx: Transaction, asker: Asker, settings: OwnBarcodes): Promise<string> {
+async function findNextBarcode(tx: Transaction, asker: Asker, settings: OwnBarcodes): Promise<string> {
   for (let number = Math.max(settings.seq + 1, settings.start_number); ; number++) {
     const { code, barcode } = codesOf(settings, number)
     const taken = await tx.find(sql`
@@ -70,7 +70,7 @@ async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'G
     select barcode from device where ${fits} and status = 'in_stock'
     union all select barcode from item where ${fits} and qty > 0
     limit 1`)
-  const code = inStock?.barcode ?? (await foreseeBarcode(tx, asker, { ...saved, type }))
+  const code = inStock?.barcode ?? (await findNextBarcode(tx, asker, { ...saved, type }))
   const { name, name_ur, label_prefs } = paper.settings
   const [, w, h] = /^([2-9]\d)x([1-9]\d)$/.exec(label_prefs?.size ?? '') ?? []
   return printStickers(

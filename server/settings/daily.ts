@@ -15,10 +15,10 @@ import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /** The time of day at which each message is sent. `false`: switched off. */
 const times = {
-  night_report: (wishes) =>
-    (wishes.owner_daily_report_whatsapp || wishes.owner_daily_report_email) && wishes.daily_report_time,
-  khata_reminders: (wishes) => wishes.customer_reminder_whatsapp && wishes.reminder_time,
-} satisfies Record<string, (wishes: NotificationSettings) => string | false>
+  night_report: (settings) =>
+    (settings.owner_daily_report_whatsapp || settings.owner_daily_report_email) && settings.daily_report_time,
+  khata_reminders: (settings) => settings.customer_reminder_whatsapp && settings.reminder_time,
+} satisfies Record<string, (settings: NotificationSettings) => string | false>
 type Daily = keyof typeof times
 
 /**
@@ -29,13 +29,13 @@ export async function scheduleDaily(
   tx: Transaction,
   shop: string,
   before: NotificationSettings,
-  wishes: NotificationSettings,
+  settings: NotificationSettings,
 ) {
   const now = new Date()
   const today = shopDay(now)
   const days = [today, addDays(today, 1)]
   for (const kind of Object.keys(times) as Daily[]) {
-    const time = times[kind](wishes)
+    const time = times[kind](settings)
     if (time !== times[kind](before)) for (const key of days) await cancelJob(tx, { shop, kind, key })
     if (!time) continue
     for (const key of days.filter((day) => shopMoment(day, time) > now))
@@ -54,17 +54,17 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
   const now = new Date()
   const today = shopDay(now)
   const tomorrow = addDays(today, 1)
-  const soon = new Date(+now + 2 * 3_600_000)
-  const isTooFar = sql`due_at > ${soon} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
+  const inTwoHours = new Date(+now + 2 * 3_600_000)
+  const isTooFar = sql`due_at > ${inTwoHours} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
   // Today's job is finished, but tomorrow's is due in more than 24 hours: so today's time has not come yet, and the job ran too
   // early.
-  const cameTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
+  const ranTooEarly = sql`key = ${tomorrow} and kind = any(${daily}) and due_at > ${new Date(+now + 24 * 3_600_000)} and exists (
     select from later_job past
     where past.shop_id = job.shop_id and past.kind = job.kind and past.key = ${today} and past.due_at is null)`
   const shops = await database.snapshot((tx) =>
     tx.list<{ id: string; business: string }>(sql`
       select distinct shop.id, business_id as business from later_job job join shop on shop.id = shop_id
-      where ${isTooFar} or ${cameTooEarly}`),
+      where ${isTooFar} or ${ranTooEarly}`),
   )
   for (const { id: shop, business } of shops) {
     const planned = database.transaction(async (tx) => {
@@ -74,16 +74,16 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
         update later_job set due_at = ${now} where shop_id = ${shop} and ${isTooFar} and kind <> all(${daily})`)
       await tx.run(sql`
         delete from message
-        where shop_id = ${shop} and status <> 'sent' and created_at > ${soon} and (${isReminder} or topic like 'night_report %')`)
+        where shop_id = ${shop} and status <> 'sent' and created_at > ${inTwoHours} and (${isReminder} or topic like 'night_report %')`)
       // Delete finished jobs, too: their day is still to come.
-      const wishes = await readNotificationSettings(tx, shop)
+      const settings = await readNotificationSettings(tx, shop)
       for (const kind of daily as Daily[]) {
-        const time = times[kind](wishes)
+        const time = times[kind](settings)
         const first = time && shopMoment(today, time) > now ? today : tomorrow
         await tx.run(sql`
           delete from later_job where shop_id = ${shop} and kind = ${kind} and key >= ${first} and claim is null`)
       }
-      await scheduleDaily(tx, shop, wishes, wishes)
+      await scheduleDaily(tx, shop, settings, settings)
     })
     // Ignore the refusal of `checkMachine`. If the clock is behind, every correct job looks as if it were due too late.
     await planned.catch((error) => {
@@ -99,7 +99,7 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
 export const dailyWorker =
   (
     kind: Daily,
-    write: (tx: Transaction, shop: string, day: Day, wishes: NotificationSettings) => Promise<unknown>,
+    write: (tx: Transaction, shop: string, day: Day, settings: NotificationSettings) => Promise<unknown>,
   ): JobWorker =>
   (database, { shop, key: day }) =>
     database.transaction(async (tx) => {
@@ -107,11 +107,11 @@ export const dailyWorker =
         select business_id as business, deleted_at is not null as is_closed
         from shop join business on business.id = business_id where shop.id = ${shop}`)
       await lockBusiness(tx, business)
-      const wishes = await readNotificationSettings(tx, shop)
-      const time = times[kind](wishes)
+      const settings = await readNotificationSettings(tx, shop)
+      const time = times[kind](settings)
       if (!time) return
       // After a week without power, continue with today instead of sending every missed day.
       const next = [addDays(day, 1), shopDay(new Date())].sort()[1]!
       await addJob(tx, { shop, kind, key: next }, { at: shopMoment(next, time) })
-      if (!is_closed) await write(tx, shop, day, wishes)
+      if (!is_closed) await write(tx, shop, day, settings)
     })

@@ -27,10 +27,10 @@ export function codesOf({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, 
 
 /** Reserves the next barcodes of the business. Numbers whose code was already typed by hand are skipped. */
 export async function allocateBarcodes(tx: Transaction, asker: Asker, settings: OwnBarcodes, count: number) {
-  const taken: ReturnType<typeof codesOf>[] = []
+  const reserved: ReturnType<typeof codesOf>[] = []
   let last = Math.max(settings.seq, settings.start_number - 1)
-  while (taken.length < count) {
-    const next = Array.from({ length: count - taken.length }, () => codesOf(settings, ++last))
+  while (reserved.length < count) {
+    const next = Array.from({ length: count - reserved.length }, () => codesOf(settings, ++last))
     const free = await tx.list<{ code: string }>(sql`
       with counted as (
         insert into barcode_series (business_id, last) values (${asker.business}, ${last})
@@ -40,9 +40,9 @@ export async function allocateBarcodes(tx: Transaction, asker: Asker, settings: 
       select distinct ${asker.business}::uuid, unnest(${next.flatMap(Object.values)}::text[])
       on conflict do nothing returning code`)
     const isFree = new Set(free.map(({ code }) => code))
-    taken.push(...next.filter(({ code, barcode }) => isFree.has(code) && isFree.has(barcode)))
+    reserved.push(...next.filter(({ code, barcode }) => isFree.has(code) && isFree.has(barcode)))
   }
-  return taken
+  return reserved
 }
 
 /** Reserves a code that a user typed, and refuses one that is already in use. */

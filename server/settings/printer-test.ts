@@ -7,7 +7,7 @@ import { defineRoutes, owner } from '../core/http/requests.ts'
 
 export const printerTest = defineRoutes((on) => {
   on.get('/labels/printer-test', { who: owner }, async (tx, asker, { kind, size, lang }) =>
-    writeTestPage(await createPaper(tx, asker, { lang }), sheetOf(kind, size)),
+    renderTestPage(await createPaper(tx, asker, { lang }), sheetOf(kind, size)),
   )
 })
 
@@ -20,18 +20,26 @@ interface Sheet {
   width: number
   height: number
   /** The margin on which this kind of printer can't print. */
-  edge: number
-  letters: number
+  margin: number
+  fontSize: number
 }
 
 function sheetOf(kind: PrinterKind, roll: RollSize): Sheet {
   if (kind === 'a4')
-    return { name: 'A4', size: 'a4', page: 'A4', width: 210, height: 296, edge: 10, letters: 6 }
+    return { name: 'A4', size: 'a4', page: 'A4', width: 210, height: 296, margin: 10, fontSize: 6 }
   if (kind === 'receipt')
-    return { name: '80 mm', size: 'thermal', page: 'auto', width: 80, height: 80, edge: 4, letters: 3.6 }
+    return { name: '80 mm', size: 'thermal', page: 'auto', width: 80, height: 80, margin: 4, fontSize: 3.6 }
   const [width, height] = roll.split('x').map(Number) as [number, number]
   const page = `${width}mm ${height}mm`
-  return { name: `${width} × ${height} mm`, size: 'a4', page, width, height, edge: 1, letters: height / 13 }
+  return {
+    name: `${width} × ${height} mm`,
+    size: 'a4',
+    page,
+    width,
+    height,
+    margin: 1,
+    fontSize: height / 13,
+  }
 }
 
 const title = { en: 'Test print', ur: 'ٹیسٹ پرنٹ' }
@@ -44,8 +52,8 @@ const whatToCheck = {
  * The frame shows whether the edges are cut off, the ruler whether the page was scaled, and the barcode whether the bars are
  * sharp.
  */
-function writeTestPage(paper: Paper, { name, size, page, width, height, edge, letters }: Sheet) {
-  const inside = width - 2 * edge - 2
+function renderTestPage(paper: Paper, { name, size, page, width, height, margin, fontSize }: Sheet) {
+  const inside = width - 2 * margin - 2
   const isSticker = height <= 40
   const body = html`<main><div class="frame">
 ${!isSticker && html`<h1><bdi>${shopName(paper)}</bdi></h1>`}
@@ -57,8 +65,8 @@ ${!isSticker && html`<p>${paper.say(whatToCheck)}</p>`}
   const style = `
 @page { size: ${page}; margin: 0 }
 * { box-sizing: border-box; margin: 0 }
-body { background: #fff; color: #000; font: 500 ${letters.toFixed(2)}mm/${paper.lang === 'ur' ? 2 : 1.3} Inter, 'Noto Nastaliq Urdu', sans-serif }
-main { width: ${width}mm; height: ${height}mm; padding: ${edge}mm; margin: auto; overflow: hidden }
+body { background: #fff; color: #000; font: 500 ${fontSize.toFixed(2)}mm/${paper.lang === 'ur' ? 2 : 1.3} Inter, 'Noto Nastaliq Urdu', sans-serif }
+main { width: ${width}mm; height: ${height}mm; padding: ${margin}mm; margin: auto; overflow: hidden }
 .frame { height: 100%; border: 0.5mm solid; display: flex; flex-direction: column; align-items: center;
   justify-content: space-evenly; text-align: center }
 h1 { font-size: 1.3em }

@@ -30,11 +30,11 @@ type Send = (message: Outgoing) => Promise<Sending>
  */
 const maxDaily = 2000
 
-function openChannels(environment: Environment): Partial<Record<Channel, Send>> {
+function createChannels(environment: Environment): Partial<Record<Channel, Send>> {
   const sendText = createGateway(environment)
   return {
     ...(sendText && { whatsapp: ({ recipient, body }: Outgoing) => sendText(recipient, body) }),
-    ...(environment.SMTP_URL && { email: openMail(new URL(environment.SMTP_URL)) }),
+    ...(environment.SMTP_URL && { email: createMailSender(new URL(environment.SMTP_URL)) }),
   }
 }
 
@@ -44,7 +44,7 @@ function openChannels(environment: Environment): Partial<Record<Channel, Send>> 
  */
 export const declareChannels = (database: Database, environment: Environment) =>
   database.transaction(async (tx) => {
-    const channels = Object.keys(openChannels(environment))
+    const channels = Object.keys(createChannels(environment))
     await tx.run(sql`
       insert into message_channel select unnest(${channels}::text[])
       on conflict (channel) do update set declared_at = now()`)
@@ -54,7 +54,7 @@ export const declareChannels = (database: Database, environment: Environment) =>
 /** The workers for this server's channels. Jobs of other channels wait for another server. */
 export const messageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
   Object.fromEntries(
-    Object.entries(openChannels(environment)).map(([channel, send]) => [channel, messageWorker(send)]),
+    Object.entries(createChannels(environment)).map(([channel, send]) => [channel, messageWorker(send)]),
   )
 
 const messageWorker =
@@ -71,16 +71,16 @@ const messageWorker =
         where shop_id = ${shop} and message.id = ${id} and status <> 'sent'`),
     )
     if (!message) return
-    const note = (outcome: Sql) =>
+    const saveOutcome = (outcome: Sql) =>
       database.transaction((tx) =>
         tx.run(
           sql`update message set ${outcome} where shop_id = ${shop} and id = ${id} and status <> 'sent'`,
         ),
       )
-    const say = (failure: keyof typeof failures) => failures[failure][message.is_urdu ? 'ur' : 'en']
+    const failureText = (failure: keyof typeof failures) => failures[failure][message.is_urdu ? 'ur' : 'en']
 
     if (message.obstacle && !wasCutOff) {
-      await note(sql`status = 'failed', error = ${say(message.obstacle)}`)
+      await saveOutcome(sql`status = 'failed', error = ${failureText(message.obstacle)}`)
       return
     }
     const sending: Sending = wasCutOff
@@ -89,13 +89,13 @@ const messageWorker =
     if (sending.is !== 'refused') await database.transaction((tx) => countMessage(tx, shop, message.channel))
     if (sending.is === 'taken') {
       // Save the text that was really sent: the message may have been rewritten meanwhile, because the khata changed.
-      await note(sql`status = 'sent', sent_at = now(), error = null, body = ${message.body}`)
+      await saveOutcome(sql`status = 'sent', sent_at = now(), error = null, body = ${message.body}`)
     } else if (sending.is === 'unclear') {
       // Tell the shop instead of sending again: a customer must not get a message twice.
-      await note(sql`status = 'failed', sent_at = now(), error = ${say('unclear')}`)
+      await saveOutcome(sql`status = 'failed', sent_at = now(), error = ${failureText('unclear')}`)
       logServiceFailure(`Sending by ${message.channel}`, shop, sending.cause)
     } else {
-      await note(sql`status = 'failed', error = ${say(message.channel)}`)
+      await saveOutcome(sql`status = 'failed', error = ${failureText(message.channel)}`)
       throw new Error(`Sending by ${message.channel}: ${sending.cause}`)
     }
   }
@@ -133,18 +133,18 @@ const failures = {
   },
 }
 
-function openMail({ protocol, hostname, port, username, password, searchParams }: URL): Send {
+function createMailSender({ protocol, hostname, port, username, password, searchParams }: URL): Send {
   const user = decodeURIComponent(username)
   const secure = protocol === 'smtps:'
-  const isHere = hostname === 'localhost' || hostname === '127.0.0.1'
+  const isLocal = hostname === 'localhost' || hostname === '127.0.0.1'
   const account = {
     host: hostname,
     port: Number(port) || (secure ? 465 : 587),
     secure,
     // Require encryption: the connection carries the password and the shops' figures. Only a mail server on this machine works
     // without it.
-    requireTLS: !isHere,
-    ignoreTLS: isHere,
+    requireTLS: !isLocal,
+    ignoreTLS: isLocal,
     ...(user && { auth: { user, pass: decodeURIComponent(password) } }),
     connectionTimeout: 10_000,
     greetingTimeout: 10_000,
@@ -152,12 +152,12 @@ function openMail({ protocol, hostname, port, username, password, searchParams }
   }
   const address = searchParams.get('from') ?? user
   return async ({ shop_name, recipient, subject, body }) => {
-    let hasLeft = false
-    const noteLeaving = ({ tnx }: { tnx?: string }) => {
-      if (tnx === 'message') hasLeft = true
+    let isHandedOver = false
+    const detectHandover = ({ tnx }: { tnx?: string }) => {
+      if (tnx === 'message') isHandedOver = true
     }
     // The mail library logs this once the whole message has reached the mail server.
-    const logger = { info: noteLeaving, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
+    const logger = { info: detectHandover, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
     try {
       await createTransport({ ...account, logger }).sendMail({
         from: { name: shop_name, address },
@@ -168,7 +168,7 @@ function openMail({ protocol, hostname, port, username, password, searchParams }
       return { is: 'taken' }
     } catch (error) {
       const { message: cause, responseCode } = error as Error & { responseCode?: number }
-      return { is: hasLeft && !responseCode ? 'unclear' : 'refused', cause }
+      return { is: isHandedOver && !responseCode ? 'unclear' : 'refused', cause }
     }
   }
 }

@@ -17,7 +17,7 @@ export const shopSettings = (files: FileStore) =>
       const before = await readShopSettings(tx, asker.shop)
       if (taxpayerNo(before) && !taxpayerNo({ ...before, ...settings }) && (await isOnFbr(tx, asker.shop)))
         throw new Refusal('ntn_in_use')
-      await save(tx, asker, settings)
+      await saveSettings(tx, asker, settings)
       await tx.run(sql`
         update shop set name = coalesce(${name ?? null}, name),
           -- Null does not clear the Urdu name: the settings page sends null when it does not show the field.
@@ -40,12 +40,12 @@ export const shopSettings = (files: FileStore) =>
       { who: owner, uploadMegabytes: 5, ownTransactions: true },
       async (database, asker, { file }) => {
         const path = await files.keepPicture(asker.shop, file.bytes)
-        await dropLogo(files, asker, await database.transaction((tx) => changeLogo(tx, asker, path)))
+        await deleteLogoFile(files, asker, await database.transaction((tx) => changeLogo(tx, asker, path)))
       },
     )
 
     on.delete('/shops/current/logo', { who: owner, ownTransactions: true }, async (database, asker) => {
-      await dropLogo(files, asker, await database.transaction((tx) => changeLogo(tx, asker, null)))
+      await deleteLogoFile(files, asker, await database.transaction((tx) => changeLogo(tx, asker, null)))
     })
   })
 
@@ -53,7 +53,7 @@ const isOnFbr = (tx: Transaction, shop: string) =>
   tx.find(sql`select 1 from fbr_setting where shop_id = ${shop} and enabled`)
 
 /** Merges the changes into the saved settings: a field that is absent from them stays as it is. */
-async function save(tx: Transaction, asker: Asker, changes: Partial<ShopSettings>) {
+async function saveSettings(tx: Transaction, asker: Asker, changes: Partial<ShopSettings>) {
   await tx.run(
     sql`update shop set settings = settings || ${JSON.stringify(changes)}::jsonb where id = ${asker.shop}`,
   )
@@ -64,9 +64,9 @@ async function save(tx: Transaction, asker: Asker, changes: Partial<ShopSettings
 async function changeLogo(tx: Transaction, asker: Asker, path: string | null): Promise<string | null> {
   const { old } = await tx.one<{ old: string | null }>(sql`
     select settings ->> 'logo_path' as old from shop where id = ${asker.shop}`)
-  await save(tx, asker, { logo_path: path })
+  await saveSettings(tx, asker, { logo_path: path })
   return old
 }
 
-const dropLogo = async (files: FileStore, asker: Asker, path: string | null) =>
+const deleteLogoFile = async (files: FileStore, asker: Asker, path: string | null) =>
   path && files.remove(asker.shop, path)
