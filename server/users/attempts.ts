@@ -2,19 +2,23 @@ import { type Database, sql, type Transaction } from '../core/database/database.
 import { Refusal } from '../core/http/refusal.ts'
 
 interface Limit {
-  /** What they are counted for: a phone number, a network address. */
+  /** What the attempts are counted by, such as a phone number or a network address. */
   of: string
-  /** So many are free, then each waits longer: one minute, two, four, up to `longestWait`. */
+  /**
+   * The number of attempts without a wait. After each further attempt the wait doubles: one minute, two, four, up to
+   * `longestWait`.
+   */
   free: number
-  /** In minutes; an hour unless given. */
+  /** In minutes. Default: an hour. */
   longestWait?: number
-  /** After so many hours one is forgotten: thirty days at most. */
+  /** After this many hours an attempt no longer counts. At most thirty days. */
   hours: number
 }
 
 /**
- * Counts an attempt before it is made, and refuses it while the last ones are too near. It is saved at once, so neither
- * the refusal that follows nor many attempts side by side get round it. Answers with what `deleteAttempts` takes back.
+ * Counts an attempt before it is made, and refuses it while the user must wait after his last ones. The count is committed
+ * immediately, so a refusal later in the request doesn't remove it, and parallel attempts can't avoid it. Returns the ids that
+ * `deleteAttempts` needs.
  */
 export const countAttempt = (database: Database, limits: Limit[]): Promise<string[]> =>
   database.transaction(async (tx) => {
@@ -37,6 +41,6 @@ async function countOne(tx: Transaction, { of, free, hours, longestWait = 60 }: 
   return id
 }
 
-/** A right password or code was no attempt at guessing. With `of`, neither were the slips before it. */
+/** Deletes the counted attempts after a correct password or code. With `of`, the wrong attempts before them are deleted, too. */
 export const deleteAttempts = (tx: Transaction, counted: string[], of?: string) =>
   tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)

@@ -9,7 +9,7 @@ import { type Asker, defineRoutes, owner, type RequestTo, shopStaff } from '../c
 import { validationRefusal } from '../core/http/validation-refusal.ts'
 import { readPeriod, shopDaySql, within } from '../core/periods.ts'
 
-/** Hazri: everybody checks in and out by himself, and the owner marks the days on which nobody did. */
+/** Attendance ("hazri"): users check in and out themselves, and the owner marks the days on which nobody did. */
 export const attendance = defineRoutes((on) => {
   on.get('/attendance/today', { who: shopStaff }, async (tx, asker) => {
     const own = await findOwnDay(tx, asker)
@@ -27,8 +27,8 @@ const selectDays = sql`
   select id, day, moment(in_at) as in_at, moment(out_at) as out_at, ${hours} as hours, note, status from attendance`
 
 /**
- * The day that he has checked in for: today, or in the night an evening that went past midnight. That stays his day once
- * he has left, or a second tap would check him in for tomorrow. Who comes in the morning begins a new day.
+ * Finds the day for which the user has checked in: today, or after midnight the evening before. That day is still returned after
+ * he has checked out at night, so that a second tap doesn't check him in for the new day. A new day begins in the morning.
  */
 function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
   return tx.find<AttendanceDay & { in_at: string }>(sql`
@@ -40,7 +40,7 @@ function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
 
 async function checkIn(tx: Transaction, asker: Asker) {
   if (await findOwnDay(tx, asker)) throw new Refusal('already_checked_in')
-  // Who was marked absent and comes after all is present. A half day is the owner's word, and stays.
+  // A user who was marked as absent and comes later is present. A half day was decided by the owner, so it stays.
   await tx.run(sql`
     insert into attendance (shop_id, user_id, day, status, in_at)
     values (${asker.shop}, ${asker.user.id}, ${asker.day}, 'present', ${asker.at})
@@ -59,7 +59,7 @@ async function checkOut(tx: Transaction, asker: Asker) {
   await logActivity(tx, asker, { action: 'check_out', entity: 'attendance', ref: asker.user.name })
 }
 
-/** Who no longer works here is listed for the periods in which he did. */
+/** The days and hours of each user in a period. Former staff are included if they worked in it. */
 function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /attendance/summary'>) {
   const period = readPeriod({ day }, query)
   return tx.list<AttendanceSummaryRow>(sql`
@@ -86,7 +86,7 @@ async function listDays(tx: Transaction, asker: Asker, query: RequestTo<'GET /at
     where shop_id = ${asker.shop} and user_id = ${query.user_id} and ${within(readPeriod(asker, query))} order by day desc`)
 }
 
-/** The times of a check-in stay as they were. */
+/** The owner marks a day for a user. The times at which the user checked in and out don't change. */
 async function markDay(
   tx: Transaction,
   asker: Asker,

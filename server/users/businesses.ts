@@ -13,7 +13,7 @@ interface NewBusiness {
   locale: 'en' | 'ur'
 }
 
-/** Opens a business with its first shop and its owner. Sign-up, the control room and the demo shop all come here. */
+/** Creates a business with its first shop and its owner, for the sign-up, the control room and the demo shop. */
 export async function createBusiness(
   tx: Transaction,
   wanted: NewBusiness,
@@ -29,13 +29,13 @@ export async function createBusiness(
   return { shop, user: user.id }
 }
 
-/** A further shop of the same business starts the same way, with its own stock, khata and money. */
+/** Creates a shop with its first money accounts. A further branch has its own stock, khatas and money, too. */
 export async function createShop(
   tx: Transaction,
   business: string,
   wanted: { shop_name: string; city: string | null; locale: 'en' | 'ur' },
 ): Promise<string> {
-  // Its customers find a number on their papers from the first day on: the owner's own, until he names another.
+  // Until the owner enters another number, the shop's papers show the number with which he signs in.
   const { phone } = await tx.one<{ phone: string }>(sql`
     select phone from app_user where business_id = ${business} and role = 'owner' order by created_at limit 1`)
   const settings = JSON.stringify({ default_locale: wanted.locale, phone })
@@ -46,7 +46,7 @@ export async function createShop(
   return shop.id
 }
 
-/** All shops of the business that the user works for. */
+/** All shops of the user's business. */
 export const listShopIds = async (tx: Transaction, { business }: Asker) =>
   (await tx.list<{ id: string }>(sql`select id from shop where business_id = ${business}`)).map(
     ({ id }) => id,

@@ -10,9 +10,9 @@ import { hashSecret } from './secrets.ts'
 import { endSignIns, signIn } from './sessions.ts'
 import { resetGuesses, verifyUser } from './verify-user.ts'
 
-/** A user's own password and PIN: changed, forgotten, and the history of both. */
+/** Changes and resets a user's own password and PIN, and lists the history of these changes. */
 export const credentials = defineRoutes((on) => {
-  // Their trace is the credential history.
+  // These changes are in their own history, not in the activity log.
   const own = { who: signedIn, quiet: true, ownTransactions: true } as const
   const door = { who: anonymous, quiet: true, ownTransactions: true } as const
 
@@ -60,13 +60,16 @@ export const credentials = defineRoutes((on) => {
   })
 })
 
-/** Most shops that run their own server have no provider: whoever asked one would wait for ever. */
+/**
+ * Refuses a request to the provider if this server has none. Most shops that run their own server have no provider, so nobody
+ * would ever answer.
+ */
 export async function refuseWithoutProvider(tx: Transaction) {
   if (!(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`)))
     throw new Refusal('nobody_reads_requests')
 }
 
-/** A staff member's forgotten password is his owner's matter, an owner's the software provider's. */
+/** Requests a new password: a staff member's request goes to his owner, an owner's to the provider. */
 async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
   const user = await tx.find<{
     id: string
@@ -91,7 +94,7 @@ async function askForPassword(tx: Transaction, phone: string): Promise<PasswordR
   await tx.run(sql`
     insert into password_request (user_id, routed_to) values (${user.id}, ${to})
     on conflict (user_id) where done_at is null do nothing`)
-  // Anybody can ask, as often as he likes: the owner's phone rings once an hour.
+  // Anybody can send this request as often as he likes, so the owner gets at most one message an hour.
   const toldAt = await readLastSentAt(tx, user.shop, 'forgotten_password', user.id)
   if (to === 'owner' && !(toldAt && Date.now() - Date.parse(toldAt) < 3_600_000)) {
     const body = sayForgotten[user.locale](user.name, phone)
@@ -113,10 +116,10 @@ const sayForgotten = {
     `آپ کی دکان کے ${name} (${phone}) پاس ورڈ بھول گئے ہیں۔ عملے کے صفحے پر نیا پاس ورڈ بنا کر انہیں بتا دیں۔`,
 }
 
-/** Who changed a password or PIN: the user himself, his owner, the software provider, or a one-time code. */
+/** Who changed a password or PIN: the user, his owner, the provider, or somebody with a one-time code. */
 interface ChangedBy {
   by: CredentialEvent['by_kind']
-  /** The owner or the provider's user who did it. */
+  /** The owner or the provider's user who made the change. */
   userId?: string
   agent: string | null
 }
@@ -124,7 +127,7 @@ interface ChangedBy {
 const isUser = (id: string) => sql`id = ${id}`
 const isOther = (signIn: string | undefined) => sql`id is distinct from ${signIn ?? null}::uuid`
 
-/** Replaces a password, ends the user's sign-ins (but the one in hand), and closes his request for a new one. */
+/** Replaces a password, ends the user's sign-ins except `keepSignIn`, and closes his request for a new password. */
 export async function setPassword(
   tx: Transaction,
   userId: string,
@@ -135,14 +138,14 @@ export async function setPassword(
   await tx.run(sql`update app_user set password_hash = ${hash} where id = ${userId}`)
   await logCredential(tx, userId, 'password', by.by === 'self' ? 'changed' : 'reset', by)
   await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
-  // A code that was confirmed before this one must not change it again.
+  // Delete codes that were confirmed earlier: they must not change the password again.
   await tx.run(sql`
     delete from one_time_code where purpose = 'reset' and phone = (select phone from app_user where id = ${userId})`)
   await endSignIns(tx, isUser(userId), 'password', isOther(keepSignIn))
   await resetGuesses(tx, userId)
 }
 
-/** Whoever had found out the old PIN, and signed in with it, is out too. */
+/** Replaces a PIN, and ends the sign-ins that used the old one: somebody else may have known it. */
 export async function setPin(
   tx: Transaction,
   userId: string,
@@ -169,7 +172,7 @@ export const logCredential = (
     insert into credential_event (user_id, kind, action, by_kind, by_user_id, user_agent)
     values (${userId}, ${kind}, ${action}, ${by}, ${byUser ?? null}, ${agent})`)
 
-/** The latest changes of the passwords and PINs of these users, newest first. */
+/** The latest changes of these users' passwords and PINs, newest first. */
 export const listCredentialEvents = (tx: Transaction, ofUsers: Sql) =>
   tx.list<CredentialEvent>(sql`
     select event.id, kind, action, app_user.name as user_name, app_user.role, by_kind, other.name as by_name, moment(at) as at,

@@ -15,7 +15,7 @@ import { canUseFingerprint } from './may-sign-in.ts'
 import { hashToken, newToken } from './secrets.ts'
 import { signIn } from './sessions.ts'
 
-/** Signing in by touch: with the Android app's own key, or with a passkey of the browser. */
+/** Signing in by fingerprint: with a key of the Android app, or with a passkey of the browser. */
 export const fingerprint = (environment: Environment) =>
   defineRoutes((on) => {
     const mine = { who: signedIn, quiet: true } as const
@@ -64,7 +64,7 @@ export const fingerprint = (environment: Environment) =>
         userName: user.phone,
         userDisplayName: user.name,
         excludeCredentials: known,
-        // It must be found without a number typed in, and ask for the finger or the screen lock each time.
+        // The browser must find the passkey without a typed phone number, and ask for the finger or the screen lock each time.
         authenticatorSelection: { residentKey: 'required', userVerification: 'required' },
       })
       return { options, token: await keepChallenge(tx, options.challenge, user.id) }
@@ -79,7 +79,7 @@ export const fingerprint = (environment: Environment) =>
       }).catch(unverified)
       if (!challenge || !registrationInfo) return new Refusal('fingerprint_unconfirmed')
       const { id, publicKey, counter } = registrationInfo.credential
-      // The browser remembers the key by its id, to remove it when the user turns this off there.
+      // The browser stores this id, so that it can delete the key when the user switches the fingerprint off.
       return tx.one<{ id: string }>(sql`
           insert into fingerprint_key (user_id, kind, name, credential_id, public_key, counter)
           values (${user.id}, 'passkey', ${request.name}, ${id}, ${Buffer.from(publicKey).toString('base64url')}, ${counter})
@@ -114,10 +114,10 @@ export const fingerprint = (environment: Environment) =>
     })
   })
 
-// The library throws for everything that does not fit: another site, an old challenge, a counter that went back.
+// The library throws if anything doesn't match: another site, an old challenge, or a counter that went back.
 const unverified = () => ({ verified: false, registrationInfo: undefined, authenticationInfo: undefined })
 
-/** The site for which passkeys count: the public address that is set, else the one by which the visitor came. */
+/** The site that a passkey must belong to: `PUBLIC_URL` if it is set, otherwise the host of this request. */
 function expectedSite({ PUBLIC_URL }: Environment, host: string) {
   const addresses = PUBLIC_URL ? [PUBLIC_URL] : [`https://${host}`, `http://${host}`]
   if (!addresses.every((address) => URL.canParse(address))) throw new Refusal('unreadable')
@@ -125,7 +125,7 @@ function expectedSite({ PUBLIC_URL }: Environment, host: string) {
   return { expectedRPID: urls[0]?.hostname ?? '', expectedOrigin: urls.map((url) => url.origin) }
 }
 
-/** Keeps what the browser is asked to sign, under a token that it brings back with the signature. */
+/** Saves the challenge that the browser has to sign. The browser sends the returned token back with the signature. */
 async function keepChallenge(tx: Transaction, challenge: string, userId: string | null): Promise<string> {
   const token = newToken()
   await tx.run(sql`delete from passkey_challenge where expires_at < now()`)
@@ -135,7 +135,10 @@ async function keepChallenge(tx: Transaction, challenge: string, userId: string 
   return token
 }
 
-/** A challenge is good once. Whoever takes it returns his refusals, or a failed try would bring it back. */
+/**
+ * Deletes a challenge and returns it, because it is valid only once. The caller must return its refusals instead of throwing
+ * them: throwing would roll back the deletion.
+ */
 async function takeChallenge(
   tx: Transaction,
   token: string,

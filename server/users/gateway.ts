@@ -2,13 +2,15 @@ import type { Environment } from '../core/environment.ts'
 import { postJson } from '../core/external-services.ts'
 import { internationalDigits } from '../core/messages.ts'
 
-/** What became of a message. Only one that was `refused` may go again by itself: `unclear` may have arrived. */
+/**
+ * The result of sending a message. Only a `refused` message may be sent again automatically: an `unclear` one may have arrived.
+ */
 export type Sending = { is: 'taken' } | { is: 'refused' | 'unclear'; cause: string }
 
-/** Sends a text to a phone by WhatsApp or SMS. */
+/** Sends a text to a phone number, by WhatsApp or SMS. */
 type SendText = (phone: string, text: string) => Promise<Sending>
 
-/** The gateway that the provider has set up, or nothing: then this server can send no texts. */
+/** The message gateway that the provider has set up. `null`: this server can't send texts. */
 export function createGateway({ MESSAGE_GATEWAY_URL, MESSAGE_GATEWAY_TOKEN }: Environment): SendText | null {
   if (!MESSAGE_GATEWAY_URL) return null
   return async (phone, text) => {
@@ -23,7 +25,7 @@ export function createGateway({ MESSAGE_GATEWAY_URL, MESSAGE_GATEWAY_TOKEN }: En
       return { is: reply.is === 'unreachable' ? 'refused' : 'unclear', cause: reply.cause }
     const { status } = reply
     if (status >= 200 && status < 300) return { is: 'taken' }
-    // 504 is the word of a proxy that waited in vain.
+    // A proxy answers 504 if the gateway was too slow: the gateway may still have sent the message.
     return { is: status === 504 ? 'unclear' : 'refused', cause: `It answered ${status}` }
   }
 }

@@ -4,13 +4,13 @@ import { defineRoutes, shopStaff } from '../core/http/requests.ts'
 import { hashToken, newToken } from './secrets.ts'
 
 /**
- * Links by which the Android app opens a document in the phone's browser, which knows nothing of the app's sign-in.
- * A link stands for its maker in one shop, for this one address and ten minutes. The gate lets it open documents and
- * files only.
+ * Links by which the Android app opens a document in the phone's browser, where the user isn't signed in. A link has the rights
+ * of the user who created it, for one URL in one shop, and expires after ten minutes. The gate accepts links only for documents
+ * and files.
  */
 export const links = defineRoutes((on) => {
   on.post('/auth/link', { who: shopStaff, quiet: true }, async (tx, asker, { path }) => {
-    // As the browser will write it: two dots, a second slash or a backslash can lead elsewhere than they seem to.
+    // Parse the URL as the browser will: two dots, a second slash or a backslash can lead to another place than it seems.
     const { origin, pathname, search, searchParams } = new URL(path, 'http://here')
     if (origin !== 'http://here' || !pathname.startsWith('/api/v1/') || searchParams.has('link'))
       throw new Refusal('unknown_address')

@@ -7,8 +7,9 @@ import { endSignIns } from './sessions.ts'
 import { resetGuesses } from './verify-user.ts'
 
 /**
- * Gives an owner another number to log in with. Only whoever sits at the server can do this: a code to the number opens the shop,
- * so no screen may hand it on. His password, PIN and devices stay his.
+ * Changes the phone number with which an owner signs in. Only somebody at the server's command line can do this, and no screen
+ * may offer it: whoever receives codes at the number can open the shop. The owner is signed out everywhere, but his password and
+ * PIN stay.
  */
 export async function changeOwnersNumber(tx: Transaction, from: string, to: string) {
   const owner = await tx.find<SignedIn['user'] & { business: string }>(sql`
@@ -35,13 +36,13 @@ export async function changeOwnersNumber(tx: Transaction, from: string, to: stri
 const holds = (number: string) =>
   sql`to_jsonb(${number}::text) in (select value from jsonb_each(settings || notification_settings))`
 
-/** His shops that write to him at this number, or name it to their customers. */
+/** The shops whose settings contain this owner's number: to write to him, or to print it on papers. */
 export const listShopsWith = (tx: Transaction, number: string) =>
   tx.list<{ name: string }>(sql`
     select shop.name from shop join app_user owner on owner.business_id = shop.business_id
     where owner.phone = ${number} and owner.role = 'owner' and ${holds(number)} order by shop.name`)
 
-/** The settings of his shops go over to the new number, and so does what still waits to be sent to him. */
+/** Replaces the owner's number in the settings of his shops and in unsent messages to him. */
 export async function changeShopsNumber(tx: Transaction, business: string, from: string, to: string) {
   await tx.run(sql`
     update message set recipient = ${to}

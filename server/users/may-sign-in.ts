@@ -8,7 +8,10 @@ import { hashToken } from './secrets.ts'
 
 export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
 
-/** Why a user who has proved who he is may still not come in now, or nothing. The owner's own rules never hold him. */
+/**
+ * Returns a refusal if the user may not sign in now, although his password, PIN or key was right. The owner's rules for hours,
+ * devices and fingerprints don't apply to himself.
+ */
 export async function findSignInRefusal(
   tx: Transaction,
   userId: string,
@@ -30,8 +33,8 @@ export async function findSignInRefusal(
 }
 
 /**
- * Whoever knew the old password may have chosen the PIN. So a PIN that is older than the password lets in only on a device
- * that has been signed in since the password changed.
+ * A PIN that is older than the password works only on a device that was signed in after the password changed: whoever knew the
+ * old password may have set this PIN.
  */
 async function needsPasswordFirst(tx: Transaction, userId: string, device: string | null) {
   const { needs } = await tx.one<{ needs: boolean }>(sql`
@@ -47,20 +50,20 @@ async function needsPasswordFirst(tx: Transaction, userId: string, device: strin
   return needs
 }
 
-/** Why a user who is signed in may not stay, or nothing. The rule about devices acts on new sign-ins only. */
+/** Returns a refusal if the user may not stay signed in now. The rule for devices applies only to new sign-ins. */
 export async function findStayRefusal(tx: Transaction, userId: string): Promise<Refusal | undefined> {
   const user = await readRules(tx, userId)
   return user.role === 'owner' ? undefined : findHoursRefusal(user)
 }
 
-/** The phone or computer of a sign-in, known by the hash of its key. */
+/** The phone or computer of a sign-in. `hash` is the hash of its device key. */
 interface SignInDevice {
   hash: string | null
   agent: string | null
   ip: string | null
 }
 
-/** Whether the user may sign in by touch. For staff the owner decides. */
+/** Whether the user may sign in by fingerprint. For staff the owner decides. */
 export async function canUseFingerprint(tx: Transaction, userId: string): Promise<boolean> {
   const user = await readRules(tx, userId)
   return user.role === 'owner' || user.fingerprint_staff
@@ -92,13 +95,16 @@ function findHoursRefusal({ hours_on, hours_from, hours_to }: RulesForUser) {
   return new Refusal('outside_hours', { from: hours_from, to: hours_to })
 }
 
-/** Whether a time of day lies in these hours. From ten to two goes over midnight; equal times mean the whole day. */
+/** Whether a time of day is within these hours. From 22:00 to 02:00 includes midnight. Two equal times mean the whole day. */
 export function isWithinHours(time: string, from: string, to: string): boolean {
   if (from === to) return true
   return from < to ? time >= from && time < to : time >= from || time < to
 }
 
-/** The owner allows a device once, for all of his staff. One he has not seen yet begins to wait for him. */
+/**
+ * Refuses a device that the owner hasn't approved. He approves a device once, for all of his staff. An unknown device is saved,
+ * so that he can decide.
+ */
 async function findDeviceRefusal(
   tx: Transaction,
   { id: userId, business }: RulesForUser,

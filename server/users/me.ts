@@ -7,10 +7,10 @@ export const me = defineRoutes((on) => {
   on.get('/me', { who: signedIn }, (tx, asker) => readMe(tx, asker.user.id, asker.shop))
 })
 
-/** Of a row of `shop_member`: staff stay until they are dismissed, and a provider's visit ends by itself. */
+/** SQL for a row of `shop_member` that still gives access. Only a provider's visit has an end. */
 export const isAdmitted = sql`(visit_ends_at is null or visit_ends_at > now())`
 
-/** The user's own record: who he is, where he works, what that business trades. */
+/** The user's own data: who he is, the shops in which he works, and what they trade. */
 export async function readMe(tx: Transaction, userId: string, activeShop?: string): Promise<Me> {
   const user = await tx.one<MeUser>(sql`
     select id, name, phone, role, pin_hash is not null as has_pin, is_superuser from app_user where id = ${userId}`)

@@ -12,7 +12,10 @@ import { hashSecret, hashToken, newToken, verifySecret } from './secrets.ts'
 type Purpose = 'signup' | 'reset'
 const door = { who: anonymous, quiet: true, ownTransactions: true } as const
 
-/** Codes that prove whose phone a number is: sent to it, typed in, and traded for a token that the next request brings. */
+/**
+ * One-time codes prove that a phone number is the user's. He receives the code there and types it in, and gets a token for his
+ * next request: to sign up or to set a new password.
+ */
 export const oneTimeCodes = (environment: Environment) =>
   defineRoutes((on) => {
     const send = createGateway(environment)
@@ -49,7 +52,7 @@ export const oneTimeCodes = (environment: Environment) =>
     )
 
     on.post('/auth/otp/verify', door, async (database, _, { phone, purpose, code }) => {
-      // The attempt is taken off before the code is compared: many at once get no more than five.
+      // Count the attempt before comparing the code, so that parallel requests can't try more than five codes.
       const sent = await database.transaction((tx) =>
         tx.find<{ code_hash: string }>(sql`
             update one_time_code set attempts_left = attempts_left - 1
@@ -73,7 +76,7 @@ const sayCode = {
   ur: (code: string) => `آپ کا ویلٹورا کوڈ ${code} ہے۔ یہ 10 منٹ تک کارآمد ہے۔ کسی کو نہ بتائیں۔`,
 }
 
-/** Uses up the proof that a number was confirmed. It is good once. */
+/** Deletes the token of a confirmed phone number: it is valid only once. */
 export async function consumeConfirmation(tx: Transaction, phone: string, purpose: Purpose, token: string) {
   const taken = await tx.run(sql`
     delete from one_time_code

@@ -3,8 +3,8 @@ import { Refusal } from '../core/http/refusal.ts'
 import { setPassword } from './credentials.ts'
 
 /**
- * Opens an account for the software provider's own staff, whom the control room lets in; one that exists gets the new
- * name and password. Only whoever sits at the server can do this: no such account is built in.
+ * Creates an account for the provider's staff, which opens the control room. An existing account gets the new name and password.
+ * Only somebody at the server's command line can do this: there is no built-in account.
  */
 export async function saveProvider(
   tx: Transaction,

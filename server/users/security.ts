@@ -7,7 +7,9 @@ import { type Asker, defineRoutes, owner, type RequestTo } from '../core/http/re
 import { endSignIns, endVisits } from './sessions.ts'
 import { staffOf } from './staff.ts'
 
-/** The owner's watch over the door: who is signed in, and his rules for it. `may-sign-in.ts` applies them. */
+/**
+ * The owner's page about sign-ins: who is signed in, and his rules for hours and devices. `may-sign-in.ts` applies these rules.
+ */
 export const security = defineRoutes((on) => {
   on.get('/login-activity', { who: owner }, listSignIns)
   on.post('/login-activity/:id/end', { who: owner, once: true }, endSignIn)
@@ -23,7 +25,7 @@ export const security = defineRoutes((on) => {
     decide(tx, asker, id, 'revoke'),
   )
   on.post('/security/logout-staff', { who: owner, once: true }, async (tx, asker) => {
-    // In every branch, as his rules hold in every branch.
+    // The owner's rules apply in every branch, so staff are signed out in every branch.
     const staff = sql`business_id = ${asker.business} and role <> 'owner'`
     const ended = await endSignIns(tx, staff, 'owner', canGoOn)
     const here = sql`shop_id in (select id from shop where business_id = ${asker.business})`
@@ -35,7 +37,10 @@ export const security = defineRoutes((on) => {
 
 const canGoOn = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
 
-/** One that is still open is listed however long it has lain unused: the forgotten phone is the one to end. */
+/**
+ * Lists sign-ins that are open or ended in these last days. An open one is listed however long it was unused: a forgotten phone
+ * is the one to sign out.
+ */
 function listSignIns(
   tx: Transaction,
   { shop, day, signInId }: Asker,
@@ -81,7 +86,10 @@ async function saveRules(tx: Transaction, asker: Asker, rules: RequestTo<'PUT /s
   await logActivity(tx, asker, { action: 'update', entity: 'login_rules' })
 }
 
-/** A revoked device is forgotten, and begins as a new one. Staff on a device that is not allowed are out at once. */
+/**
+ * Approves, rejects or revokes a device. A revoked device is deleted, so it needs a new approval. Rejecting and revoking also
+ * sign out the staff on that device.
+ */
 async function decide(tx: Transaction, asker: Asker, id: string, action: 'approve' | 'reject' | 'revoke') {
   const it = sql`business_id = ${asker.business} and id = ${id}`
   const change =

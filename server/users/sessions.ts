@@ -9,8 +9,8 @@ import { isAdmitted, readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
 
 /**
- * Lets in a user who has proved who he is. Every way of signing in ends here, so that none of them passes by the
- * rules of his business. Return its refusal, don't throw it: a new device that now waits for the owner is written down.
+ * Signs in a user who has proved who he is. Every way to sign in calls this function, so the rules of the business always apply.
+ * Return its refusal instead of throwing it: a new device that waits for the owner's approval must stay saved.
  */
 export async function signIn(
   tx: Transaction,
@@ -29,13 +29,13 @@ export async function signIn(
   return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
 }
 
-/** A provider keeps no key to a shop: he comes back through the control room, which writes each visit into the shop's log. */
+/** Ends the provider's access to shops. He gets it again only through the control room, which logs each visit for the shop. */
 export const endVisits = (tx: Transaction, which: Sql) =>
   tx.run(
     sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${which}`,
   )
 
-// Half an hour at most: the owner's sign-in hours promise that an open sign-in ends that soon after closing.
+// At most half an hour: staff must be signed out that soon after the owner's sign-in hours end.
 const accessMinutes = 30
 const refreshDays = 90
 
@@ -51,13 +51,16 @@ async function issueTokens(tx: Transaction, signInId: string, replaces?: string)
   return tokens
 }
 
-/** Whoever uses a new token has it: the one that bought it has served. Requests side by side don't wait for each other. */
+/**
+ * Deletes the old refresh token when a new one is used: the device has received its new tokens. Parallel requests don't wait for
+ * each other.
+ */
 const spend = (tx: Transaction, replaced: string) =>
   tx.run(sql`
     delete from sign_in_token
     where hash = (select hash from sign_in_token where hash = ${replaced} for update skip locked)`)
 
-/** Gives a new pair of tokens for a refresh token, on the device that signed in and unless that is over. */
+/** Exchanges a refresh token for new tokens. It must come from the device that signed in, and the sign-in must still be open. */
 export async function refreshTokens(
   tx: Transaction,
   { browser }: Pick<Visitor, 'browser'>,
@@ -79,8 +82,8 @@ export async function refreshTokens(
     return refusal
   }
   if (held.replaces) await spend(tx, held.replaces)
-  // Two tabs may hold the same token. And when the connection breaks before the answer arrives, this token is all that
-  // the phone has: it must not be signed out once it is online again. The first use of the new ones ends it.
+  // Keep the old token for a day, or until a new one is used. Two tabs may send the same token, and a phone that lost the answer
+  // has no other.
   await tx.run(
     sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${hash}`,
   )
@@ -89,8 +92,8 @@ export async function refreshTokens(
 }
 
 /**
- * Ends sign-ins of these users (`app_user`) at once, all or `only` some: their next request is refused, and their tokens buy
- * nothing more. The users' fingerprint keys and passkeys go with them: a key let the same phone in again.
+ * Ends the sign-ins of these users (`app_user`): all, or those that match `only`. Their next request is refused, and they get no
+ * new tokens. All fingerprint keys and passkeys of these users are deleted, because a key would sign the same phone in again.
  */
 export async function endSignIns(
   tx: Transaction,
@@ -115,11 +118,14 @@ interface KnownUser {
   shop: string | null
   modules: string[] | null
   is_idle: boolean
-  /** The refresh token that bought this access token, while it is still good. */
+  /** The refresh token that was exchanged for this access token. `null`: it is already deleted. */
   replaced: string | null
 }
 
-/** Who holds this pass, as the database knows him now: a changed role counts from the next request. */
+/**
+ * Finds the user of an access token or link. The role comes from the database each time, so a change applies from the next
+ * request on.
+ */
 export const identify: Identify = async (tx, { token, shop, opens }) => {
   const known = await tx.find<KnownUser>(sql`
     select sign_in.id as sign_in, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,
@@ -139,7 +145,7 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
       and token.kind = ${opens ? 'link' : 'access'} and token.opens is not distinct from ${opens}
       and business.deleted_at is null`)
   if (!known) return null
-  // "In use now" is told to the minute: one write a minute is enough, and requests side by side don't wait for it.
+  // Save the time at most once a minute: that is enough for "In use now", and parallel requests don't wait for each other.
   if (known.is_idle) {
     await tx.run(sql`
       update sign_in set last_seen_at = now()

@@ -10,7 +10,7 @@ import { hashSecret, hashToken } from './secrets.ts'
 import { refreshTokens, signIn } from './sessions.ts'
 import { readVerifiedUser, verifyUser } from './verify-user.ts'
 
-// Hashing takes long on purpose, so these rules open their own transactions. There is no shop yet to note them in.
+// Hashing takes long on purpose, so these routes open their own transactions. They don't log anything: no shop is known yet.
 const door = { who: anonymous, quiet: true, ownTransactions: true } as const
 
 export const signingIn = (environment: Environment) =>
@@ -50,7 +50,7 @@ export const signingIn = (environment: Environment) =>
     )
 
     on.post('/auth/logout', { who: anonymous, quiet: true, endsSession: true }, async (tx, { token }) => {
-      // An access token that ran out meanwhile still says whose sign-in it is.
+      // Accept an expired access token, too: it still identifies the sign-in.
       await tx.run(sql`
         update sign_in set ended_at = now(), end_reason = 'user'
         where ended_at is null and id = (

@@ -7,7 +7,7 @@ import { logCredential, setPassword } from './credentials.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns } from './sessions.ts'
 
-/** Who works in the shop, as its owner keeps it. */
+/** The owner's list of the people who work in his shop. */
 export const staff = defineRoutes((on) => {
   on.get('/staff', { who: owner }, (tx, { shop }) =>
     tx.list<StaffUser>(sql`
@@ -21,7 +21,7 @@ export const staff = defineRoutes((on) => {
   )
 })
 
-/** The `where` of a shop's users in `app_user`. The provider has a key to the shop while he visits, but is none of them. */
+/** SQL for the staff of a shop in `app_user`. A provider can open the shop during his visit, but is not staff. */
 export const staffOf = (shop: string) =>
   sql`app_user.id in (select user_id from shop_member where shop_id = ${shop}) and not app_user.is_superuser`
 
@@ -31,7 +31,7 @@ export const findStaff = (tx: Transaction, shop: string, id: string) =>
 
 const staffColumns = sql`id, name, phone, role, is_active`
 
-/** Hashing takes long on purpose: it comes before the transaction. */
+/** Hashing takes long on purpose, so it is done before the transaction. */
 async function hashSecrets(_: Database, __: Asker, { password, pin }: RequestTo<'POST /staff'>) {
   return { password_hash: await hashSecret(password), pin_hash: pin ? await hashSecret(pin) : null }
 }
@@ -40,7 +40,9 @@ async function hashNewPassword(_: Database, __: Asker, { password }: RequestTo<'
   return password ? hashSecret(password) : null
 }
 
-/** It holds in every branch in which he works, from his next request on. */
+/**
+ * Changes a user's role or password, or enables or disables him. The change applies in all his branches from his next request on.
+ */
 async function change(
   tx: Transaction,
   asker: Asker,
@@ -59,7 +61,7 @@ async function change(
     sql`update app_user set role = ${changed.role}, is_active = ${changed.is_active} where id = ${id}`,
   )
   if (newHash) await setPassword(tx, id, newHash, changedBy(asker))
-  // Else they would come alive again with him, on phones that he may have no more.
+  // End the sign-ins: otherwise they would work again once he is enabled, on phones that he may no longer have.
   if (is_active === false) await endSignIns(tx, sql`id = ${id}`, 'owner')
   const action = newHash ? 'new_password' : role ? 'new_role' : is_active ? 'enable' : 'disable'
   await logActivity(tx, asker, { action, entity: 'user', ref: user.name })
@@ -74,7 +76,7 @@ type Newcomer = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
   pin_hash: string | null
 }
 
-/** Somebody who already works in another branch keeps his sign-in, and gets this shop too. */
+/** Adds a user to the shop. If he already works in another branch, he keeps his password and PIN. */
 async function hire(tx: Transaction, asker: Asker, newcomer: Newcomer) {
   const known = await tx.find<StaffUser>(sql`
     select ${staffColumns} from app_user where phone = ${newcomer.phone} and business_id = ${asker.business}`)

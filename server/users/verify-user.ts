@@ -6,11 +6,11 @@ import { hashToken, verifySecret } from './secrets.ts'
 
 const patience = {
   password: { hours: 24 },
-  // There are only 10,000 PINs of four digits: whoever guesses on for months must not get there.
+  // There are only 10,000 PINs of four digits, so guessing must stay slow even over months.
   pin: { hours: 30 * 24, longestWait: 12 * 60 },
 }
 
-/** Whose password or PIN it was when it was compared. */
+/** A password or PIN that was right, and the hash with which it was compared. */
 interface VerifiedSecret {
   user: string
   kind: 'password' | 'pin'
@@ -18,8 +18,9 @@ interface VerifiedSecret {
 }
 
 /**
- * The user, in the transaction that lets him in. Comparing takes long on purpose: a secret that was changed meanwhile opens nothing,
- * and one that is being changed now waits for this, and ends the sign-in with all others.
+ * Returns the user of a verified secret, in the transaction that signs him in. Comparing takes long on purpose, so the secret may
+ * have changed since: then it is refused. A change that starts now waits for this transaction, and then ends the new sign-in,
+ * too.
  */
 export async function readVerifiedUser(
   tx: Transaction,
@@ -33,15 +34,14 @@ export async function readVerifiedUser(
 }
 
 /**
- * The user whose password or PIN this is. Ten wrong ones, and the next must wait; the message says how long.
+ * Finds the user with this phone number and password or PIN. After ten wrong ones he has to wait, and the refusal says how long.
  *
- * A device on which this user signed in before has a count of its own: whoever guesses elsewhere at an owner's
- * password slows down his own guessing, and does not lock the owner out of his shop. And while PINs must wait, the
- * password still lets in.
+ * A device on which this user has signed in before has its own count: somebody who guesses an owner's password elsewhere doesn't
+ * lock the owner out of his shop. PINs have a separate count, so the password still works while PINs have to wait.
  *
- * A PIN is for fast login on a device where its user has come in by something else: the owner types his on his salesmen's
- * phones, and four digits must not open the shop on a phone that nobody knows. Whether they are right isn't told there, nor
- * whether the number has an account.
+ * A PIN works only on a device on which its user has signed in by another method before: the owner types his PIN on his
+ * salesmen's phones, and four digits must not open the shop on an unknown phone. The refusal there reveals neither whether the
+ * PIN is right nor whether the number has an account.
  */
 export async function verifyUser(
   database: Database,
@@ -65,16 +65,16 @@ export async function verifyUser(
   const guessed = `secret of ${phone}: ${kind} on ${where}`
   const counted = await countAttempt(database, [
     { of: guessed, free: 10, ...patience[kind] },
-    // One carrier's address can stand for thousands of phones.
+    // The limit is higher for network addresses: thousands of phones can share the address of a mobile network.
     ...(user?.knows_device ? [] : [{ of: `secrets from ${browser.ip}`, free: 50, hours: 1 }]),
   ])
   if (!(await verifySecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
-  // Wrong PINs stay counted: on a shared till the owner's own sign-in would give his staff ten new guesses each day.
+  // Don't delete the wrong PINs: on a shared till, each time the owner signs in, his staff would get ten new guesses.
   await database.transaction((tx) => deleteAttempts(tx, counted, kind === 'password' ? guessed : undefined))
   return { user: user.id, kind, hash: user.hash! }
 }
 
-/** Whoever has a new password or PIN starts counting afresh: he must not wait for his slips with the forgotten one. */
+/** Deletes the wrong attempts of a user who got a new password or PIN: they must not make him wait. */
 export const resetGuesses = (tx: Transaction, userId: string) =>
   tx.run(sql`
     delete from attempt
