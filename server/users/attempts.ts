@@ -24,11 +24,14 @@ export const countAttempt = (database: Database, limits: Limit[]): Promise<strin
   database.transaction(async (tx) => {
     await tx.run(sql`delete from attempt where at < now() - interval '30 days'`)
     const counted: string[] = []
-    for (const limit of limits) counted.push(await countOne(tx, limit))
+    for (const limit of limits) counted.push(await countOneAttempt(tx, limit))
     return counted
   })
 
-async function countOne(tx: Transaction, { of, free, hours, longestWait = 60 }: Limit): Promise<string> {
+async function countOneAttempt(
+  tx: Transaction,
+  { of, free, hours, longestWait = 60 }: Limit,
+): Promise<string> {
   await tx.run(sql`select pg_advisory_xact_lock(hashtextextended(${of}, 0))`)
   const { count, minutes_ago } = await tx.one<{ count: number; minutes_ago: number | null }>(sql`
     select count(*) as count, extract(epoch from now() - max(at)) / 60 as minutes_ago

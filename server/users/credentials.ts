@@ -13,10 +13,10 @@ import { resetGuesses, verifyUser } from './verify-user.ts'
 /** Changes and resets a user's own password and PIN, and lists the history of these changes. */
 export const credentials = defineRoutes((on) => {
   // These changes are in their own history, not in the activity log.
-  const own = { who: signedIn, quiet: true, ownTransactions: true } as const
-  const door = { who: anonymous, quiet: true, ownTransactions: true } as const
+  const ownRoute = { who: signedIn, quiet: true, ownTransactions: true } as const
+  const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
 
-  on.put('/me/pin', own, async (database, { user, browser, signInId }, { password, pin }) => {
+  on.put('/me/pin', ownRoute, async (database, { user, browser, signInId }, { password, pin }) => {
     await verifyUser(database, browser, user.phone, 'password', password)
     const hash = await hashSecret(pin)
     await database.transaction((tx) =>
@@ -24,7 +24,7 @@ export const credentials = defineRoutes((on) => {
     )
   })
 
-  on.put('/me/password', own, async (database, asker, request) => {
+  on.put('/me/password', ownRoute, async (database, asker, request) => {
     const { user, browser, signInId } = asker
     await verifyUser(database, browser, user.phone, 'password', request.current_password)
     const hash = await hashSecret(request.new_password)
@@ -33,7 +33,7 @@ export const credentials = defineRoutes((on) => {
     )
   })
 
-  on.post('/auth/reset-password', door, async (database, visitor, request) => {
+  on.post('/auth/reset-password', publicRoute, async (database, visitor, request) => {
     const { phone, otp_token, password } = request
     await database.transaction((tx) => consumeConfirmation(tx, phone, 'reset', otp_token))
     const hash = await hashSecret(password)
@@ -44,7 +44,7 @@ export const credentials = defineRoutes((on) => {
     })
   })
 
-  on.post('/auth/forgot', door, async (database, { browser }, { phone }) => {
+  on.post('/auth/forgot', publicRoute, async (database, { browser }, { phone }) => {
     await countAttempt(database, [{ of: `forgotten from ${browser.ip}`, free: 20, hours: 1 }])
     return database.transaction((tx) => askForPassword(tx, phone))
   })
@@ -97,7 +97,7 @@ async function askForPassword(tx: Transaction, phone: string): Promise<PasswordR
   // Anybody can send this request as often as he likes, so the owner gets at most one message an hour.
   const toldAt = await readLastSentAt(tx, user.shop, 'forgotten_password', user.id)
   if (to === 'owner' && !(toldAt && Date.now() - Date.parse(toldAt) < 3_600_000)) {
-    const body = sayForgotten[user.locale](user.name, phone)
+    const body = forgottenPasswordTexts[user.locale](user.name, phone)
     await writeMessage(tx, user.shop, {
       topic: 'forgotten_password',
       about: user.id,
@@ -109,7 +109,7 @@ async function askForPassword(tx: Transaction, phone: string): Promise<PasswordR
   return { to }
 }
 
-const sayForgotten = {
+const forgottenPasswordTexts = {
   en: (name: string, phone: string) =>
     `${name} (${phone}) has forgotten the password. Set a new one on the Staff page and tell them.`,
   ur: (name: string, phone: string) =>

@@ -18,12 +18,12 @@ import { signIn } from './sessions.ts'
 /** Signing in by fingerprint: with a key of the Android app, or with a passkey of the browser. */
 export const fingerprint = (environment: Environment) =>
   defineRoutes((on) => {
-    const mine = { who: signedIn, quiet: true } as const
-    const door = { who: anonymous, quiet: true } as const
+    const ownRoute = { who: signedIn, quiet: true } as const
+    const publicRoute = { who: anonymous, quiet: true } as const
 
     on.get(
       '/auth/fingerprint',
-      mine,
+      ownRoute,
       async (tx, { user }): Promise<FingerprintStatus> => ({
         allowed: await canUseFingerprint(tx, user.id),
         keys: await tx.list<FingerprintKey>(sql`
@@ -32,11 +32,11 @@ export const fingerprint = (environment: Environment) =>
       }),
     )
 
-    on.delete('/auth/fingerprint/keys/:id', mine, async (tx, { user }, { id }) => {
+    on.delete('/auth/fingerprint/keys/:id', ownRoute, async (tx, { user }, { id }) => {
       await tx.read(sql`delete from fingerprint_key where id = ${id} and user_id = ${user.id} returning id`)
     })
 
-    on.post('/auth/fingerprint/device', mine, async (tx, { user }, { name }) => {
+    on.post('/auth/fingerprint/device', ownRoute, async (tx, { user }, { name }) => {
       if (!(await canUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
       const secret = newToken()
       const key = await tx.one<{ id: string }>(sql`
@@ -45,7 +45,7 @@ export const fingerprint = (environment: Environment) =>
       return { key_id: key.id, secret }
     })
 
-    on.post('/auth/fingerprint/device-login', door, async (tx, visitor, { key_id, secret }) => {
+    on.post('/auth/fingerprint/device-login', publicRoute, async (tx, visitor, { key_id, secret }) => {
       const key = await tx.find<{ user_id: string }>(sql`
           update fingerprint_key set last_used_at = now()
           where id = ${key_id} and secret_hash = ${hashToken(secret)} returning user_id`)
@@ -53,7 +53,7 @@ export const fingerprint = (environment: Environment) =>
       return signIn(tx, key.user_id, 'fingerprint', visitor)
     })
 
-    on.post('/auth/passkey/register-options', mine, async (tx, { user, host }) => {
+    on.post('/auth/passkey/register-options', ownRoute, async (tx, { user, host }) => {
       if (!(await canUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
       const known = await tx.list<{ id: string }>(sql`
         select credential_id as id from fingerprint_key where user_id = ${user.id} and kind = 'passkey'`)
@@ -67,11 +67,11 @@ export const fingerprint = (environment: Environment) =>
         // The browser must find the passkey without a typed phone number, and ask for the finger or the screen lock each time.
         authenticatorSelection: { residentKey: 'required', userVerification: 'required' },
       })
-      return { options, token: await keepChallenge(tx, options.challenge, user.id) }
+      return { options, token: await saveChallenge(tx, options.challenge, user.id) }
     })
 
-    on.post('/auth/passkey/register', mine, async (tx, { user, host }, request) => {
-      const challenge = await takeChallenge(tx, request.token, user.id)
+    on.post('/auth/passkey/register', ownRoute, async (tx, { user, host }, request) => {
+      const challenge = await consumeChallenge(tx, request.token, user.id)
       const { registrationInfo } = await verifyRegistrationResponse({
         response: request.credential as unknown as RegistrationResponseJSON,
         expectedChallenge: challenge ?? '',
@@ -86,14 +86,14 @@ export const fingerprint = (environment: Environment) =>
           returning id`)
     })
 
-    on.post('/auth/passkey/login-options', door, async (tx, { host }) => {
+    on.post('/auth/passkey/login-options', publicRoute, async (tx, { host }) => {
       const { expectedRPID: rpID } = expectedSite(environment, host)
       const options = await generateAuthenticationOptions({ rpID, userVerification: 'required' })
-      return { options, token: await keepChallenge(tx, options.challenge, null) }
+      return { options, token: await saveChallenge(tx, options.challenge, null) }
     })
 
-    on.post('/auth/passkey/login', door, async (tx, visitor, { credential, token }) => {
-      const challenge = await takeChallenge(tx, token, null)
+    on.post('/auth/passkey/login', publicRoute, async (tx, visitor, { credential, token }) => {
+      const challenge = await consumeChallenge(tx, token, null)
       const key = await tx.find<{ id: string; user_id: string; public_key: string; counter: number }>(sql`
           select id, user_id, public_key, counter from fingerprint_key where credential_id = ${credential.id} for update`)
       if (!challenge || !key) return new Refusal('fingerprint_unknown')
@@ -126,7 +126,7 @@ function expectedSite({ PUBLIC_URL }: Environment, host: string) {
 }
 
 /** Saves the challenge that the browser has to sign. The browser sends the returned token back with the signature. */
-async function keepChallenge(tx: Transaction, challenge: string, userId: string | null): Promise<string> {
+async function saveChallenge(tx: Transaction, challenge: string, userId: string | null): Promise<string> {
   const token = newToken()
   await tx.run(sql`delete from passkey_challenge where expires_at < now()`)
   await tx.run(sql`
@@ -139,7 +139,7 @@ async function keepChallenge(tx: Transaction, challenge: string, userId: string 
  * Deletes a challenge and returns it, because it is valid only once. The caller must return its refusals instead of throwing
  * them: throwing would roll back the deletion.
  */
-async function takeChallenge(
+async function consumeChallenge(
   tx: Transaction,
   token: string,
   userId: string | null,

@@ -33,14 +33,14 @@ export async function changeOwnersNumber(tx: Transaction, from: string, to: stri
   return owner
 }
 
-const holds = (number: string) =>
+const settingsContain = (number: string) =>
   sql`to_jsonb(${number}::text) in (select value from jsonb_each(settings || notification_settings))`
 
 /** The shops whose settings contain this owner's number: to write to him, or to print it on papers. */
 export const listShopsWith = (tx: Transaction, number: string) =>
   tx.list<{ name: string }>(sql`
     select shop.name from shop join app_user owner on owner.business_id = shop.business_id
-    where owner.phone = ${number} and owner.role = 'owner' and ${holds(number)} order by shop.name`)
+    where owner.phone = ${number} and owner.role = 'owner' and ${settingsContain(number)} order by shop.name`)
 
 /** Replaces the owner's number in the settings of his shops and in unsent messages to him. */
 export async function changeShopsNumber(tx: Transaction, business: string, from: string, to: string) {
@@ -53,5 +53,5 @@ export async function changeShopsNumber(tx: Transaction, business: string, from:
     from jsonb_each(${rawSql(column)}))`
   await tx.run(sql`
     update shop set settings = ${changed('settings')}, notification_settings = ${changed('notification_settings')}
-    where business_id = ${business} and ${holds(from)}`)
+    where business_id = ${business} and ${settingsContain(from)}`)
 }

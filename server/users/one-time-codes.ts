@@ -10,7 +10,7 @@ import { createGateway } from './gateway.ts'
 import { hashSecret, hashToken, newToken, verifySecret } from './secrets.ts'
 
 type Purpose = 'signup' | 'reset'
-const door = { who: anonymous, quiet: true, ownTransactions: true } as const
+const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
 
 /**
  * One-time codes prove that a phone number is the user's. He receives the code there and types it in, and gets a token for his
@@ -22,7 +22,7 @@ export const oneTimeCodes = (environment: Environment) =>
 
     on.post(
       '/auth/otp/send',
-      door,
+      publicRoute,
       async (database, { browser }, { phone, purpose, lang }): Promise<CodeDelivery> => {
         if (purpose === 'signup' && !environment.OPEN_SIGNUP) throw new Refusal('signup_closed')
         await countAttempt(database, [{ of: `codes from ${browser.ip}`, free: 20, hours: 1 }])
@@ -43,7 +43,7 @@ export const oneTimeCodes = (environment: Environment) =>
             on conflict (phone, purpose) do update set
               code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
         )
-        const sending = await send(phone, sayCode[lang](code))
+        const sending = await send(phone, codeTexts[lang](code))
         if (sending.is === 'taken') return { delivery: 'sent' }
         logServiceFailure('The message gateway, for a code', null, sending.cause)
         if (sending.is === 'refused') await database.transaction((tx) => deleteAttempts(tx, counted))
@@ -51,7 +51,7 @@ export const oneTimeCodes = (environment: Environment) =>
       },
     )
 
-    on.post('/auth/otp/verify', door, async (database, _, { phone, purpose, code }) => {
+    on.post('/auth/otp/verify', publicRoute, async (database, _, { phone, purpose, code }) => {
       // Count the attempt before comparing the code, so that parallel requests can't try more than five codes.
       const sent = await database.transaction((tx) =>
         tx.find<{ code_hash: string }>(sql`
@@ -71,7 +71,7 @@ export const oneTimeCodes = (environment: Environment) =>
     })
   })
 
-const sayCode = {
+const codeTexts = {
   en: (code: string) => `${code} is your Veltora code. It is good for 10 minutes. Tell it to nobody.`,
   ur: (code: string) => `آپ کا ویلٹورا کوڈ ${code} ہے۔ یہ 10 منٹ تک کارآمد ہے۔ کسی کو نہ بتائیں۔`,
 }

@@ -16,26 +16,26 @@ export const security = defineRoutes((on) => {
   on.get('/security', { who: owner }, readSecurity)
   on.put('/security/rules', { who: owner }, saveRules)
   on.post('/security/devices/:id/approve', { who: owner, once: true }, (tx, asker, { id }) =>
-    decide(tx, asker, id, 'approve'),
+    decideDevice(tx, asker, id, 'approve'),
   )
   on.post('/security/devices/:id/reject', { who: owner, once: true }, (tx, asker, { id }) =>
-    decide(tx, asker, id, 'reject'),
+    decideDevice(tx, asker, id, 'reject'),
   )
   on.post('/security/devices/:id/revoke', { who: owner, once: true }, (tx, asker, { id }) =>
-    decide(tx, asker, id, 'revoke'),
+    decideDevice(tx, asker, id, 'revoke'),
   )
   on.post('/security/logout-staff', { who: owner, once: true }, async (tx, asker) => {
     // The owner's rules apply in every branch, so staff are signed out in every branch.
     const staff = sql`business_id = ${asker.business} and role <> 'owner'`
-    const ended = await endSignIns(tx, staff, 'owner', canGoOn)
-    const here = sql`shop_id in (select id from shop where business_id = ${asker.business})`
-    await endVisits(tx, sql`${here} and user_id <> ${asker.user.id}`)
+    const ended = await endSignIns(tx, staff, 'owner', hasValidToken)
+    const isOwnShop = sql`shop_id in (select id from shop where business_id = ${asker.business})`
+    await endVisits(tx, sql`${isOwnShop} and user_id <> ${asker.user.id}`)
     await logActivity(tx, asker, { action: 'log_out', entity: 'all_staff' })
     return { ended }
   })
 })
 
-const canGoOn = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
+const hasValidToken = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
 
 /**
  * Lists sign-ins that are open or ended in these last days. An open one is listed however long it was unused: a forgotten phone
@@ -51,7 +51,7 @@ function listSignIns(
       ended_at is null and last_seen_at > now() - interval '5 minutes' as online, sign_in.id = ${signInId} as this_device,
       moment(started_at) as started_at, moment(last_seen_at) as last_seen_at, moment(ended_at) as ended_at
     from sign_in join app_user on app_user.id = user_id
-    where ${staffOf(shop)} and (ended_at >= ${startOfDay(addDays(day, 1 - days))} or (ended_at is null and ${canGoOn}))
+    where ${staffOf(shop)} and (ended_at >= ${startOfDay(addDays(day, 1 - days))} or (ended_at is null and ${hasValidToken}))
     order by sign_in.last_seen_at desc, sign_in.id`)
 }
 
@@ -90,14 +90,19 @@ async function saveRules(tx: Transaction, asker: Asker, rules: RequestTo<'PUT /s
  * Approves, rejects or revokes a device. A revoked device is deleted, so it needs a new approval. Rejecting and revoking also
  * sign out the staff on that device.
  */
-async function decide(tx: Transaction, asker: Asker, id: string, action: 'approve' | 'reject' | 'revoke') {
-  const it = sql`business_id = ${asker.business} and id = ${id}`
+async function decideDevice(
+  tx: Transaction,
+  asker: Asker,
+  id: string,
+  action: 'approve' | 'reject' | 'revoke',
+) {
+  const isThisDevice = sql`business_id = ${asker.business} and id = ${id}`
   const change =
     action === 'revoke'
       ? sql`delete from known_device`
       : sql`update known_device set status = ${action === 'approve' ? 'approved' : 'rejected'}, decided_at = now()`
   const device = await tx.read<{ device_hash: string; label: string | null }>(
-    sql`${change} where ${it} returning device_hash, label`,
+    sql`${change} where ${isThisDevice} returning device_hash, label`,
   )
   if (action !== 'approve')
     await endSignIns(

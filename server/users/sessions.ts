@@ -30,9 +30,9 @@ export async function signIn(
 }
 
 /** Ends the provider's access to shops. He gets it again only through the control room, which logs each visit for the shop. */
-export const endVisits = (tx: Transaction, which: Sql) =>
+export const endVisits = (tx: Transaction, filter: Sql) =>
   tx.run(
-    sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${which}`,
+    sql`delete from shop_member using app_user where app_user.id = user_id and is_superuser and ${filter}`,
   )
 
 // At most half an hour: staff must be signed out that soon after the owner's sign-in hours end.
@@ -55,7 +55,7 @@ async function issueTokens(tx: Transaction, signInId: string, replaces?: string)
  * Deletes the old refresh token when a new one is used: the device has received its new tokens. Parallel requests don't wait for
  * each other.
  */
-const spend = (tx: Transaction, replaced: string) =>
+const deleteReplacedToken = (tx: Transaction, replaced: string) =>
   tx.run(sql`
     delete from sign_in_token
     where hash = (select hash from sign_in_token where hash = ${replaced} for update skip locked)`)
@@ -67,7 +67,7 @@ export async function refreshTokens(
   refreshToken: string,
 ): Promise<AuthTokens | Refusal> {
   const hash = hashToken(refreshToken)
-  const held = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
+  const found = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
     select sign_in.id as sign_in, app_user.id as user, token.replaces
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
@@ -75,20 +75,20 @@ export async function refreshTokens(
     left join business on business.id = app_user.business_id
     where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null
       and (device_hash is null or device_hash = ${browser.key && hashToken(browser.key)})`)
-  if (!held) throw new Refusal('signed_out')
-  const refusal = await findStayRefusal(tx, held.user)
+  if (!found) throw new Refusal('signed_out')
+  const refusal = await findStayRefusal(tx, found.user)
   if (refusal) {
-    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${held.sign_in}`)
+    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${found.sign_in}`)
     return refusal
   }
-  if (held.replaces) await spend(tx, held.replaces)
+  if (found.replaces) await deleteReplacedToken(tx, found.replaces)
   // Keep the old token for a day, or until a new one is used. Two tabs may send the same token, and a phone that lost the answer
   // has no other.
   await tx.run(
     sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${hash}`,
   )
-  await tx.run(sql`delete from sign_in_token where sign_in_id = ${held.sign_in} and expires_at < now()`)
-  return issueTokens(tx, held.sign_in, hash)
+  await tx.run(sql`delete from sign_in_token where sign_in_id = ${found.sign_in} and expires_at < now()`)
+  return issueTokens(tx, found.sign_in, hash)
 }
 
 /**
@@ -151,7 +151,7 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
       update sign_in set last_seen_at = now()
       where id = (select id from sign_in where id = ${known.sign_in} for update skip locked)`)
   }
-  if (known.replaced) await spend(tx, known.replaced)
+  if (known.replaced) await deleteReplacedToken(tx, known.replaced)
   const { sign_in: signInId, business, shop: admitted, modules, is_idle, replaced, ...user } = known
   return {
     signInId,

@@ -11,23 +11,23 @@ import { refreshTokens, signIn } from './sessions.ts'
 import { readVerifiedUser, verifyUser } from './verify-user.ts'
 
 // Hashing takes long on purpose, so these routes open their own transactions. They don't log anything: no shop is known yet.
-const door = { who: anonymous, quiet: true, ownTransactions: true } as const
+const publicRoute = { who: anonymous, quiet: true, ownTransactions: true } as const
 
 export const signingIn = (environment: Environment) =>
   defineRoutes((on) => {
-    on.post('/auth/login', door, async (database, visitor, { phone, password }) => {
+    on.post('/auth/login', publicRoute, async (database, visitor, { phone, password }) => {
       const proof = await verifyUser(database, visitor.browser, phone, 'password', password)
       return database.transaction(async (tx) =>
         signIn(tx, await readVerifiedUser(tx, proof), 'password', visitor),
       )
     })
 
-    on.post('/auth/pin-login', door, async (database, visitor, { phone, pin }) => {
+    on.post('/auth/pin-login', publicRoute, async (database, visitor, { phone, pin }) => {
       const proof = await verifyUser(database, visitor.browser, phone, 'pin', pin)
       return database.transaction(async (tx) => signIn(tx, await readVerifiedUser(tx, proof), 'pin', visitor))
     })
 
-    on.post('/auth/signup', door, async (database, visitor, request) => {
+    on.post('/auth/signup', publicRoute, async (database, visitor, request) => {
       if (!environment.OPEN_SIGNUP) throw new Refusal('signup_closed')
       const { phone, otp_token } = request
       const confirms = Boolean(environment.MESSAGE_GATEWAY_URL)

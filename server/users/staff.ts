@@ -13,11 +13,11 @@ export const staff = defineRoutes((on) => {
     tx.list<StaffUser>(sql`
       select ${staffColumns} from app_user where ${staffOf(shop)} order by not is_active, role <> 'owner', name, id`),
   )
-  on.patch('/staff/:id', { who: owner, before: hashNewPassword }, change)
+  on.patch('/staff/:id', { who: owner, before: hashNewPassword }, changeStaff)
   on.post(
     '/staff',
     { who: owner, once: true, before: hashSecrets },
-    (tx, asker, { name, phone, role }, hashes) => hire(tx, asker, { name, phone, role, ...hashes }),
+    (tx, asker, { name, phone, role }, hashes) => addStaff(tx, asker, { name, phone, role, ...hashes }),
   )
 })
 
@@ -43,7 +43,7 @@ async function hashNewPassword(_: Database, __: Asker, { password }: RequestTo<'
 /**
  * Changes a user's role or password, or enables or disables him. The change applies in all his branches from his next request on.
  */
-async function change(
+async function changeStaff(
   tx: Transaction,
   asker: Asker,
   { id, role, is_active }: RequestTo<'PATCH /staff/:id'>,
@@ -77,12 +77,12 @@ type Newcomer = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
 }
 
 /** Adds a user to the shop. If he already works in another branch, he keeps his password and PIN. */
-async function hire(tx: Transaction, asker: Asker, newcomer: Newcomer) {
+async function addStaff(tx: Transaction, asker: Asker, newcomer: Newcomer) {
   const known = await tx.find<StaffUser>(sql`
     select ${staffColumns} from app_user where phone = ${newcomer.phone} and business_id = ${asker.business}`)
-  const isHere = known && (await findStaff(tx, asker.shop, known.id))
-  if (isHere && !known.is_active) throw new Refusal('staff_disabled', { name: known.name })
-  const colleague = isHere ? undefined : known
+  const worksHere = known && (await findStaff(tx, asker.shop, known.id))
+  if (worksHere && !known.is_active) throw new Refusal('staff_disabled', { name: known.name })
+  const colleague = worksHere ? undefined : known
   const user = colleague ?? (await addUser(tx, asker, newcomer))
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${asker.shop}, ${user.id})`)
   await logActivity(tx, asker, { action: 'create', entity: 'user', ref: user.name })

@@ -4,7 +4,7 @@ import type { Visitor } from '../core/http/requests.ts'
 import { countAttempt, deleteAttempts } from './attempts.ts'
 import { hashToken, verifySecret } from './secrets.ts'
 
-const patience = {
+const limits = {
   password: { hours: 24 },
   // There are only 10,000 PINs of four digits, so guessing must stay slow even over months.
   pin: { hours: 30 * 24, longestWait: 12 * 60 },
@@ -26,10 +26,10 @@ export async function readVerifiedUser(
   tx: Transaction,
   { user, kind, hash }: VerifiedSecret,
 ): Promise<string> {
-  const held = await tx.find(sql`
+  const isUnchanged = await tx.find(sql`
     select id from app_user
     where id = ${user} and ${kind === 'pin' ? sql`pin_hash` : sql`password_hash`} = ${hash} for no key update`)
-  if (!held) throw new Refusal('bad_credentials')
+  if (!isUnchanged) throw new Refusal('bad_credentials')
   return user
 }
 
@@ -64,7 +64,7 @@ export async function verifyUser(
   const where = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
   const guessed = `secret of ${phone}: ${kind} on ${where}`
   const counted = await countAttempt(database, [
-    { of: guessed, free: 10, ...patience[kind] },
+    { of: guessed, free: 10, ...limits[kind] },
     // The limit is higher for network addresses: thousands of phones can share the address of a mobile network.
     ...(user?.knows_device ? [] : [{ of: `secrets from ${browser.ip}`, free: 50, hours: 1 }]),
   ])
