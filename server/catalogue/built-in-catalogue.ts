@@ -15,7 +15,7 @@ const files = {
 }
 type Lists = Record<keyof typeof files, string>
 
-/** Brings the built-in brands, models, sizes and colours up to the lists of this release. */
+/** Updates the built-in brands, models, storage sizes and colours to the lists of this release. */
 export async function loadBuiltInCatalogue(database: Database) {
   const texts = await Promise.all(
     Object.entries(files).map(async ([list, file]) => [list, await readFile(new URL(file, folder), 'utf8')]),
@@ -33,7 +33,7 @@ export async function loadBuiltInCatalogue(database: Database) {
 
 async function saveLists(tx: Transaction, lists: Lists) {
   const models = deviceCategories.flatMap((category) => readModels(lists[category], category))
-  // A brand stands in several lists, its Urdu name in one of them.
+  // A brand can be in several lists, but has its Urdu name in only one of them.
   const brands = new Map<string, Name>()
   for (const { brand } of models) {
     const { name, name_ur } = brands.get(keyOf(brand.name)) ?? brand
@@ -75,7 +75,7 @@ interface ListedModel {
   name: string
 }
 
-/** A brand begins its line; its models follow on indented lines, parted by commas. */
+/** Parses a list: a line without indentation is a brand, and the indented lines below it are its models, separated by commas. */
 function readModels(text: string, category: DeviceCategory): ListedModel[] {
   const models: ListedModel[] = []
   let brand: Name | undefined
@@ -94,16 +94,19 @@ const linesOf = (text: string) =>
     .map((line) => line.trimEnd())
     .filter((line) => line && !line.startsWith('#'))
 
-/** `Samsung = سام سنگ` */
+/** Parses a line such as `Samsung = سام سنگ`. */
 function readName(line: string): Name {
   const [name = '', urdu] = line.split('=')
   return { name: name.trim(), name_ur: urdu?.trim() || null }
 }
 
-/** As the tables' own `key`. */
+/** Must match the column `key` of the tables. */
 const keyOf = (name: string) => name.replace(/\s/g, '').toLowerCase()
 
-/** The rows of a list take the place of those that it had before. Of a name that stands in it twice the first counts. */
+/**
+ * Replaces the built-in rows of a table with a new list. If the list contains a name twice, the first one counts. Rows that are
+ * no longer in the list get no position, and are no longer offered.
+ */
 async function save(
   tx: Transaction,
   table: 'brand' | 'model' | 'storage' | 'colour',
@@ -124,7 +127,7 @@ async function save(
     set ${rawSql(columns.map((column) => `${column} = excluded.${column}`).join(', '))}`)
 }
 
-/** Shops may have added a brand that the list now has: their models go over to it. */
+/** Moves models from a brand that a shop had added to the built-in brand with the same name, and deletes the shop's brand. */
 async function takeOverBrands(tx: Transaction) {
   const twins = sql`brand own join brand listed on listed.shop_id is null and listed.key = own.key where own.shop_id is not null`
   await tx.run(sql`

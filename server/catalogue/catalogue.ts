@@ -20,7 +20,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { findGoods, holdsGoodsWords, modelWords } from './goods-search.ts'
 
-/** The names that units are entered with: those built in, and the shop's own. */
+/** The brands, models, storage sizes and colours of units: built-in ones, and those that the shop added. */
 export const catalogue = defineRoutes((on) => {
   on.get('/catalogue/brands', { who: shopStaff }, (tx, asker, { category }) =>
     listBrands(tx, asker.shop, category),
@@ -29,7 +29,7 @@ export const catalogue = defineRoutes((on) => {
   on.get('/catalogue/storages', { who: shopStaff }, (tx, asker) => listStorages(tx, asker.shop))
   on.get('/catalogue/colours', { who: shopStaff }, (tx, asker) => listColours(tx, asker.shop))
 
-  // Whoever enters a unit adds what is missing. Quiet: a name that is there already is only answered.
+  // Everybody who enters a unit may add a missing name. `quiet`: if the name already exists, nothing is logged.
   const adding = { who: shopStaff, once: true, quiet: true } as const
   on.post('/catalogue/brands', adding, (tx, asker, brand) => addName(tx, asker, 'brand', brand))
   on.post('/catalogue/models', adding, async (tx, asker, model) => {
@@ -52,8 +52,8 @@ export const catalogue = defineRoutes((on) => {
 type Table = 'brand' | 'model' | 'storage' | 'colour'
 
 /**
- * What a shop is offered of a table: its own rows and the built-in ones. A name that it had added before the built-in
- * lists had it stays its own, or its units would stand under two rows of one name.
+ * SQL for the rows of a table that a shop can choose from: its own and the built-in ones. If the shop had added a name before the
+ * built-in lists contained it, only its own row is offered, because its units refer to that row.
  */
 const offered = (table: Table, shop: string) => sql`(
   select *, false as is_global from ${rawSql(table)} where shop_id = ${shop}
@@ -66,7 +66,9 @@ const offered = (table: Table, shop: string) => sql`(
   )
 )`
 
-/** In the order of their first models in the built-in lists. A new brand is offered everywhere until it has models. */
+/**
+ * Sorts brands by the position of their first model in the built-in lists. A brand without models is offered in every category.
+ */
 export const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | null) =>
   tx.list<CatalogueBrand>(sql`
     with counted as (
@@ -80,7 +82,7 @@ export const listBrands = (tx: Transaction, shop: string, category?: DeviceCateg
     where model_count > 0 or not exists (select 1 from model where brand_id = brand.id)
     order by place, lower(name)`)
 
-/** The newest first: what the shop added, then the built-in list from its top. */
+/** The models that the shop added come first, then the built-in ones in the order of their list, which begins with the newest. */
 const listModels = (
   tx: Transaction,
   shop: string,
@@ -110,7 +112,7 @@ const findRow = (tx: Transaction, shop: string, table: Table, which: Sql) =>
     select id, name, is_global ${table === 'model' ? sql`, brand_id` : emptySql}
     from ${offered(table, shop)} offered where ${which}`)
 
-/** Neither case nor blanks make another name of it. */
+/** SQL that compares names without regard to case and spaces. */
 const isCalled = (table: Table, { name, brand_id }: { name: string; brand_id?: string }) =>
   sql`key = lower(regexp_replace(${name}, '\\s', '', 'g')) ${table === 'model' ? sql`and brand_id = ${brand_id}` : emptySql}`
 
@@ -121,7 +123,7 @@ export const findName = (
   row: { name: string; brand_id?: string },
 ) => findRow(tx, shop, table, isCalled(table, row))
 
-/** Adds a name of the shop's own, or answers the row that already goes by it. */
+/** Adds a name for this shop, or returns the existing row with that name. */
 export async function addName(
   tx: Transaction,
   asker: Asker,
@@ -130,7 +132,7 @@ export async function addName(
 ): Promise<CatalogueRow> {
   const known = await findName(tx, asker.shop, table, row)
   if (known) return known
-  // The columns are those of the schema, never the request's.
+  // Safe as SQL: the column names come from the request's schema, not from what the user sent.
   await tx.run(sql`
     insert into ${rawSql(table)} (shop_id, ${rawSql(Object.keys(row).join(', '))})
     values (${asker.shop}, ${joinSql(Object.values(row))})`)
@@ -138,7 +140,7 @@ export async function addName(
   return (await findRow(tx, asker.shop, table, isCalled(table, row)))!
 }
 
-/** A row that the shop itself added: the others belong to every shop. */
+/** Reads a row that the shop added itself. Built-in rows are refused, because every shop uses them. */
 async function readOwn(tx: Transaction, shop: string, table: Table, id: string) {
   const row = await findRow(tx, shop, table, sql`id = ${id}`)
   if (!row) throw new Refusal('not_found')
@@ -163,7 +165,7 @@ async function change(
     action: 'update',
     entity: table,
     ref: changes.name,
-    // Every phone of that name is called otherwise now.
+    // Log the old name: every phone with this name is now called differently.
     renamed:
       table === 'colour' || row.name === changes.name ? undefined : { from: row.name, to: changes.name },
   })
@@ -180,13 +182,13 @@ async function remove(tx: Transaction, asker: Asker, table: Table, id: string) {
   await logActivity(tx, asker, { action: 'delete', entity: table, ref: name })
 }
 
-/** Moves models of the shop's own to another kind of device. One that is offered under every kind stays so. */
+/** Moves models that the shop added to another category. A model that is offered in every category stays so. */
 export const refileModels = (tx: Transaction, shop: string, ids: string[], category: string) =>
   tx.run(
     sql`update model set category = ${category} where shop_id = ${shop} and id = any(${ids}::uuid[]) and category is not null`,
   )
 
-/** The rows that a unit is called by. */
+/** The catalogue rows that make up a unit's name. */
 interface Names {
   brand_id: string
   model_id: string
@@ -194,7 +196,7 @@ interface Names {
   colour_id: string | null
 }
 
-/** The same names for the shop of the asker. What another branch had added for itself is added here too. */
+/** Returns the same names for the asker's shop. If another branch had added a name for itself, it is added to this shop, too. */
 export async function addMissingNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
   const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
     const own = await tx.find<{ name: string }>(sql`

@@ -2,18 +2,18 @@ import { correctSpelling, type GoodsWord, goodsWords, type Name } from '../../co
 import { emptySql, joinSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { partyMatches } from '../parties/parties.ts'
 
-/* How every list of goods is searched. What is compared with what, `contract/search.ts` says. */
+/* The search that every list of goods uses. How words are compared is defined in `contract/search.ts`. */
 
 interface Searched {
   /** The column `words` of the goods. */
   words: Sql
-  /** Their numbers and barcodes, parted by blanks. */
+  /** Their numbers and barcodes, separated by spaces. */
   codes?: Sql
-  /** Where else a word may stand. */
+  /** SQL for another place where this word may be found. */
   also?: (word: GoodsWord) => Sql | false
 }
 
-/** Each word that was typed stands somewhere. */
+/** SQL that is true for goods that contain every typed word. */
 export const holdsGoodsWords = (q: string, { words, codes, also }: Searched) =>
   joinSql(
     [
@@ -32,26 +32,26 @@ const orElse = (other: Sql | false | undefined) => (other ? sql`or ${other}` : e
 
 function holdsOne(column: Sql, texts: string[]) {
   const [first = '', ...others] = texts
-  // One alone, as the end of an IMEI, is found in a third less time so.
+  // For a single text, such as the end of an IMEI, `strpos` is a third faster than `like`.
   if (!others.length && !first.endsWith(' ')) return sql`strpos(${column}, ${first}) > 0`
   const patterns = texts.map((text) => `%${text.replace(/[\\%_]/g, '\\$&')}%`)
-  // What ends with a blank may also stand at the very end.
+  // A text that ends with a space is also found at the very end of the column, where no space follows.
   const all = [...patterns, ...patterns.flatMap((one) => (one.endsWith(' %') ? one.slice(0, -2) : []))]
-  // One value, however many texts there are, and one that the planner can't look into: else many a search would be planned
-  // anew, which takes as long as the search itself.
+  // Pass all texts as one value that PostgreSQL's planner can't read. Otherwise it would make a new plan for many searches, which
+  // takes as long as the search itself.
   return sql`${column} like any((select ${all}::text[])::text[])`
 }
 
-/** Of a `model` that is joined to its `brand`. */
+/** For a `model` that is joined to its `brand`. */
 export const modelWords = sql`(brand.words || model.words)`
 
-/** For an order: whether the goods' own name holds every word. */
+/** SQL for sorting: whether the goods' own name contains every typed word, without the other details. */
 export const isNamedSo = (q: string, words: Sql) =>
   holdsGoodsWords(q, { words: sql`split_part(${words}, E'\t', 1)` })
 
 /**
- * What a search finds. Where that is nothing, and nobody is called so either, it asks once more, for the names that sound like
- * what was typed. `own` adds the words of the goods to the names of the catalogue.
+ * Runs a search for goods. If it finds nothing, and no party has that name either, the search runs once more with names that
+ * sound like the typed words. `own` is SQL that adds names of the searched goods to the names of the catalogue.
  */
 export async function findGoods<Row>(
   tx: Transaction,

@@ -19,13 +19,16 @@ import { logCredential } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
 import { endSignIns } from '../users/sessions.ts'
 
-/** The provider works in no shop. What he does to one, he writes into that shop's own log. */
+/**
+ * The options of the provider's routes. `quiet`: the provider has no shop of his own, so his changes are logged in the shop that
+ * he changes.
+ */
 export const asProvider = { who: provider, quiet: true } as const
 
 export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) =>
   hashSecret(password)
 
-/** The provider's customers: found, opened, given a branch, put into the bin and brought back. */
+/** The provider's customers: he lists, creates, deletes and restores them, and adds their branches. */
 export const customers = defineRoutes((on) => {
   on.get('/admin/shops', asProvider, listCustomers)
   on.post('/admin/shops', { ...asProvider, before: hashPassword }, openCustomer)
@@ -35,7 +38,7 @@ export const customers = defineRoutes((on) => {
   on.post('/admin/shops/:id/restore', asProvider, bringBack)
 })
 
-/** Every customer as one row: his `business`, his first `shop` and its `owner`. */
+/** SQL for one row per customer: his `business`, its first `shop` and its `owner`. */
 export const customerRows = sql`
   business
   join lateral (
@@ -45,11 +48,11 @@ export const customerRows = sql`
     select id, name, phone from app_user where business_id = business.id and role = 'owner' order by created_at limit 1
   ) owner on true`
 
-/** Finds a customer by the name or city of any of his shops, or by his owner's name or number. */
+/** Finds a customer by the name or city of any of his shops, or by the owner's name or phone number. */
 export function customerMatches(q: string | null): Sql {
   if (!q) return emptySql
   const text = q.toLowerCase()
-  // +92 300 1234567 signs in as 03001234567.
+  // Remove the country code: +92 300 1234567 is stored as 03001234567.
   const digits = /^[\d\s()+-]+$/.test(q) && q.replace(/\D/g, '').replace(/^(00)?92(?=3)/, '')
   return sql`and business.id in (
     select business_id from shop where strpos(lower(name), ${text}) > 0 or strpos(lower(city), ${text}) > 0
@@ -85,7 +88,7 @@ export async function readBusinessOf(tx: Transaction, shop: string): Promise<str
   return found.business_id
 }
 
-/** The provider at work on a customer's shop. Like any of its own users he waits his turn. */
+/** Lets the provider change a customer's shop. Like every write of that business, his change waits for the one before it. */
 async function visitAny(tx: Transaction, asker: SignedIn, shop: string) {
   const business = await readBusinessOf(tx, shop)
   await lockBusiness(tx, business)
@@ -93,7 +96,7 @@ async function visitAny(tx: Transaction, asker: SignedIn, shop: string) {
   return { visitor, customer: await readCustomer(tx, business) }
 }
 
-/** A customer in the bin is left as he is, so that he comes back as he was. */
+/** Like `visitShop`, but refuses a deleted customer: his shop must stay unchanged, so that it can be restored. */
 export async function visitActiveShop(tx: Transaction, asker: SignedIn, shop: string) {
   const visited = await visitAny(tx, asker, shop)
   if (visited.customer.deleted_at) throw new Refusal('customer_in_bin', { name: visited.customer.name })
@@ -140,7 +143,7 @@ async function addBranch(
   { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>,
 ) {
   const { visitor } = await visitActiveShop(tx, asker, id)
-  // Also what a second tap after a lost answer would be.
+  // This also refuses a second tap after a lost answer, which would create the branch twice.
   const twin = await tx.find(sql`
     select id from shop
     where business_id = ${visitor.business} and lower(name) = lower(${name}) and city is not distinct from ${city}`)

@@ -5,7 +5,9 @@ import { defineRoutes } from '../core/http/requests.ts'
 import { refuseWithoutProvider } from '../users/credentials.ts'
 import { asProvider, customerRows } from './customers.ts'
 
-/** What waits for the provider, the longest waiting first: people who want a shop, owners who forgot their password. */
+/**
+ * The requests that wait for the provider, oldest first: from people who want a shop, and from owners who forgot their password.
+ */
 export const requests = defineRoutes((on) => {
   on.get('/admin/shop-requests', asProvider, (tx, _, { open_only }) =>
     tx.list<ShopRequest>(sql`
@@ -35,7 +37,10 @@ async function markDone(tx: Transaction, table: Sql, which: Sql) {
   await tx.read(sql`update ${table} set done_at = coalesce(done_at, now()) where ${which} returning id`)
 }
 
-/** Keeps a request from the website. The same one again, after a lost answer, is no second one. */
+/**
+ * Saves a request from the website. An open request with the same content isn't saved twice: the visitor may repeat it after a
+ * lost answer.
+ */
 export async function saveShopRequest(
   tx: Transaction,
   { shop_name, city, name, phone, note }: ShopRequestForm,

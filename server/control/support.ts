@@ -7,7 +7,7 @@ import { hashSecret } from '../users/secrets.ts'
 import { endVisits } from '../users/sessions.ts'
 import { asProvider, byProvider, hashPassword, readBusinessOf, visitActiveShop } from './customers.ts'
 
-/** What the provider does while an owner is on the phone. The owner finds each step in his shop's log. */
+/** What the provider does while an owner calls him for help. Each step is logged in the owner's shop. */
 export const support = defineRoutes((on) => {
   on.post('/admin/shops/:id/enter', asProvider, enterShop)
   on.post(
@@ -30,8 +30,8 @@ function hashPin(_: unknown, __: SignedIn, { pin }: { pin: string }) {
 const longestVisitHours = 12
 
 /**
- * Until his next visit or sign-in, and until the owner logs everybody out, he works in this shop with an owner's rights. He
- * belongs to no business, so he is none of its staff.
+ * Gives the provider an owner's rights in this shop. The visit ends after twelve hours, with his next visit or sign-in, or when
+ * the owner signs everybody out. The provider isn't staff of the shop, because he belongs to no business.
  */
 async function enterShop(tx: Transaction, asker: SignedIn, { id }: RequestTo<'POST /admin/shops/:id/enter'>) {
   const { visitor, customer } = await visitActiveShop(tx, asker, id)

@@ -6,7 +6,7 @@ import { JsonAnswer } from '../core/http/answers.ts'
 import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { asProvider, customerMatches, customerRows, visitActiveShop } from './customers.ts'
 
-/** Who uses the product, counted by customer. Those in the bin are left out. */
+/** Counts which customers use the product. Deleted customers are left out. */
 export const usage = defineRoutes((on) => {
   on.get('/admin/business/overview', asProvider, countUsage)
   on.get('/admin/business/shops', asProvider, listUsage)
@@ -16,7 +16,7 @@ export const usage = defineRoutes((on) => {
   })
 })
 
-// The last request of any of a customer's own users: a visiting provider is none of them.
+// The last request of any user of a customer. A visiting provider doesn't count.
 const lastUse = sql`
   left join (
     select business_id, max((select max(last_seen_at) from sign_in where user_id = app_user.id)) as at
@@ -42,7 +42,7 @@ async function listUsage(
   { at }: SignedIn,
   { q, deployment }: RequestTo<'GET /admin/business/shops'>,
 ) {
-  // An install on a shop's own PC does not tell this server its version.
+  // Only `cloud` customers use this server's version. An installation on a shop's own PC doesn't report its version.
   const shops = sql`
     select business.id as organisation_id, shop.id as shop_id, shop.name, shop.city, deployment, ${isInUse(at)} as online,
       moment(used.at) as last_used_at, case deployment when 'cloud' then ${version}::text end as install_version

@@ -6,8 +6,8 @@ const addresses = /^\/([br])\/([\w-]+)\/?$/
 export const isCustomerLink = (path: string) => addresses.test(path)
 
 /**
- * What the link to a bill or a repair is called where its customer shares it: whose it is and which, and nothing private.
- * Nothing when nobody knows the link.
+ * The title of a link to a bill or repair, for the preview when a customer shares the link: the shop's name and the document's
+ * number, nothing private. `undefined`: no such link.
  */
 export async function describeCustomerLink(database: Database, path: string): Promise<string | undefined> {
   const [, kind, token = ''] = addresses.exec(path) ?? []

@@ -10,7 +10,7 @@ import { completePage, nameOnly } from './page.ts'
 import { compact, describeSite, type Site } from './site.ts'
 import * as words from './words.ts'
 
-/** All that is asked for outside `/api`: the client with its one page, and the files that crawlers look for. */
+/** Serves everything outside `/api`: the client's single page, and the files that crawlers read. */
 export async function serveSite(
   server: FastifyInstance,
   database: Database,
@@ -18,7 +18,7 @@ export async function serveSite(
   builtClient?: string,
 ) {
   const port = () => (server.server.address() as AddressInfo | null)?.port ?? environment.PORT
-  // Anew for each request: the Android app counts from the moment it is there.
+  // Read anew for each request, because the provider may add the Android app at any time.
   const site = () => describeSite(environment, port())
   await serveClient(server, builtClient, async (page, path) =>
     isCustomerLink(path)

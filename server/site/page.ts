@@ -2,15 +2,18 @@ import { escapeHtml } from '../core/documents/html.ts'
 import { compact, type Site } from './site.ts'
 import * as words from './words.ts'
 
-/** The app's one page, with all that search engines, link previews and readers without scripts get to see of it. */
+/** Adds to the client's page what search engines, link previews and browsers without scripts read. */
 export function completePage(html: string, site: Site): string {
-  // Functions, or a "$" in a setting would be read as a pattern.
+  // Replace by functions: in a replacement string, a "$" from a setting would have a special meaning.
   return html
     .replace(/<title>.*<\/title>/, () => head(site))
     .replace('</body>', () => `${summary(site)}</body>`)
 }
 
-/** A page that is nobody's advertisement. Without a canonical address it is shared by its own. */
+/**
+ * Gives the client's page only a title and no advertising, for the links to bills and repairs. There is no canonical URL, so each
+ * link is shared with its own URL.
+ */
 export const nameOnly = (html: string, name = 'Veltora') =>
   html.replace(/<title>.*<\/title>/, () =>
     [`<title>${escapeHtml(name)}</title>`, named('robots', 'noindex'), shared('title', name)].join('\n    '),
@@ -32,7 +35,7 @@ function head(site: Site): string {
     named('application-name', 'Veltora'),
     named('robots', 'index, follow, max-image-preview:large'),
     `<link rel="canonical" href="${escapeHtml(home)}" />`,
-    // All languages share one address: the visitor chooses on the page.
+    // All languages have the same URL: the visitor chooses the language on the page.
     ...['en', 'ur', 'x-default'].map(
       (language) => `<link rel="alternate" hreflang="${language}" href="${escapeHtml(home)}" />`,
     ),

@@ -6,7 +6,7 @@ import type { Environment } from '../core/environment.ts'
 import { anonymous, defineRoutes, type Visitor } from '../core/http/requests.ts'
 import { countAttempt } from '../users/attempts.ts'
 
-/** What the website asks, for anybody. */
+/** The requests of the public website, which need no sign-in. */
 export const siteRoutes = (environment: Environment) =>
   defineRoutes((on) => {
     on.get('/public/info', { who: anonymous }, async () => ({

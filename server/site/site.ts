@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs'
 import { androidApp } from '../client-files.ts'
 import type { Environment } from '../core/environment.ts'
 
-/** What the site's files say about their own place and maker. What is not set is left out of them. */
+/** What the website's files say about the site and the provider. Values that aren't set are left out. */
 export interface Site {
-  /** Without a closing slash. */
+  /** Without a trailing slash. */
   base: string
   company: string
   person?: string
@@ -12,13 +12,13 @@ export interface Site {
   whatsapp?: string
   providerSite?: string
   repairSite?: string
-  /** Where the Android app is, when the provider has one. */
+  /** The URL of the Android app. Absent: the provider offers none. */
   app?: string
-  /** The day of the last change to what the site says. */
+  /** The date of the last change to the website's texts. */
   updated: string
 }
 
-/** The address is never taken from a request: whoever sends one could put his own site into the answer. */
+/** The URL never comes from a request: an attacker could put his own site into the answer. */
 export function describeSite(environment: Environment, port: number): Site {
   const base = environment.PUBLIC_URL ?? `http://localhost:${port}`
   const addressOf = (host?: string) => host && `https://${host}`

@@ -1,6 +1,6 @@
 import type { Site } from './site.ts'
 
-/* What search and answer engines are told. People read client/texts/landing.json: keep the two saying the same. */
+/* The texts for search and answer engines. Visitors read client/texts/landing.json instead: the two must say the same. */
 
 export const urduName = 'ویلٹورا'
 export const title = 'Veltora Software Pakistan — Phones, Laptops, Accessories'
