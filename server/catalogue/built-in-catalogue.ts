@@ -32,20 +32,20 @@ export async function loadBuiltInCatalogue(database: Database) {
 }
 
 async function saveLists(tx: Transaction, lists: Lists) {
-  const models = deviceCategories.flatMap((category) => readModels(lists[category], category))
+  const models = deviceCategories.flatMap((category) => parseModels(lists[category], category))
   // A brand can be in several lists, but has its Urdu name in only one of them.
   const brands = new Map<string, Name>()
   for (const { brand } of models) {
     const { name, name_ur } = brands.get(keyOf(brand.name)) ?? brand
     brands.set(keyOf(brand.name), { name, name_ur: name_ur ?? brand.name_ur })
   }
-  await save(tx, 'brand', [...brands.values()])
-  await takeOverBrands(tx)
+  await saveList(tx, 'brand', [...brands.values()])
+  await mergeShopBrands(tx)
   const saved = await tx.list<{ id: string; key: string }>(
     sql`select id, key from brand where shop_id is null`,
   )
   const brandIds = new Map(saved.map(({ id, key }) => [key, id]))
-  await save(
+  await saveList(
     tx,
     'model',
     models.map(({ brand, category, name }) => ({
@@ -54,7 +54,7 @@ async function saveLists(tx: Transaction, lists: Lists) {
       name,
     })),
   )
-  await save(
+  await saveList(
     tx,
     'storage',
     linesOf(lists.storages).map((name) => ({
@@ -62,7 +62,7 @@ async function saveLists(tx: Transaction, lists: Lists) {
       gigabytes: Number(name.slice(0, -2)) * (name.endsWith('TB') ? 1024 : 1),
     })),
   )
-  await save(tx, 'colour', linesOf(lists.colours).map(readName))
+  await saveList(tx, 'colour', linesOf(lists.colours).map(parseName))
 }
 
 interface Name {
@@ -76,11 +76,11 @@ interface ListedModel {
 }
 
 /** Parses a list: a line without indentation is a brand, and the indented lines below it are its models, separated by commas. */
-function readModels(text: string, category: DeviceCategory): ListedModel[] {
+function parseModels(text: string, category: DeviceCategory): ListedModel[] {
   const models: ListedModel[] = []
   let brand: Name | undefined
   for (const line of linesOf(text)) {
-    if (!line.startsWith(' ')) brand = readName(line)
+    if (!line.startsWith(' ')) brand = parseName(line)
     else
       for (const name of line.split(','))
         if (brand && name.trim()) models.push({ brand, category, name: name.trim() })
@@ -95,7 +95,7 @@ const linesOf = (text: string) =>
     .filter((line) => line && !line.startsWith('#'))
 
 /** Parses a line such as `Samsung = سام سنگ`. */
-function readName(line: string): Name {
+function parseName(line: string): Name {
   const [name = '', urdu] = line.split('=')
   return { name: name.trim(), name_ur: urdu?.trim() || null }
 }
@@ -107,7 +107,7 @@ const keyOf = (name: string) => name.replace(/\s/g, '').toLowerCase()
  * Replaces the built-in rows of a table with a new list. If the list contains a name twice, the first one counts. Rows that are
  * no longer in the list get no position, and are no longer offered.
  */
-async function save(
+async function saveList(
   tx: Transaction,
   table: 'brand' | 'model' | 'storage' | 'colour',
   listed: { name: string; brand_id?: string | undefined }[],
@@ -128,7 +128,7 @@ async function save(
 }
 
 /** Moves models from a brand that a shop had added to the built-in brand with the same name, and deletes the shop's brand. */
-async function takeOverBrands(tx: Transaction) {
+async function mergeShopBrands(tx: Transaction) {
   const twins = sql`brand own join brand listed on listed.shop_id is null and listed.key = own.key where own.shop_id is not null`
   await tx.run(sql`
     update model set brand_id = twin.listed_id

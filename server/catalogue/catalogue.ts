@@ -30,21 +30,21 @@ export const catalogue = defineRoutes((on) => {
   on.get('/catalogue/colours', { who: shopStaff }, (tx, asker) => listColours(tx, asker.shop))
 
   // Everybody who enters a unit may add a missing name. `quiet`: if the name already exists, nothing is logged.
-  const adding = { who: shopStaff, once: true, quiet: true } as const
-  on.post('/catalogue/brands', adding, (tx, asker, brand) => addName(tx, asker, 'brand', brand))
-  on.post('/catalogue/models', adding, async (tx, asker, model) => {
+  const addRoute = { who: shopStaff, once: true, quiet: true } as const
+  on.post('/catalogue/brands', addRoute, (tx, asker, brand) => addName(tx, asker, 'brand', brand))
+  on.post('/catalogue/models', addRoute, async (tx, asker, model) => {
     if (!(await findRow(tx, asker.shop, 'brand', sql`id = ${model.brand_id}`))) throw new Refusal('not_found')
     return addName(tx, asker, 'model', model)
   })
-  on.post('/catalogue/storages', adding, (tx, asker, storage) => addName(tx, asker, 'storage', storage))
-  on.post('/catalogue/colours', adding, (tx, asker, colour) => addName(tx, asker, 'colour', colour))
+  on.post('/catalogue/storages', addRoute, (tx, asker, storage) => addName(tx, asker, 'storage', storage))
+  on.post('/catalogue/colours', addRoute, (tx, asker, colour) => addName(tx, asker, 'colour', colour))
 
   for (const table of ['brand', 'model', 'storage', 'colour'] as const) {
     on.patch(`/catalogue/${table}s/:id`, { who: ownerOrManager }, (tx, asker, { id, ...changes }) =>
-      change(tx, asker, table, id, changes),
+      renameRow(tx, asker, table, id, changes),
     )
     on.delete(`/catalogue/${table}s/:id`, { who: ownerOrManager }, (tx, asker, { id }) =>
-      remove(tx, asker, table, id),
+      deleteRow(tx, asker, table, id),
     )
   }
 })
@@ -107,10 +107,10 @@ export const listColours = (tx: Transaction, shop: string) =>
   tx.list<CatalogueColour>(sql`
     select id, name, name_ur, is_global from ${offered('colour', shop)} colour order by position, lower(name)`)
 
-const findRow = (tx: Transaction, shop: string, table: Table, which: Sql) =>
+const findRow = (tx: Transaction, shop: string, table: Table, filter: Sql) =>
   tx.find<CatalogueRow>(sql`
     select id, name, is_global ${table === 'model' ? sql`, brand_id` : emptySql}
-    from ${offered(table, shop)} offered where ${which}`)
+    from ${offered(table, shop)} offered where ${filter}`)
 
 /** SQL that compares names without regard to case and spaces. */
 const isCalled = (table: Table, { name, brand_id }: { name: string; brand_id?: string }) =>
@@ -148,7 +148,7 @@ async function readOwn(tx: Transaction, shop: string, table: Table, id: string) 
   return row
 }
 
-async function change(
+async function renameRow(
   tx: Transaction,
   asker: Asker,
   table: Table,
@@ -156,8 +156,8 @@ async function change(
   changes: { name: string; gigabytes?: number | undefined },
 ) {
   const row = await readOwn(tx, asker.shop, table, id)
-  const same = await findRow(tx, asker.shop, table, isCalled(table, { ...row, ...changes }))
-  if (same && same.id !== id) throw new Refusal('name_taken', { name: same.name })
+  const sameName = await findRow(tx, asker.shop, table, isCalled(table, { ...row, ...changes }))
+  if (sameName && sameName.id !== id) throw new Refusal('name_taken', { name: sameName.name })
   await tx.run(
     sql`update ${rawSql(table)} set ${setClause(changes)} where shop_id = ${asker.shop} and id = ${id}`,
   )
@@ -172,7 +172,7 @@ async function change(
   return readOwn(tx, asker.shop, table, id)
 }
 
-async function remove(tx: Transaction, asker: Asker, table: Table, id: string) {
+async function deleteRow(tx: Transaction, asker: Asker, table: Table, id: string) {
   const { name } = await readOwn(tx, asker.shop, table, id)
   const removed = await deleteIfUnused(
     tx,

@@ -26,11 +26,11 @@ export const holdsGoodsWords = (q: string, { words, codes, also }: Searched) =>
 export const holdsWord = (
   { texts, codes: numbers }: GoodsWord,
   { words, codes }: Pick<Searched, 'words' | 'codes'>,
-) => sql`${holdsOne(words, texts)} ${orElse(codes && numbers.length > 0 && holdsOne(codes, numbers))}`
+) => sql`${containsAny(words, texts)} ${orElse(codes && numbers.length > 0 && containsAny(codes, numbers))}`
 
 const orElse = (other: Sql | false | undefined) => (other ? sql`or ${other}` : emptySql)
 
-function holdsOne(column: Sql, texts: string[]) {
+function containsAny(column: Sql, texts: string[]) {
   const [first = '', ...others] = texts
   // For a single text, such as the end of an IMEI, `strpos` is a third faster than `like`.
   if (!others.length && !first.endsWith(' ')) return sql`strpos(${column}, ${first}) > 0`
@@ -67,8 +67,9 @@ export async function findGoods<Row>(
     union all select name, name_ur from colour where shop_id = ${shop} or shop_id is null
     union all select coalesce(string_agg(name, ' '), ''), null from model where shop_id = ${shop} or shop_id is null
     ${own}`)
-  const named = correctSpelling(q, names)
-  const isMeant =
-    named && !(await tx.find(sql`select from party where shop_id = ${shop} and ${partyMatches(q)} limit 1`))
-  return isMeant ? list(named) : found
+  const corrected = correctSpelling(q, names)
+  const canCorrect =
+    corrected &&
+    !(await tx.find(sql`select from party where shop_id = ${shop} and ${partyMatches(q)} limit 1`))
+  return canCorrect ? list(corrected) : found
 }

@@ -31,11 +31,11 @@ export const hashPassword = (_: Database, __: SignedIn, { password }: { password
 /** The provider's customers: he lists, creates, deletes and restores them, and adds their branches. */
 export const customers = defineRoutes((on) => {
   on.get('/admin/shops', asProvider, listCustomers)
-  on.post('/admin/shops', { ...asProvider, before: hashPassword }, openCustomer)
+  on.post('/admin/shops', { ...asProvider, before: hashPassword }, createCustomer)
   on.patch('/admin/shops/:id/modules', asProvider, setTradeLines)
   on.post('/admin/shops/:id/branches', asProvider, addBranch)
-  on.post('/admin/shops/:id/delete', asProvider, moveToBin)
-  on.post('/admin/shops/:id/restore', asProvider, bringBack)
+  on.post('/admin/shops/:id/delete', asProvider, deleteCustomer)
+  on.post('/admin/shops/:id/restore', asProvider, restoreCustomer)
 })
 
 /** SQL for one row per customer: his `business`, its first `shop` and its `owner`. */
@@ -70,11 +70,11 @@ const selectCustomers = sql`
   from ${customerRows}`
 
 async function listCustomers(tx: Transaction, _: SignedIn, { q, deleted }: RequestTo<'GET /admin/shops'>) {
-  const inBin = deleted ? sql`deleted_at is not null` : sql`deleted_at is null`
+  const isDeleted = deleted ? sql`deleted_at is not null` : sql`deleted_at is null`
   return new JsonAnswer(
     await listJsonChunks(
       tx,
-      sql`${selectCustomers} where ${inBin} ${customerMatches(q)} order by business.created_at desc, business.id`,
+      sql`${selectCustomers} where ${isDeleted} ${customerMatches(q)} order by business.created_at desc, business.id`,
     ),
   )
 }
@@ -89,7 +89,7 @@ export async function readBusinessOf(tx: Transaction, shop: string): Promise<str
 }
 
 /** Lets the provider change a customer's shop. Like every write of that business, his change waits for the one before it. */
-async function visitAny(tx: Transaction, asker: SignedIn, shop: string) {
+async function visitShop(tx: Transaction, asker: SignedIn, shop: string) {
   const business = await readBusinessOf(tx, shop)
   await lockBusiness(tx, business)
   const visitor: Asker = { ...asker, shop, business }
@@ -98,12 +98,12 @@ async function visitAny(tx: Transaction, asker: SignedIn, shop: string) {
 
 /** Like `visitShop`, but refuses a deleted customer: his shop must stay unchanged, so that it can be restored. */
 export async function visitActiveShop(tx: Transaction, asker: SignedIn, shop: string) {
-  const visited = await visitAny(tx, asker, shop)
+  const visited = await visitShop(tx, asker, shop)
   if (visited.customer.deleted_at) throw new Refusal('customer_in_bin', { name: visited.customer.name })
   return visited
 }
 
-async function openCustomer(
+async function createCustomer(
   tx: Transaction,
   asker: SignedIn,
   wanted: RequestTo<'POST /admin/shops'>,
@@ -144,10 +144,10 @@ async function addBranch(
 ) {
   const { visitor } = await visitActiveShop(tx, asker, id)
   // This also refuses a second tap after a lost answer, which would create the branch twice.
-  const twin = await tx.find(sql`
+  const sameBranch = await tx.find(sql`
     select id from shop
     where business_id = ${visitor.business} and lower(name) = lower(${name}) and city is not distinct from ${city}`)
-  if (twin) throw new Refusal('name_taken', { name })
+  if (sameBranch) throw new Refusal('name_taken', { name })
   const { default_locale: locale } = await readShopSettings(tx, id)
   const branch = await createShop(tx, visitor.business, { shop_name: name, city, locale })
   await tx.run(sql`
@@ -157,7 +157,7 @@ async function addBranch(
   return readCustomer(tx, visitor.business)
 }
 
-async function moveToBin(
+async function deleteCustomer(
   tx: Transaction,
   asker: SignedIn,
   { id, confirm_name, reason }: RequestTo<'POST /admin/shops/:id/delete'>,
@@ -172,12 +172,12 @@ async function moveToBin(
   return readCustomer(tx, visitor.business)
 }
 
-async function bringBack(
+async function restoreCustomer(
   tx: Transaction,
   asker: SignedIn,
   { id }: RequestTo<'POST /admin/shops/:id/restore'>,
 ) {
-  const { visitor, customer } = await visitAny(tx, asker, id)
+  const { visitor, customer } = await visitShop(tx, asker, id)
   if (!customer.deleted_at) return customer
   await tx.run(
     sql`update business set deleted_at = null, deleted_reason = null where id = ${visitor.business}`,

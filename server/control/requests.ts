@@ -33,8 +33,8 @@ export const requests = defineRoutes((on) => {
 
 const onlyOpen = (asked: boolean) => (asked ? sql`and done_at is null` : emptySql)
 
-async function markDone(tx: Transaction, table: Sql, which: Sql) {
-  await tx.read(sql`update ${table} set done_at = coalesce(done_at, now()) where ${which} returning id`)
+async function markDone(tx: Transaction, table: Sql, filter: Sql) {
+  await tx.read(sql`update ${table} set done_at = coalesce(done_at, now()) where ${filter} returning id`)
 }
 
 /**

@@ -13,10 +13,10 @@ export const support = defineRoutes((on) => {
   on.post(
     '/admin/shops/:id/owner-password',
     { ...asProvider, before: hashPassword },
-    (tx, asker, request, hash) => giveSecret(tx, asker, request, 'password', hash),
+    (tx, asker, request, hash) => setUserSecret(tx, asker, request, 'password', hash),
   )
   on.post('/admin/shops/:id/owner-pin', { ...asProvider, before: hashPin }, (tx, asker, request, hash) =>
-    giveSecret(tx, asker, request, 'pin', hash),
+    setUserSecret(tx, asker, request, 'pin', hash),
   )
   on.get('/admin/shops/:id/credential-history', asProvider, async (tx, _, { id }) =>
     listCredentialEvents(tx, sql`app_user.business_id = ${await readBusinessOf(tx, id)}`),
@@ -27,7 +27,7 @@ function hashPin(_: unknown, __: SignedIn, { pin }: { pin: string }) {
   return hashSecret(pin)
 }
 
-const longestVisitHours = 12
+const maxVisitHours = 12
 
 /**
  * Gives the provider an owner's rights in this shop. The visit ends after twelve hours, with his next visit or sign-in, or when
@@ -38,11 +38,11 @@ async function enterShop(tx: Transaction, asker: SignedIn, { id }: RequestTo<'PO
   await endVisits(tx, sql`user_id = ${asker.user.id}`)
   await tx.run(sql`
     insert into shop_member (shop_id, user_id, visit_ends_at)
-    values (${id}, ${asker.user.id}, now() + ${longestVisitHours} * interval '1 hour')`)
+    values (${id}, ${asker.user.id}, now() + ${maxVisitHours} * interval '1 hour')`)
   await logActivity(tx, visitor, { action: 'provider_visit', entity: 'shop', ref: customer.name })
 }
 
-async function giveSecret(
+async function setUserSecret(
   tx: Transaction,
   asker: SignedIn,
   { id, user_id }: Omit<RequestTo<'POST /admin/shops/:id/owner-pin'>, 'pin'>,

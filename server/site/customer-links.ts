@@ -1,16 +1,16 @@
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { findSaleOfLink } from '../trade/paper/codes.ts'
 
-const addresses = /^\/([br])\/([\w-]+)\/?$/
+const linkPattern = /^\/([br])\/([\w-]+)\/?$/
 
-export const isCustomerLink = (path: string) => addresses.test(path)
+export const isCustomerLink = (path: string) => linkPattern.test(path)
 
 /**
  * The title of a link to a bill or repair, for the preview when a customer shares the link: the shop's name and the document's
  * number, nothing private. `undefined`: no such link.
  */
 export async function describeCustomerLink(database: Database, path: string): Promise<string | undefined> {
-  const [, kind, token = ''] = addresses.exec(path) ?? []
+  const [, kind, token = ''] = linkPattern.exec(path) ?? []
   const paper = await database.snapshot((tx) => (kind === 'b' ? findBill(tx, token) : findRepair(tx, token)))
   return paper && `${paper.shop} · ${paper.what} ${paper.no}`
 }

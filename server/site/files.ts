@@ -6,7 +6,7 @@ import type { Database } from '../core/database/database.ts'
 import { escapeHtml } from '../core/documents/html.ts'
 import type { Environment } from '../core/environment.ts'
 import { describeCustomerLink, isCustomerLink } from './customer-links.ts'
-import { completePage, nameOnly } from './page.ts'
+import { completePage, titleOnlyPage } from './page.ts'
 import { compact, describeSite, type Site } from './site.ts'
 import * as words from './words.ts'
 
@@ -22,14 +22,14 @@ export async function serveSite(
   const site = () => describeSite(environment, port())
   await serveClient(server, builtClient, async (page, path) =>
     isCustomerLink(path)
-      ? nameOnly(page, await describeCustomerLink(database, path))
+      ? titleOnlyPage(page, await describeCustomerLink(database, path))
       : completePage(page, site()),
   )
   serveAndroidApp(server, environment)
 
-  const serve = (path: string, type: string, write: (site: Site) => string) =>
+  const serve = (path: string, type: string, render: (site: Site) => string) =>
     server.get(path, (_, reply) =>
-      reply.type(`${type}; charset=utf-8`).header('cache-control', 'no-cache').send(write(site())),
+      reply.type(`${type}; charset=utf-8`).header('cache-control', 'no-cache').send(render(site())),
     )
   serve('/robots.txt', 'text/plain', robots)
   serve('/sitemap.xml', 'application/xml', sitemap)

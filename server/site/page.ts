@@ -14,13 +14,15 @@ export function completePage(html: string, site: Site): string {
  * Gives the client's page only a title and no advertising, for the links to bills and repairs. There is no canonical URL, so each
  * link is shared with its own URL.
  */
-export const nameOnly = (html: string, name = 'Veltora') =>
+export const titleOnlyPage = (html: string, name = 'Veltora') =>
   html.replace(/<title>.*<\/title>/, () =>
-    [`<title>${escapeHtml(name)}</title>`, named('robots', 'noindex'), shared('title', name)].join('\n    '),
+    [`<title>${escapeHtml(name)}</title>`, metaTag('robots', 'noindex'), openGraphTag('title', name)].join(
+      '\n    ',
+    ),
   )
 
-const named = (name: string, content: string) => `<meta name="${name}" content="${escapeHtml(content)}" />`
-const shared = (name: string, content: string) =>
+const metaTag = (name: string, content: string) => `<meta name="${name}" content="${escapeHtml(content)}" />`
+const openGraphTag = (name: string, content: string) =>
   `<meta property="og:${name}" content="${escapeHtml(content)}" />`
 const pictureOf = ({ base }: Site) => `${base}/landing/og-home.jpg`
 
@@ -29,35 +31,35 @@ function head(site: Site): string {
   const shops = 'for mobile, laptop and accessories shops'
   return [
     `<title>${words.title} · ${words.urduName}</title>`,
-    named('description', words.description(site)),
-    named('keywords', words.keywords.join(', ')),
-    named('author', site.company),
-    named('application-name', 'Veltora'),
-    named('robots', 'index, follow, max-image-preview:large'),
+    metaTag('description', words.description(site)),
+    metaTag('keywords', words.keywords.join(', ')),
+    metaTag('author', site.company),
+    metaTag('application-name', 'Veltora'),
+    metaTag('robots', 'index, follow, max-image-preview:large'),
     `<link rel="canonical" href="${escapeHtml(home)}" />`,
     // All languages have the same URL: the visitor chooses the language on the page.
     ...['en', 'ur', 'x-default'].map(
       (language) => `<link rel="alternate" hreflang="${language}" href="${escapeHtml(home)}" />`,
     ),
     '<link rel="sitemap" type="application/xml" href="/sitemap.xml" />',
-    shared('type', 'website'),
-    shared('site_name', [...new Set(['Veltora', site.company])].join(' · ')),
-    shared('title', words.title),
-    shared(
+    openGraphTag('type', 'website'),
+    openGraphTag('site_name', [...new Set(['Veltora', site.company])].join(' · ')),
+    openGraphTag('title', words.title),
+    openGraphTag(
       'description',
       `Software ${shops}: IMEI stock, used phones with CNIC verification, udhaar khata, repairs, 45 reports and FBR-ready bills. ${words.whereItRuns(site)}, in Urdu and English.`,
     ),
-    shared('url', home),
-    shared('image', pictureOf(site)),
-    shared('locale', 'en_PK'),
-    shared('locale:alternate', 'ur_PK'),
-    named('twitter:card', 'summary_large_image'),
-    named('twitter:title', 'Veltora — mobile shop software for Pakistan'),
-    named(
+    openGraphTag('url', home),
+    openGraphTag('image', pictureOf(site)),
+    openGraphTag('locale', 'en_PK'),
+    openGraphTag('locale:alternate', 'ur_PK'),
+    metaTag('twitter:card', 'summary_large_image'),
+    metaTag('twitter:title', 'Veltora — mobile shop software for Pakistan'),
+    metaTag(
       'twitter:description',
       `${words.whereItRuns(site)}: software ${shops}, with CNIC verification, udhaar khata, repairs and 45 reports, in Urdu and English.`,
     ),
-    named('twitter:image', pictureOf(site)),
+    metaTag('twitter:image', pictureOf(site)),
     `<script type="application/ld+json">${JSON.stringify(structuredData(site)).replaceAll('<', '\\u003c')}</script>`,
   ].join('\n    ')
 }

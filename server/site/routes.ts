@@ -13,12 +13,14 @@ export const siteRoutes = (environment: Environment) =>
       whatsapp: environment.PROVIDER_WHATSAPP ?? null,
       android_app: existsSync(androidApp(environment)),
     }))
-    on.post('/public/shop-requests', { who: anonymous, quiet: true, before: slowFloods }, (tx, _, request) =>
-      saveShopRequest(tx, request),
+    on.post(
+      '/public/shop-requests',
+      { who: anonymous, quiet: true, before: limitShopRequests },
+      (tx, _, request) => saveShopRequest(tx, request),
     )
   })
 
-const slowFloods = (database: Database, { browser }: Visitor, { phone }: { phone: string }) =>
+const limitShopRequests = (database: Database, { browser }: Visitor, { phone }: { phone: string }) =>
   countAttempt(database, [
     { of: `shop requests of ${phone}`, free: 3, hours: 24 },
     { of: `shop requests from ${browser.ip}`, free: 10, hours: 1 },

@@ -21,15 +21,15 @@ export interface Site {
 /** The URL never comes from a request: an attacker could put his own site into the answer. */
 export function describeSite(environment: Environment, port: number): Site {
   const base = environment.PUBLIC_URL ?? `http://localhost:${port}`
-  const addressOf = (host?: string) => host && `https://${host}`
+  const urlOf = (host?: string) => host && `https://${host}`
   return {
     base,
     company: environment.VITE_PROVIDER_COMPANY,
     person: environment.VITE_PROVIDER_PERSON,
     phone: environment.VITE_PROVIDER_TEL,
     whatsapp: environment.PROVIDER_WHATSAPP ?? environment.VITE_PROVIDER_TEL,
-    providerSite: addressOf(environment.VITE_PROVIDER_SITE),
-    repairSite: addressOf(environment.VITE_PROVIDER_REPAIR_SITE),
+    providerSite: urlOf(environment.VITE_PROVIDER_SITE),
+    repairSite: urlOf(environment.VITE_PROVIDER_REPAIR_SITE),
     app: existsSync(androidApp(environment)) ? `${base}/app.apk` : undefined,
     updated: environment.SITE_UPDATED,
   }
