@@ -158,12 +158,14 @@ const otherNames = {
 const thingsByName = Object.entries(otherNames).flatMap(([thing, names]) =>
   folded(names)
     .split(' ')
-    .map((name) => ({ name, thing })),
+    .map((name) => ({ name, thing, one: singular(name) })),
 )
 
 /** What the trade means by another name of goods: an adapter is a charger, and so is چارجر. */
-export const findSynonyms = (name: string) =>
-  thingsByName.filter((one) => singular(one.name) === singular(folded(name))).map(({ thing }) => thing)
+export function findSynonyms(name: string) {
+  const asked = singular(folded(name))
+  return thingsByName.filter(({ one }) => one === asked).map(({ thing }) => thing)
+}
 
 /** A unit's kind, condition and approval, as its text has them, and that something is wrong with it. */
 const marks = [...deviceCategories, ...deviceConditions, ...ptaStatuses, 'faulty'].flatMap((value) =>
@@ -236,12 +238,13 @@ function goodsWord(typed: string): GoodsWord {
 }
 
 /** "Chargers" and چارجرز are each a charger. */
-export const singular = (word: string) =>
-  word
+export function singular(word: string) {
+  return word
     .replace(/^([a-z]{2,}(?:ch|sh|ss|x))es$/, '$1')
     .replace(/^([a-z]{3,})ies$/, '$1')
     .replace(/^([a-z]{2,}[^aisu])s$/, '$1')
     .replace(/^(.{3,})ز$/, '$1')
+}
 
 /** How goods are found. */
 interface Findable {

@@ -115,6 +115,23 @@ test('a number in a question is that of a model, not of an IMEI', async () => {
   expect(await ask('And yesterday?', [{ role: 'user', content: 'sales today' }])).toMatch(/^Hisaab of/)
 })
 
+test('pages of text are no question and are passed over, and a flood of questions lets another shop work', async () => {
+  const [flooding, other] = [await startShop(), await startShop()]
+  const tale = 'best sellers '.repeat(70)
+  const ask = async (question: string) => {
+    const history = [{ content: 'sales today' }, { content: tale }].map((said) => ({ role: 'user', ...said }))
+    return (await flooding.owner.post('/ai/chat', { question, history })).body
+  }
+  expect(await ask(tale)).toMatchObject({ tools: [] })
+  expect(await ask('And yesterday?')).toMatchObject({ tools: ['hisaab'] })
+
+  let answered = 0
+  const flood = Array.from({ length: 40 }, () => ask('Who owes the most?').then(() => answered++))
+  for (let entered = 0; entered < 8; entered++) await addParty(other.owner, 'Sana')
+  expect(answered).toBeLessThan(20)
+  await Promise.all(flood)
+})
+
 test('a name is a whole one, or else a part of one', async () => {
   const { owner } = await startShop()
   for (const name of ['Khalid Malik', 'Ali Raza']) await addParty(owner, name)

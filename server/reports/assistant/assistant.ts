@@ -1,5 +1,6 @@
 import { type Database, sql, type Transaction } from '../../core/database/database.ts'
 import type { Environment } from '../../core/environment.ts'
+import { createQueue } from '../../core/http/export-queue.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { answerWithService } from './conversation.ts'
@@ -15,6 +16,8 @@ export const assistant = (environment: Environment) =>
   defineRoutes((on) => {
     const limit = environment.AI_DAILY_LIMIT
     const service = limit > 0 ? createService(environment) : null
+    // Questions are answered one after the other, and businesses take turns: many at once would keep all tills waiting.
+    const inTurn = createQueue({ places: 1 })
     // A service takes seconds, and no till may wait for it.
     const asking = { who: shopStaff, quiet: true, ownTransactions: true } as const
 
@@ -30,7 +33,7 @@ export const assistant = (environment: Environment) =>
       return counted(database, asker, limit, () =>
         service
           ? answerWithService(service(asker.shop), database, asker, question)
-          : database.snapshot((tx) => answerWithoutService(tx, asker, question)),
+          : inTurn(asker.business, () => answerWithoutService(database, asker, question)),
       )
     })
 

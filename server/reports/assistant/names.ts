@@ -29,12 +29,23 @@ export interface Named {
 }
 
 /** Of "Hamza Ali" also حمزہ. But نوٹ is no "not", which is in many a name and names nobody. */
-export function isWordOf({ name, name_ur }: Named, word: string): boolean {
+export function isWordOf(named: Named, word: string): boolean {
   const sound = soundOfName(word)
-  return folded(`${name} ${name_ur ?? ''}`)
-    .split(' ')
-    .some((his) => his === word || (!!sound && sound === searchSound(his) && !cueOf(his)))
+  return readWords(named).some((his) => his.text === word || (!!sound && sound === his.sound))
 }
+
+/** Each word of a question is compared with all names, so the words of a name and their sounds are worked out once. */
+function readWords(named: Named) {
+  let words = wordsOfNames.get(named)
+  if (!words) {
+    words = folded(`${named.name} ${named.name_ur ?? ''}`)
+      .split(' ')
+      .map((text) => ({ text, sound: cueOf(text) ? undefined : searchSound(text) }))
+    wordsOfNames.set(named, words)
+  }
+  return words
+}
+const wordsOfNames = new WeakMap<Named, { text: string; sound: string | undefined }[]>()
 
 /** "Hamzas sale" is Hamza's. */
 const whose = (word: string) => word.replace(/(?<=[a-z]{3})s$/, '')
@@ -70,13 +81,13 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       union all select concat_ws(' ', brand, name, name_ur, variant, compatible, replace(category, '_', ' ')), false from its, item where shop_id = shop
     ) known (name, is_colour)`)
   // A letter alone names nothing: "type c" is one name, and the b of "samsung b hai" none.
-  const wordsOf = (text: string) =>
-    new Set(
-      text
-        .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')
-        .match(/[\p{L}\p{N}+]{2,}|\d/gu)
-        ?.map(singular),
-    )
+  const wordsOf = (text: string) => {
+    const words = text
+      .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')
+      .match(/[\p{L}\p{N}+]{2,}|\d/gu)
+    // "Galaxy" stands in hundreds of names.
+    return new Set([...new Set(words)].map(singular))
+  }
   const ofGoods = wordsOf(`${goods.words} ${conditions}`)
   const colours = wordsOf(goods.colours)
   // Who lives in Township is not meant where a branch is called so.

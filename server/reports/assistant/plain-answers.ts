@@ -2,10 +2,11 @@ import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import { formatMoney } from '../../../contract/money-text.ts'
 import type { AssistantAnswer, LookUpName } from '../../../contract/reports/assistant.ts'
 import { adaptToGoods, type OtherGoods } from '../../../contract/words/other-goods.ts'
-import type { Transaction } from '../../core/database/database.ts'
+import type { Database } from '../../core/database/database.ts'
 import { formatDay } from '../../core/documents/format.ts'
 import { type Asker, canManage, type RequestTo } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
+import { inTimeSlices } from '../../core/time-slices.ts'
 import type { Period } from '../figures/periods.ts'
 import { type About, type Facts, lookUp } from './look-ups.ts'
 import { findNames } from './names.ts'
@@ -13,13 +14,15 @@ import { type Meant, parseQuestion } from './question.ts'
 import { sentences } from './sentences.ts'
 import { cueOf, normalizeQuestion } from './words.ts'
 
+/** In letters. A longer text asks for more than one look-up can tell, and reading it would keep the tills waiting. */
+const longestQuestion = 300
+
 /** Answers without any service: one look-up, chosen by the words of the question. What it can't tell, it says. */
 export async function answerWithoutService(
-  tx: Transaction,
+  database: Database,
   asker: Asker,
   { question, history, lang }: RequestTo<'POST /ai/chat'>,
 ): Promise<AssistantAnswer> {
-  const { currency } = await readShopSettings(tx, asker.shop)
   // Amounts, days and names keep their own direction inside an Urdu line.
   const apart = (value: string | number) => (lang === 'ur' ? `\u2068${value}\u2069` : String(value))
   const { goods } = asker
@@ -31,31 +34,33 @@ export async function answerWithoutService(
       apart(values[hole] ?? ''),
     )
   }
-  const voice: Voice = { say, money: (rupees) => formatMoney(toPaisa(rupees), currency), goods }
 
-  const earlier = history.filter(({ role }) => role === 'user').map(({ content }) => read(content))
+  if (question.length > longestQuestion) return { answer: say('notUnderstood'), tools: [] }
+  const earlier = history
+    .filter(({ role, content }) => role === 'user' && content.length <= longestQuestion)
+    .map(({ content }) => read(content))
   const asked = read(question)
-  const names = await findNames(
-    tx,
-    asker,
-    normalizeQuestion([...earlier, asked].join(' '))
-      .split(' ')
-      .filter((word) => !cueOf(word)),
-  )
-  const before = earlier.reduce<Meant | undefined>((last, text) => {
-    const meant = parseQuestion(text, asker.day, names, last)
-    return typeof meant === 'object' ? meant : last
-  }, undefined)
+  const words = normalizeQuestion([...earlier, asked].join(' '))
+    .split(' ')
+    .filter((word) => !cueOf(word))
+  const names = await database.snapshot((tx) => findNames(tx, asker, words))
+  // Read outside of a transaction, since the embedded database has only one, and with pauses in which tills are served.
+  let before: Meant | undefined
+  for await (const text of inTimeSlices(earlier)) {
+    const meant = parseQuestion(text, asker.day, names, before)
+    if (typeof meant === 'object') before = meant
+  }
   const meant = parseQuestion(asked, asker.day, names, before)
   if (typeof meant !== 'object') return { answer: say(meant ?? 'notUnderstood'), tools: [] }
 
   const { name, about, branch } = meant
+  const { currency, facts } = await database.snapshot(async (tx) => ({
+    currency: (await readShopSettings(tx, asker.shop)).currency,
+    facts: await lookUp(tx, { ...asker, shop: branch?.id ?? asker.shop }, name, about),
+  }))
+  const voice: Voice = { say, money: (rupees) => formatMoney(toPaisa(rupees), currency), goods }
   const tell = tellers[name] as Teller<LookUpName>
-  const lines = tell(
-    await lookUp(tx, { ...asker, shop: branch?.id ?? asker.shop }, name, about),
-    voice,
-    about,
-  )
+  const lines = tell(facts, voice, about)
   const answer = [branch?.name, ...remarks(meant, asker, say), ...lines].filter(Boolean).join('\n')
   return { answer, tools: [name] }
 }
