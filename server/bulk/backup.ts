@@ -17,7 +17,10 @@ import { type Entry, zip } from '../core/zip.ts'
 import { namedPictures } from '../stock/id-check/pictures.ts'
 import { listShopIds } from '../users/businesses.ts'
 
-/** The whole shop as one archive: a JSON file for each table, and its pictures. It leaves while it is still being read. */
+/**
+ * The whole shop as one zip archive: a JSON file for each table, and the pictures. The download starts while the tables are still
+ * being read.
+ */
 export const backup = defineRoutes((on) => {
   on.get('/plan/backup', { who: owner, heavy: true, ownTransactions: true }, async (database, asker) => {
     const tables = await database.snapshot(async (tx) => {
@@ -62,7 +65,7 @@ async function* listEntries(
     tables_left_out: tables.filter((table) => !whichRows(table, asker)).map(({ name }) => name),
   }
   yield { path: 'about.json', pieces: [JSON.stringify(about, null, 2)] }
-  // A branch may have taken one for a check of this shop's.
+  // Search the other branches, too: a picture for one of this shop's ID checks may have been taken there.
   const shops = await database.snapshot((tx) => listShopIds(tx, asker))
   const named = await database.snapshot((tx) =>
     tx.list<{ path: string | null }>(namedPictures(sql`(${asker.shop})`)),
@@ -77,8 +80,8 @@ async function* listEntries(
 }
 
 /*
- * A table with a `shop_id` is in the backup without being named here. Any other must stand in one of these two lists: a test
- * fails until it does.
+ * A table with a `shop_id` is in the backup automatically. Any other table must be named in one of these two lists: a test fails
+ * until it is.
  */
 
 const ofBusiness = ({ business }: Asker) => sql`business_id = ${business}`
@@ -90,7 +93,7 @@ export const chosenRows: Record<string, (asker: Asker) => Sql> = {
   app_user: ofBusiness,
   barcode_series: ofBusiness,
   own_barcode: ofBusiness,
-  // The shop's records name the built-in rows too.
+  // Include the built-in rows: the shop's records refer to them.
   brand: ownAndBuiltIn,
   model: ownAndBuiltIn,
   storage: ownAndBuiltIn,
@@ -100,29 +103,32 @@ export const chosenRows: Record<string, (asker: Asker) => Sql> = {
 
 // biome-ignore format: lists of names
 export const excludedTables = [
-  // Ways in, and what guards them.
+  // Sign-ins, and the data that protects them.
   'sign_in', 'sign_in_token', 'fingerprint_key', 'passkey_challenge', 'known_device', 'attempt', 'one_time_code',
   'password_request', 'credential_event',
-  // Summed up by triggers: restored beside what they sum up, everything would count twice.
+  // Sums that triggers compute: if they were restored together with the rows that they sum up, everything would count twice.
   'ledger_day', 'bill_model',
-  // The server's own housekeeping, and the provider's.
+  // Internal data of the server, and data of the provider.
   'answered_request', 'later_job', 'upload_tally', 'message_tally', 'missing_backup', 'assistant_use', 'catalogue_list', 'message_channel',
   'migration', 'shop_request',
 ]
 
-/** Hashes of passwords and PINs, the tax authority's token, and the tokens of bills' and repairs' public pages. */
+/**
+ * Secrets are left out: hashes of passwords and PINs, the tax authority's token, and the tokens in the public links to bills and
+ * repairs.
+ */
 const isSecret = (column: string) => /(^|_)(hash|token|secret|password|pin)(_|$)/.test(column)
 
 interface Table {
   name: string
   columns: string[]
-  /** Its primary key. */
+  /** The columns of its primary key. */
   key: string[] | null
 }
 
 /**
- * Without the columns that the database works out by itself. A table stands before those that its rows name: read in this
- * order while the shop goes on, no row of the backup names one that is not in it.
+ * Lists the tables without their generated columns. A table comes before the tables to which its rows refer. The shop goes on
+ * working while the backup is read, and in this order no row refers to one that is missing in the backup.
  */
 export async function listTables(tx: Transaction): Promise<Table[]> {
   const left = await tx.list<Table & { names: string[] }>(sql`
@@ -140,7 +146,7 @@ export async function listTables(tx: Transaction): Promise<Table[]> {
   const sorted: Table[] = []
   while (left.length) {
     const next = left.findIndex(({ name }) => !left.some(({ names }) => names.includes(name)))
-    // Two that name each other can't both come first.
+    // Two tables that refer to each other can't both come first.
     const [{ names, ...table }] = left.splice(Math.max(0, next), 1) as [(typeof left)[number]]
     sorted.push(table)
   }
@@ -152,7 +158,10 @@ function whichRows({ name, columns }: Table, asker: Asker): Sql | undefined {
   return chosenRows[name]?.(asker) ?? (columns.includes('shop_id') ? sql`shop_id = ${asker.shop}` : undefined)
 }
 
-/** Part by part, with the tills in between. The names are the database's own. */
+/**
+ * Reads a table in chunks, so that other requests get their turn. The names are safe as SQL, because they come from the database
+ * itself.
+ */
 async function* readTable(
   database: Database,
   { name, columns, key }: Table,
@@ -180,7 +189,7 @@ async function* readTable(
     )
     if (!next.length) break
     const piece = `${rows ? ',' : ''}\n${next.map(({ text }) => text).join(',\n')}`
-    // A message to a customer holds the link to his bill or repair, and that is its token.
+    // Remove the tokens from messages: a message to a customer contains the link to his bill or repair.
     yield name === 'message' ? piece.replace(/(\/[br]\/)[\w-]{16,}/g, '$1…') : piece
     rows += next.length
     last = next.at(-1)!.place

@@ -12,7 +12,7 @@ import type { Asker } from '../core/http/requests.ts'
 import { validationRefusal } from '../core/http/validation-refusal.ts'
 import type { Row } from './row.ts'
 
-/** What is saved together, and the rows that it comes from. Each row belongs to one step. */
+/** Rows that are saved together, and the function that saves them. Each row belongs to one step. */
 export interface Step {
   rows: Row[]
   book(piece: Chunk): Promise<unknown>
@@ -21,29 +21,34 @@ export interface Step {
 export interface CreatedRecord {
   kind: 'party' | 'known_party' | 'opening_balance' | 'item' | 'device' | 'purchase' | 'sale' | 'expense'
   id: string
-  /** A person as the sheet had him. */
+  /** For a person: the name, number and balance that the sheet had for him. */
   said?: object
 }
 
-/** Some steps of a sheet, in one transaction. */
+/** Some steps of a sheet that run in one transaction. */
 export interface Chunk {
   tx: Transaction
   asker: Asker
   options: BulkOptions
   created: BulkImportResult['created']
-  /** A check takes every piece back: what `known` tells of earlier ones is not in the database. */
+  /**
+   * A check rolls back every chunk, so the database doesn't contain what earlier chunks have created. Only `known` lists that.
+   */
   isCheck: boolean
-  /** What the sheet's rows have brought so far. */
+  /** What the sheet has created so far, in this chunk and earlier ones. */
   known: Map<string, unknown>
-  /** What this piece has found or made. */
+  /** What this chunk has found or created. */
   here: Map<string, unknown>
-  /** What this piece has brought into the shop: the import's own record names it. */
+  /** The records that this chunk has created. They are saved with the import, so that it can be undone. */
   made: Set<CreatedRecord>
-  /** Saves what the rows make together, unless one has an error. A refusal takes it back and becomes their error. */
+  /**
+   * Runs `work` for these rows, unless one of them has an error. If it is refused, its changes are rolled back and the refusal
+   * becomes an error of the rows.
+   */
   save(rows: Row[], work: () => Promise<unknown>): Promise<void>
 }
 
-/** A row that is saved by itself. */
+/** Creates a step for a row that is saved by itself. */
 export const singleRowStep = (row: Row, work: (piece: Chunk) => Promise<unknown>): Step => ({
   rows: [row],
   book: (piece) => piece.save([row], () => work(piece)),
@@ -53,21 +58,21 @@ interface Work {
   asker: Asker
   options: BulkOptions
   steps: Step[]
-  /** Ends each piece of an import. Without it this is a check, and nothing is kept. */
+  /** Called at the end of each chunk of an import. Absent: this is a check, and every chunk is rolled back. */
   keep?: (piece: Chunk, rows: Row[], isLast: boolean) => Promise<unknown>
 }
 
 export const noneCreated = () =>
   Object.fromEntries(createdNames.map((name) => [name, 0])) as BulkImportResult['created']
 
-/** In milliseconds. A till waits for one of them at most. */
+/** In milliseconds. Other requests wait at most this long for a chunk. */
 const longestPiece = 40
 
 const underWay = new Map<string, BulkProgress>()
-/** How far the sheet is that a shop checks or imports now. */
+/** The progress of the sheet that the shop is checking or importing now. */
 export const findProgress = (shop: string) => underWay.get(shop) ?? null
 
-/** Books the steps piece by piece. Between two pieces the tills have their turn. */
+/** Books the steps in chunks, each in its own transaction. Other requests get their turn between two chunks. */
 export async function processInChunks(database: Database, { asker, options, steps, keep }: Work) {
   const created = noneCreated()
   const known: Chunk['known'] = new Map()
@@ -79,7 +84,7 @@ export async function processInChunks(database: Database, { asker, options, step
       await pauseForRequests()
       const goBack = markPlace({ created, known })
       first = await database.transaction(async (tx) => {
-        // A piece that is tried again begins as it did the first time.
+        // If the transaction is retried, start again with the same counts as the first time.
         goBack()
         const piece = openPiece({ tx, asker, options, created, isCheck: !keep, known })
         const book = async () => {
@@ -134,7 +139,7 @@ interface Memory {
   delete(key: unknown): boolean
 }
 
-/** What is counted and remembered goes back with what was saved. */
+/** Returns a function that resets the counts and lists to their present state. Call it when the saved records are rolled back. */
 function markPlace({
   created,
   known,

@@ -9,7 +9,7 @@ export interface Column {
   key: string
   label: Words
   help: Words
-  /** A `code` is digits that are no number: an IMEI, a phone. */
+  /** A `code` consists of digits, but isn't a number: an IMEI or a phone number. */
   kind: 'text' | 'code' | 'number' | 'day'
   required: boolean
 }
@@ -25,7 +25,7 @@ export const optional = (key: string, kind: Column['kind'], label: Words, help: 
 })
 export const required: typeof optional = (...column) => ({ ...optional(...column), required: true })
 
-/** A cell may hold its value, its name in either language, or what else registers call it. */
+/** An option for a cell. A user can write its value, its name in either language, or one of its other names (`also`). */
 export interface Choice {
   value: string
   name: Words
@@ -43,10 +43,13 @@ export const namedChoice = (row: { id: string; name: string; name_ur?: string | 
 
 export const say = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
 
-/** Neither case, blanks, signs nor the keyboard make another word of it. */
+/** Makes two texts equal that differ only in case, spaces, punctuation or the keyboard with which they were typed. */
 export const normalizeCell = (text: string) => folded(text).replace(/[^\p{L}\p{N}]/gu, '')
 
-/** A plain CSV writes علی as ???, or on an Urdu Windows as عل?. "PTA??" is somebody's own doubt. */
+/**
+ * Whether saving as CSV has turned Urdu letters into question marks: علی into ???, or into عل? on an Urdu Windows. In "PTA??" the
+ * user typed the question marks himself.
+ */
 export const hasLostLetters = (text: string) =>
   /(^|[^\p{L}\p{N}?])\?{2,}(?![\p{L}\p{N}?])|\p{Script=Arabic}\?|\?\p{Script=Arabic}/u.test(text)
 

@@ -18,7 +18,7 @@ import { type Cell, type Column, type Lists, maxRows, say, words } from './colum
 import type { Sheet } from './sheet.ts'
 import { readSheet } from './sheets/index.ts'
 
-/** A sheet to fill in, and the shop's own rows in the same columns. */
+/** The files that a user can download for a sheet: a template to fill in, or the shop's own records in the same columns. */
 export const downloads = defineRoutes((on) => {
   on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
     const sheet = nameSheet(readSheet(kind), asker)
@@ -50,7 +50,7 @@ async function exportSheet(
 
   const headings = sheet.columns.map((column) => headingOf(column, lang))
   return new DeferredAnswer(async () => {
-    // With the mark in front, spreadsheets read the Urdu.
+    // Begin with a byte order mark: without it, spreadsheet programs show Urdu text wrongly.
     let text = '\uFEFF'
     for await (const row of inTimeSlices([headings, ...rows]))
       text += `${Papa.unparse([row], { escapeFormulae: /^[=+\-@\t\r]/ })}\r\n`
@@ -58,7 +58,10 @@ async function exportSheet(
   })
 }
 
-/** Its title; a row without a kind is a phone in every shop. */
+/**
+ * Adapts the title of the sheet to the goods that the shop trades. The rest stays, because a row without a category is a phone in
+ * every shop.
+ */
 const nameSheet = (sheet: Sheet, { goods }: Asker): Sheet => ({
   ...sheet,
   title: adaptDeviceCount(sheet.title, goods),
@@ -83,7 +86,7 @@ const howTo = (hasSamples: boolean) => [
   ),
 ]
 
-/** `room`: how many empty rows below them are made ready. */
+/** `room`: the number of empty rows below them that are formatted for new entries. */
 function workbook(
   name: string,
   { title, columns }: Sheet,
@@ -97,7 +100,8 @@ function workbook(
     const isDay = columns[at]!.kind === 'day' && typeof value === 'string'
     return { value: isDay ? dateValue(value) : value, look: looks[at] }
   }
-  // As a number an IMEI shows as 3.57E+14, and a phone loses its 0. The empty cells are made ready for them.
+  // Format the empty cells of these columns as text: in a number cell, an IMEI is shown as 3.57E+14, and a phone number loses its
+  // first 0.
   const blank = columns.map(({ kind }) => (kind === 'code' ? { value: null, look: formats.code } : null))
   const chosen = columns.flatMap(({ key, label }, at) =>
     lists[key]?.length

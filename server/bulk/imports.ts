@@ -55,12 +55,13 @@ export const imports = defineRoutes((on) => {
   })
 })
 
-/** On whichever server. One that has died gives no sign for a minute. */
+/** Any server may be working on the import. If that server has died, this stays true for another minute. */
 const isUnderWay = sql`not is_whole and run is not null and moved_at > now() - interval '1 minute'`
 
 /**
- * The check, and then the same again to keep: whatever can be wrong with the sheet is told before a row is in. What is left
- * to go wrong is the machine. Then the rows that are in are known, and the same file brings the others.
+ * Checks the whole sheet, then books it again to save it: so every error in the sheet is reported before a row is saved. After
+ * that only a failure of the server can interrupt the import. The saved rows are then known, and a second import of the same file
+ * adds the others.
  */
 async function importSheet(database: Database, asker: Asker, request: Request, tables: Table[]) {
   const sheet = await readRows(database, asker, request, tables)
@@ -105,12 +106,12 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
   return result!
 }
 
-/** Opens the import's record, or takes over that of one that was cut off. */
+/** Creates the record of the import, or continues that of an import that was cut off. */
 async function beginRun(tx: Transaction, asker: Asker, request: Request, { earlier, import_token }: Earlier) {
   const run = randomUUID()
   const name = fileNameOf(request)
   const now = await findEarlier(tx, asker, request)
-  // Somebody may have brought the same file in meanwhile: his rows aren't in this plan.
+  // Refuse the import if somebody else has imported the same file meanwhile: this plan doesn't know his rows.
   checkStateToken(import_token, now.import_token)
   if (now.earlier?.is_under_way) throw new Refusal('in_progress')
   if (earlier)
@@ -133,9 +134,9 @@ interface CutOff {
   is_under_way: boolean
 }
 
-/** What the shop has of the same file. */
+/** What the shop has already imported from the same file. */
 interface Earlier {
-  /** An import of it that was cut off, or is not at its end. */
+  /** An import of this file that was cut off or is still running. */
   earlier: CutOff | undefined
   already_imported_at: string | null
   import_token: string
@@ -168,7 +169,7 @@ async function readRows(
   request: Request,
   tables: Table[],
 ): Promise<ReadSheet> {
-  // Nobody wants two thousand WhatsApp messages about last year's bills.
+  // Send no messages: nobody wants two thousand of them about last year's bills.
   asker.tellsNobody = true
   const sheet = readSheet(request.kind)
   const { lists, currency, ...before } = await database.transaction(async (tx) => ({
@@ -203,7 +204,7 @@ async function readRows(
   }
 }
 
-/** What became of each row. */
+/** The result of the check, for the whole sheet and for each row. */
 function checkOf(
   { rows, tabs, already_imported_at, import_token }: ReadSheet,
   request: Request,

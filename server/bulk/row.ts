@@ -12,17 +12,18 @@ import type { Words } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
 import { type Column, hasLostLetters, type Lists, normalizeCell, words } from './columns.ts'
 
-/** Which of the tabs that are read. It has no name where there is only one. */
+/** One of the tabs that are read. `name` is `null` if there is only one. */
 export interface Tab {
   at: number
   name: string | null
-  /** A CSV that may have lost letters. */
+  /** A CSV file in which letters may have turned into question marks. */
   isPlain: boolean
 }
 
 /**
- * One row of an uploaded sheet, read as people fill sheets in. Each reader answers null for an empty cell, and also for a
- * wrong one, of which the row then keeps a sentence: so a row tells all that is wrong with it at once.
+ * One row of an uploaded sheet. Its methods read cells in all the ways in which people fill them in. They return `null` for an
+ * empty cell, and also for a wrong one. For a wrong cell the row also saves an error, so that the user sees all errors of a row
+ * together.
  */
 export class Row {
   readonly no: number
@@ -32,10 +33,10 @@ export class Row {
   private readonly lists: Lists
   private readonly errors: Words[] = []
   private readonly notes: Words[] = []
-  /** What its purchase bill adds to what the shop has to give. */
+  /** How much the row's purchase bill adds to what the shop owes. */
   unpaid_paisa: Paisa = 0
   private readonly days = new Map<string, Day>()
-  /** The columns in which its cell is merged with those of other rows. */
+  /** The columns in which its cell is merged with cells of other rows. */
   readonly shared = new Set<string>()
   hasDayAbove = false
   private isSkipped = false
@@ -49,7 +50,7 @@ export class Row {
     this.lists = lists
   }
 
-  /** Its number in the file: no tab has more than 2 ** 20 rows. */
+  /** A number that is unique in the file: no tab has more than 2 ** 20 rows. */
   get place() {
     return this.tab.at * 2 ** 20 + this.no
   }
@@ -73,13 +74,19 @@ export class Row {
     return [...this.errors, ...this.notes]
   }
 
-  /** What was read of it. 03/04/2026 is told in words: elsewhere it is a day in March. */
+  /**
+   * The values as they were understood. Days are written with the name of the month, because some people read 03/04/2026 as a day
+   * in March.
+   */
   valuesIn(lang: keyof Words): Record<string, string> {
     const days = [...this.days].map(([key, day]) => [key, inWords[lang].format(middayOf(day))])
     return { ...this.values, ...Object.fromEntries(days) }
   }
 
-  /** What was said of it so far is how it was read. Everything later is how it was booked, which may happen again. */
+  /**
+   * Ends the reading of the row. `beginAnew` removes every later message: those are about booking, and a row can be booked more
+   * than once.
+   */
   endReading() {
     this.read = { errors: this.errors.length, notes: this.notes.length }
   }
@@ -105,7 +112,7 @@ export class Row {
     return null
   }
 
-  /** An error that the shop has to decide about. */
+  /** Adds an error that only the shop can decide about. */
   doubt(en: string, ur: string) {
     this.errors.push(words(en, ur))
   }
@@ -119,7 +126,7 @@ export class Row {
   }
 
   text(key: string, most = 2000): string | null {
-    // Whether a sum is each row's or that of all, only the shop can say.
+    // Refuse merged cells: only the shop knows whether a merged amount belongs to each row, or is the total of all.
     if (this.shared.has(key))
       return this.fail(
         key,
@@ -168,7 +175,7 @@ export class Row {
     )
   }
 
-  /** A cell that shows 87% holds 0.87, and one that shows 100% holds 1. */
+  /** Reads a percentage. If the cell is formatted as a percentage, it contains 0.87 for 87%, and 1 for 100%. */
   percent(key: string): number | null {
     const share = Number(this.values[key])
     if (share > 0 && share <= 1) this.values[key] = String(Math.round(share * 100))
@@ -177,7 +184,7 @@ export class Row {
 
   day(key: string, today: Day): Day | null {
     const typed = this.text(key)
-    // Registers write a day once, and mean it for the rows below.
+    // Don't guess an empty date: people often write a date once and mean it for the rows below, too.
     if (!typed && this.hasDayAbove && !this.shared.has(key))
       return this.fail(
         key,
@@ -185,7 +192,7 @@ export class Row {
         'خالی ہے، جبکہ اوپر کی قطار میں تاریخ ہے۔ اس قطار کی تاریخ لکھیں۔',
       )
     if (!typed) return null
-    // A date cell that has lost its format shows the count of its days.
+    // A date cell that has lost its format contains the number of days since the end of 1899.
     const read = /^\d{5}$/.test(typed) ? addDays('1899-12-30', Number(typed)) : parseDay(typed)
     if (!read || read < earliestDay)
       return this.fail(
@@ -198,13 +205,13 @@ export class Row {
     return read
   }
 
-  /** The `value` of one of the column's choices. With `orOwn`, any other word stands as it was typed. */
+  /** Returns the `value` of one of the column's options. With `orOwn`, any other text is accepted as it was typed. */
   choice(key: string, { orOwn = false } = {}): string | null {
     const typed = this.text(key)
     return typed ? this.choose(key, typed, orOwn) : null
   }
 
-  /** The same where one cell may hold several: "Customer, Supplier". */
+  /** Reads a cell that can contain several options, such as "Customer, Supplier". */
   choices(key: string): string[] {
     return (this.text(key)?.split(/[,،]/) ?? []).flatMap((typed) => this.choose(key, typed.trim()) ?? [])
   }
@@ -213,7 +220,7 @@ export class Row {
     const word = normalizeCell(typed)
     const isMeant = (names: string[]) => names.map(normalizeCell).includes(word)
     const list = this.lists[key] ?? []
-    // A name of the shop's own comes before what registers call another one.
+    // An option's own name takes precedence over another option's further names.
     const chosen =
       list.find(({ value, name }) => isMeant([value, name.en, name.ur])) ??
       list.find(({ also = [] }) => isMeant(also))
@@ -221,7 +228,7 @@ export class Row {
     return this.fail(key, `"${typed}" is not on the Lists sheet.`, `"${typed}" فہرست (Lists شیٹ) میں نہیں۔`)
   }
 
-  /** In the form in which the shop keeps numbers. A number cell has lost its 0, or its plus. */
+  /** Returns the number in the form in which phone numbers are saved, even if a number cell has dropped its first 0 or plus. */
   phone(key: string): string | null {
     const typed = this.digits(key)
     if (!typed) return null
@@ -250,9 +257,9 @@ export class Row {
     if (this.values[key]) this.values[key] = bareCode(this.values[key])
     const typed = this.digits(key)
     if (!typed) return null
-    // Some makers' IMEIs begin with 01, of which a number cell keeps only the 1.
+    // Some IMEIs begin with 01, and a number cell drops the 0.
     const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
-    // A number that was saved as 3.56938E+14 comes back as 356938000000000: no maker counts from nothing.
+    // An IMEI that was saved as 3.56938E+14 comes back as 356938000000000. No real IMEI ends with so many zeros.
     if (/^\d{8}0{7}$/.test(imei)) return this.cutShort(key, imei)
     if (!isImei(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
     if (imei !== typed)
@@ -266,7 +273,7 @@ export class Row {
     return imei
   }
 
-  /** A long number, without the dashes and brackets that people put into it. */
+  /** Returns a long number without the dashes and brackets that people type into it. */
   digits(key: string): string | null {
     const typed = this.figures(key)
     if (!typed) return null
@@ -282,7 +289,7 @@ export class Row {
     )
   }
 
-  /** Without blanks and direction marks, and with Urdu digits as Latin ones. */
+  /** Returns the text without spaces and direction marks, and with Latin digits instead of Urdu ones. */
   private figures(key: string) {
     const text = this.text(key)
     return text === null ? undefined : foldDigits(text.replace(/[\s\p{Cf}]/gu, ''))

@@ -7,17 +7,20 @@ import type { Step } from './chunks.ts'
 import type { Cell, Column, Lists } from './columns.ts'
 import type { Row } from './row.ts'
 
-/** One kind of sheet: its template, its import and its export are all made from this. */
+/** One kind of sheet, such as sales. Its template, its import and its export are all made from this definition. */
 export interface Sheet {
   title: Words
   columns: Column[]
-  /** In the order of the columns. They are known again by what they say, so each says somewhere that it is a sample. */
+  /**
+   * Sample rows, with their cells in the order of the columns. An uploaded sample is recognised by its texts, so each one must
+   * say that it is a sample.
+   */
   samples: (Text | number | null)[][]
-  /** What the drop-downs offer, by the key of their column. */
+  /** The options of the drop-down lists, by the key of their column. */
   listChoices(tx: Transaction, shop: string): Promise<Lists>
-  /** Reads the rows, and says how the sound ones are saved: through the same doors as the screens. */
+  /** Reads the rows and returns how the valid ones are saved. Uses the same functions as the screens. */
   plan(work: Planning, rows: Row[]): Promise<Step[]>
-  /** The shop's own rows under the keys of the columns, a choice as its `value`, several as a list. */
+  /** The shop's own records, by the keys of the columns. An option is returned as its `value`, several options as an array. */
   listExported(tx: Transaction, shop: string): Promise<Record<string, Cell | string[]>[]>
 }
 
@@ -25,8 +28,8 @@ export interface Planning {
   database: Database
   asker: Asker
   options: BulkOptions
-  /** An import of this very file that was cut off. */
+  /** The id of an import of the same file that was cut off and is now continued. */
   continues: string | null
-  /** Rs. 45,000, as the shop writes amounts. */
+  /** Formats an amount as the shop does, for example Rs. 45,000. */
   money(paisa: Paisa): string
 }

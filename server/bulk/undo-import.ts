@@ -13,7 +13,10 @@ import { voidSale } from '../trade/sales/sales.ts'
 import { type Chunk, type CreatedRecord, findProgress, processInChunks, singleRowStep } from './chunks.ts'
 import { Row } from './row.ts'
 
-/** A wrong sheet is taken back through the doors by which a shop takes back one record: what was touched since stays. */
+/**
+ * Undoes the import of a wrong sheet. Each record is removed by the same function as when a user deletes it, so a record that was
+ * changed or used since is refused and stays.
+ */
 export const undoImport = defineRoutes((on) => {
   on.post(
     '/bulk/imports/:id/undo',
@@ -31,7 +34,7 @@ interface Taken {
 
 const doors: Record<CreatedRecord['kind'], (taken: Taken) => Promise<unknown>> = {
   party: removePerson,
-  // He was here before.
+  // This party existed before the import.
   known_party: async () => {},
   opening_balance: removeBalance,
   item: ({ tx, asker, ...item }) => cancelOpeningItem(tx, asker, item),
@@ -41,7 +44,10 @@ const doors: Record<CreatedRecord['kind'], (taken: Taken) => Promise<unknown>> =
   expense: ({ tx, asker, ...expense }) => voidExpense(tx, asker, expense),
 }
 
-/** Without the balance that it was for, money that moved since would be owed the other way. */
+/**
+ * Refuses to remove an opening balance if the party has paid or received money since: without the balance, that money would be
+ * owed back.
+ */
 async function removeBalance({ tx, asker, ...balance }: Taken) {
   const paid = await tx.find<{ name: string }>(sql`
     select name from opening_balance opening join party on party.shop_id = opening.shop_id and party.id = party_id
@@ -52,7 +58,10 @@ async function removeBalance({ tx, asker, ...balance }: Taken) {
   await voidOpeningBalance(tx, asker, balance)
 }
 
-/** What is lent to him, kept for him or repaired moves no money yet. */
+/**
+ * Refuses to remove a person with whom the shop has dealt. Loans, reservations and repairs count, too, although they haven't
+ * moved any money yet.
+ */
 async function removePerson({ tx, asker, id }: Taken) {
   const his = (table: string, column = 'party_id') =>
     sql`exists (select from ${rawSql(table)} his where his.shop_id = party.shop_id and his.${rawSql(column)} = party.id)`
@@ -65,7 +74,7 @@ async function removePerson({ tx, asker, id }: Taken) {
   await deleteParty(tx, asker, { id })
 }
 
-/** Somebody has taken it back by hand. */
+/** Somebody has already deleted the record himself. */
 const isGone = (error: unknown) =>
   error instanceof Refusal && ['already_voided', 'not_found'].includes(error.body.code)
 
@@ -79,14 +88,14 @@ async function takeBack(
   { id, lang }: RequestTo<'POST /bulk/imports/:id/undo'>,
 ): Promise<BulkTakenBack> {
   if (findProgress(asker.shop)) throw new Refusal('in_progress')
-  // Nobody wants two thousand WhatsApp messages about bills that never were.
+  // Send no messages about the bills that are undone.
   asker.tellsNobody = true
   const { file_name, records } = await database.transaction(async (tx) => {
-    // One that was cut off is no longer continued: its rows are not in.
+    // An import that was cut off can't be continued any more, because its rows are being removed.
     const found = await tx.read<{ file_name: string }>(sql`
       update bulk_import set is_whole = true, run = null where shop_id = ${asker.shop} and id = ${id} returning file_name`)
     await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: found.file_name })
-    // What came last goes first: a sale before its customer.
+    // Remove the last record first, for example a sale before its customer.
     const records = await tx.list<Kept>(sql`
       select position::text, kind, record_id as id from bulk_import_record
       where shop_id = ${asker.shop} and import_id = ${id} order by bulk_import_record.position desc`)
@@ -95,7 +104,7 @@ async function takeBack(
 
   const groups = new Map<Row, Kept[]>()
   for (const [at, record] of records.entries()) {
-    // A person and his opening balance go together, or stay.
+    // A person and his opening balance are removed together, or both stay.
     const isHis = record.kind.endsWith('party') && records[at - 1]?.kind === 'opening_balance'
     if (isHis) [...groups.values()].at(-1)!.push(record)
     else groups.set(new Row(at, { at: 0, name: null, isPlain: false }, {}, [], {}), [record])

@@ -7,35 +7,35 @@ import { type Column, hasLostLetters, type Lists, maxRows, normalizeCell, say } 
 import { Row, type Tab } from './row.ts'
 import type { Sheet } from './sheet.ts'
 
-/** A row that holds something, and its number in the sheet. */
+/** A row that isn't empty, and its number in the sheet. */
 interface Line {
   no: number
   cells: string[]
-  /** The columns of which it shares a filled cell with other rows. */
+  /** The columns in which its cell is merged with cells of other rows. */
   shared: number[]
 }
 
-/** A tab of the workbook. A CSV is one without a name. */
+/** A tab of the workbook. A CSV file is one page without a name. */
 interface Page {
   name: string
-  /** A CSV that may have lost letters. */
+  /** A CSV file in which letters may have turned into question marks. */
   isPlain: boolean
   lines: Line[]
 }
 
-/** What stands in a tab under its headings. */
+/** The rows of a tab below its headings. */
 export interface Table extends Page {
   headings: Line
 }
 
-/** A title or two may stand above the headings. */
+/** The headings must be in the first ten rows: a title may be above them. */
 const headingsWithin = 10
 
-/** Every tab of the file that has the columns which this kind needs: a register has one for each month, or each shelf. */
+/** Returns every tab of the file that has the required columns: a register often has a tab for each month or each shelf. */
 export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> {
   const read = await runInChildProcess<Page[] | 'bulk_too_large' | 'bulk_unreadable'>(
     new URL('./files/read.mjs', import.meta.url),
-    // Enough to see that there are too many.
+    // Twice the limit is enough to notice that there are too many rows.
     { bytes, mostRows: 2 * maxRows },
     { megabytes: 256, seconds: 15 },
   ).catch((error) => {
@@ -73,7 +73,7 @@ const isHeadingOf =
   (heading: string) =>
     [key, label.en, label.ur].map(normalizeCell).includes(normalizeCell(heading))
 
-/** Every row of every tab, down to its last filled one. Samples and empty rows are skipped already. */
+/** Parses the rows of all tabs, down to the last filled one. Samples and empty rows are marked as skipped. */
 export async function parseRows(sheet: Sheet, tables: Table[], lists: Lists): Promise<Row[]> {
   const rows: Row[] = []
   for (const [at, table] of tables.entries())
@@ -103,7 +103,7 @@ async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, 
       row.hasDayAbove = hasDay
       hasDay ||= key in row.values
     }
-    // A column of balances under a name of the shop's own must not be lost in silence.
+    // Report columns that aren't read: a column of balances with an unknown heading must not be lost silently.
     const unread = cells.flatMap((text, at) =>
       text && !places.includes(at) ? headings.cells[at] || text : [],
     )
@@ -120,7 +120,7 @@ async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, 
     return row
   })
 
-  // One stray cell far down the sheet would make a million empty rows.
+  // Limit the empty rows: a stray cell far down in the sheet would create a million of them.
   const last = Math.min(lines.at(-1)?.no ?? 0, 2 * maxRows)
   const taken = new Set(lines.map(({ no }) => no))
   for (let no = headings.no + 1; no < last; no++) {
@@ -132,7 +132,10 @@ async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, 
   return rows.sort((a, b) => a.no - b.no)
 }
 
-/** Registers hold copies of their tabs. Whether the same rent was paid twice, only the shop can say. */
+/**
+ * Asks about equal rows in different tabs: a register may contain a copy of a tab, but only the shop knows whether the same rent
+ * was paid twice.
+ */
 function askAboutCopies(rows: Row[]) {
   const first = new Map<string, Row>()
   for (const row of rows) {
@@ -149,8 +152,8 @@ function askAboutCopies(rows: Row[]) {
 }
 
 /**
- * By what it says, not by its place or colour: people write over the samples. Saving may rewrite days, drop a 0, and turn Urdu
- * letters into question marks.
+ * Recognises a sample by its texts, not by its position or colour, because people write over the samples. Saving the file can
+ * change dates, drop a first 0, and turn Urdu letters into question marks.
  */
 function isSample({ samples, columns }: Sheet, { values }: Row) {
   return samples.some((cells) =>

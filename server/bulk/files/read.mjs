@@ -1,6 +1,6 @@
 /*
- * Reads an uploaded workbook or CSV into texts. `upload.ts` runs this in a process of its own, with little memory and
- * time: the file is anybody's.
+ * Reads an uploaded workbook or CSV file into texts. Anybody can upload any file, so `upload.ts` runs this code in a process of
+ * its own, with little memory and time.
  */
 import { strFromU8, unzipSync, zipSync } from 'fflate'
 import Papa from 'papaparse'
@@ -9,18 +9,21 @@ import { answer, given } from '../../core/child-process.mjs'
 
 const { bytes, mostRows } = given
 
-// Two thousand full rows unpack to about 2 MB.
+// A sheet with two thousand full rows needs only about 2 MB.
 const mostUnpacked = 40 * 1024 * 1024
-// A cell that strayed into the last row of a sheet with ten columns.
+// Enough for a sheet of ten columns with a stray cell in the last possible row.
 const mostPlaces = 12_000_000
 const mostColumns = 100
 const mostLetters = 10 * 1024 * 1024
-// The server takes in an empty cell no faster than these.
+// An empty cell takes the server as long as this many letters.
 const lettersPerCell = 10
 
 class TooLarge extends Error {}
 
-/** Nothing is unpacked beyond the size that the archive declares, and the reader is given only what was counted. */
+/**
+ * Unpacks a workbook, but never more than the size that the archive declares. The library gets only the files that were counted
+ * here.
+ */
 async function readExcel() {
   let unpacked = 0
   const parts = unzipSync(bytes, {
@@ -45,7 +48,10 @@ async function readExcel() {
 
 const attribute = (tag, name) => new RegExp(`[\\s:]${name}\\s*=\\s*["']([^"']*)`).exec(tag)?.[1] ?? ''
 
-/** For each sheet, in the workbook's order, what is merged over several rows: `B2:B4`. The reader gives it to the first of them alone. */
+/**
+ * For each sheet, the cells that are merged over several rows, such as `B2:B4`. The library returns their text only for the first
+ * of these rows.
+ */
 function mergedCells(parts) {
   const textOf = (name) => strFromU8(parts[name] ?? new Uint8Array())
   const files = new Map(
@@ -66,7 +72,7 @@ function mergedCells(parts) {
 
 const columnNo = (letters) => [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 
-/** The reader makes room for every place up to the last that the sheet names, whatever stands there. */
+/** Refuses a sheet with too many cells. The library reserves memory for every cell up to the last one, even if they are empty. */
 function checkPlaces(xml) {
   let [rows, columns] = [0, 0]
   for (const [, place] of xml.matchAll(/\sr\s*=\s*["']([^"']*)["']/g)) {
@@ -81,21 +87,21 @@ function checkPlaces(xml) {
 function readCsv() {
   const { text, isPlain } = decode()
   if (text.includes('\0')) throw new Error('Not a text')
-  // The headings say what parts the columns: the rows below may hold commas in their amounts.
+  // Find the separator of the columns in the headings: the rows below may have commas in their amounts.
   const [, said, body] = /^(?:sep=(.)\r?\n)?(.*)$/s.exec(text)
   const headings = body.trimStart().split(/[\r\n]/, 1)[0]
   const [likely] = [',', ';', '\t'].sort((a, b) => headings.split(b).length - headings.split(a).length)
   const { data, errors } = Papa.parse(body, { delimiter: said ?? likely })
-  // A quote that is never closed swallows all the rows after it.
+  // A quotation mark that is never closed would swallow all rows after it.
   if (errors.some(({ code }) => code === 'MissingQuotes')) throw new Error('Open quote')
-  // Our own exports guard what begins like a formula.
+  // Remove the apostrophe that our own exports put before a text that looks like a formula.
   const rows = data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, '')))
   return [{ name: '', rows, isPlain }]
 }
 
 /**
- * Excel's "Unicode text" is UTF-16, and its plain "CSV" is in the code page of Windows: where that knows Urdu, whole words are beyond
- * ASCII. A letter that the code page doesn't know was saved as a question mark.
+ * Decodes the file. Excel's "Unicode text" is UTF-16, and its ordinary CSV uses a Windows code page. In the Urdu code page,
+ * several letters in a row are above ASCII. `isPlain`: letters that the code page lacks may have been saved as question marks.
  */
 function decode() {
   const [first, second] = bytes
@@ -114,12 +120,15 @@ function decode() {
 function toText(cell) {
   // biome-ignore lint/plugin: a spreadsheet's dates are reckoned in UTC
   if (cell instanceof Date) return cell.toJSON()?.slice(0, 10) ?? '?'
-  // Fifteen digits are what a spreadsheet shows: an IMEI stays whole, and a formula loses its crumbs.
+  // Keep 15 digits, as spreadsheet programs do: an IMEI stays complete, and a formula's result loses its rounding error.
   if (typeof cell === 'number') return String(Number(cell.toPrecision(15)))
   return String(cell ?? '').trim()
 }
 
-/** The rows that hold something, each with its number, and with the columns of which it shares a filled cell with other rows. */
+/**
+ * Returns the rows that aren't empty, each with its row number, and with the columns (`shared`) in which its cell is merged with
+ * other rows.
+ */
 function toLines(rows, merged = []) {
   const lines = []
   const filled = merged.filter(({ top, left }) => toText(rows[top - 1]?.[left - 1]))
@@ -141,7 +150,7 @@ async function readPages() {
     isPlain,
     lines: toLines(rows, merged),
   }))
-  // A workbook holds a text once, however many cells show it.
+  // Count the text of every cell: a workbook stores a text only once, however many cells show it.
   let letters = 0
   for (const { cells } of pages.flatMap(({ lines }) => lines))
     for (const { length } of cells) letters += lettersPerCell + length

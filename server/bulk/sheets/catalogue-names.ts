@@ -14,12 +14,12 @@ interface NamedUnit {
   device: { category: DeviceCategory }
 }
 
-/** Gives the device of each sound row the ids of its brand, model, storage and colour, and adds those that are new. */
+/** Sets the ids of the brand, model, storage and colour on the device of each valid row, and adds new names to the catalogue. */
 export async function resolveCatalogueNames(piece: Chunk, units: NamedUnit[]) {
   const { tx, asker, options, created, known, here, save } = piece
   const keyOf = (table: Table, { name, brand_id }: Name) => `${table} ${brand_id} ${name}`
 
-  // Thousands of rows name a few dozen things.
+  // Cache the ids: thousands of rows use the same few dozen names.
   async function find(table: Table, name: Name) {
     const key = keyOf(table, name)
     const id = (here.get(key) as string) ?? (await findName(tx, asker.shop, table, name))?.id ?? null
@@ -31,7 +31,8 @@ export async function resolveCatalogueNames(piece: Chunk, units: NamedUnit[]) {
     if (!row.isSound) continue
     const size = names.storage === null ? undefined : readSize(row, names.storage)
     const brand_id = await find('brand', { name: names.brand! })
-    // "Samsung Galaxy A15" under Samsung is its Galaxy A15, but Xiaomi has a model that is called "Xiaomi 14".
+    // Also search for the model without the brand: "Samsung Galaxy A15" is Samsung's "Galaxy A15". But Xiaomi has a model that is
+    // really called "Xiaomi 14".
     const short = names.model!.toLowerCase().startsWith(`${names.brand!.toLowerCase()} `)
       ? names.model!.slice(names.brand!.length).trim()
       : names.model!
@@ -60,7 +61,7 @@ export async function resolveCatalogueNames(piece: Chunk, units: NamedUnit[]) {
         )
         if (size) found.storage_id ??= await add('storage', StorageRequest.parse(size))
         if (names.colour) found.colour_id ??= await add('colour', NamedRequest.parse({ name: names.colour }))
-        // In a check an earlier piece may have told it already.
+        // In a check, an earlier chunk may have reported the same new name already.
         const added = lacking.filter((table) => !known.has(newNameOf(table, names)))
         for (const table of added) known.set(newNameOf(table, names), table)
         if (added.includes('brand')) created.brands++
@@ -75,7 +76,7 @@ export async function resolveCatalogueNames(piece: Chunk, units: NamedUnit[]) {
 const newNameOf = (table: Table, names: NamedUnit['names']) =>
   normalizeCell(`${table} ${table === 'model' ? names.brand : ''} ${names[table]}`)
 
-/** "128", "128 gb", "1TB", and "4/128", which names the memory first. */
+/** Parses a storage size such as "128", "128 gb", "1TB", or "4/128" with the RAM in front. */
 function readSize(row: Row, typed: string) {
   const [, number, unit = 'GB'] =
     /^(?:\d\d?\s*(?:GB)?\s*[/+]\s*)?([1-9]\d{0,3})\s*([GT]B)?$/.exec(typed.toUpperCase()) ?? []

@@ -11,7 +11,10 @@ import { singleRowStep } from '../chunks.ts'
 import { dateHelp, freeText, inList, namedChoice, optional, required, sample, words } from '../columns.ts'
 import type { Planning, Sheet } from '../sheet.ts'
 
-/** What registers call the built-in categories. A bare کرایہ may be the shop's or the rickshaw's. */
+/**
+ * Other names that people use for the built-in categories. The word کرایہ alone is left out: it can mean the shop's rent or a
+ * rickshaw's fare.
+ */
 const registerWords: Record<string, string[]> = {
   rent: ['Rent'],
   bills: ['Electricity', 'Electricity bill', 'Bijli', 'Bijli ka bill', 'Bills', 'بجلی', 'بجلی کا بل', 'بل'],
@@ -68,7 +71,7 @@ export const expenses: Sheet = {
             'An earlier upload brought the same expense. This row makes it twice.',
             'یہی خرچہ پہلے کی اپ لوڈ سے موجود ہے۔ اس قطار سے یہ دو بار ہو جائے گا۔',
           )
-        // On its own day however long ago, as when an expense's date is corrected: last year's rent is not today's loss.
+        // Book the expense on its own day, however long ago that was: last year's rent is not a loss of today.
         const { id } = await addExpense(
           tx,
           { ...asker, day, at: timestampOn(asker, day) },
@@ -112,7 +115,10 @@ interface Written {
 const keyOf = ({ day, category_id, amount, description }: Written) =>
   [day, category_id, amount, description ?? ''].join(' ')
 
-/** A sheet that was corrected comes again with all its rows, and nothing but what it says tells an expense. */
+/**
+ * The expenses of earlier uploads. People correct a sheet and upload it again with all its rows, and an expense can be recognised
+ * only by its content.
+ */
 async function listUploaded({ database, asker, continues }: Planning) {
   const expenses = await database.transaction((tx) =>
     tx.list<Written>(sql`

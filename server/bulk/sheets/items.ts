@@ -32,7 +32,7 @@ const kinds = {
 
 type Named = Record<'name' | 'brand' | 'compatible', string | null>
 
-/** Two covers of one name for different phones are two items. */
+/** Two covers with the same name, but for different phones, are two items. */
 const identityOf = ({ name, brand, compatible }: Named) =>
   JSON.stringify([name, brand, compatible]).toLowerCase().replace(/\s/g, '')
 

@@ -23,7 +23,7 @@ const directions = { receivable: words('Owes me', 'مجھے لینے ہیں'), p
 
 const yesOrNo = { yes: words('Yes', 'ہاں'), no: words('No', 'نہیں') }
 
-/** As the screens and people's own registers say it. */
+/** Other names that people use in their own registers. */
 const registerWords = {
   customer: ['Gahak'],
   supplier: ['Dealer', 'ڈیلر', 'Vendor'],
@@ -213,7 +213,7 @@ const noMinus = words(
   'مائنس نہ لکھیں: "کس نے دینے ہیں" میں چنیں۔',
 )
 
-/** Somebody whom a row of phones or sales names. */
+/** A supplier or customer who is named in a row of phones or sales. */
 export interface Person {
   name: string | null
   phone: string | null
@@ -228,7 +228,7 @@ function rememberPerson({ known, here }: Chunk, person: NewPerson) {
   here.set(keyOf(person), person)
 }
 
-/** A customer who is a supplier too stands in both registers, and has one khata. */
+/** Finds the khata of a customer who is also a supplier: such a person is in two registers, but has one khata. */
 async function findOtherSide({ tx, asker }: Chunk, { name, phone, kinds }: NewPerson) {
   const him = phone
     ? await tx.find<NewPerson & { id: string; phone: string }>(sql`
@@ -239,7 +239,7 @@ async function findOtherSide({ tx, asker }: Chunk, { name, phone, kinds }: NewPe
     : null
 }
 
-/** Brings back those of this number, or this name, whom a check has taken back with an earlier piece. */
+/** In a check, every chunk is rolled back. This adds the people from earlier chunks again who have this number, or this name. */
 async function recallPeople(piece: Chunk, { name, phone }: Person) {
   const { tx, asker, isCheck, known, here } = piece
   if (!isCheck) return
@@ -254,13 +254,14 @@ async function recallPeople(piece: Chunk, { name, phone }: Person) {
   }
 }
 
-/** Also who stands in the khata with a full stop, or from another keyboard. */
+/** SQL that compares whole names, without regard to punctuation and keyboards. */
 const isCalled = (name: string) =>
   sql`strpos(party.names, ${folded(name)}) > 0 and btrim(folded(name)) = ${folded(name)}`
 
 /**
- * The khata of a supplier or customer: the one with his number, without a number the one of his name, a dealer's before a
- * customer's, else a new one. Null: the rows don't say who he is, and have an error.
+ * Finds the khata of a supplier or customer by his number, or without a number by his name. A dealer with that name takes
+ * precedence over a customer. If nobody is found, a new khata is created. `null`: the rows don't say who he is, and have an
+ * error.
  */
 export async function findOrAddPerson(
   piece: Chunk,

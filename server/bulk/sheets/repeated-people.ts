@@ -4,32 +4,32 @@ import { sql } from '../../core/database/database.ts'
 import type { Row } from '../row.ts'
 import type { Planning } from '../sheet.ts'
 
-/** A person as a sheet has him. */
+/** A person as a sheet describes him. */
 export interface SheetPerson {
   name: string
   phone: string | null
-  /** Above 0 he owes the shop. */
+  /** Positive: he owes the shop. */
   opening_paisa: Paisa
 }
 
 interface Line {
   row: Row
   said: SheetPerson
-  /** Of somebody who is in already, without the number that this row has. */
+  /** Set if the person was already imported without a number, and this row has his number: the id of his khata. */
   khata?: string | undefined
 }
 
 interface Uploaded extends SheetPerson {
   id: string
   import_id: string
-  /** His khata's today. */
+  /** The number that his khata has today. */
   number: string | null
 }
 
 /**
- * A register is corrected and uploaded again, and most of its people have no number to know them by. Whoever came in by an
- * earlier upload is left out: one for one, so that namesakes stay as many as they are. Today's balance says nothing: he may
- * have paid since.
+ * Skips people who were already imported. A register is often corrected and uploaded again, and most people in it have no number
+ * by which they could be recognised. So they are compared by name and balance, one by one: if a register has three people called
+ * Ali, three stay. The balance is that of the earlier upload, because he may have paid since.
  */
 export async function skipRepeatedPeople({ database, asker, continues, money }: Planning, lines: Line[]) {
   const uploaded = await database.transaction((tx) =>
@@ -73,7 +73,8 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   }
   match((said, him) => owesTheSame(said, him) && said.phone === him.phone, leaveOut)
   match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), leaveOut)
-  // Who is left of a sheet that comes again is not a namesake: his balance was corrected.
+  // If other people of this earlier upload were found again, a different balance means a correction, not another person with the
+  // same name.
   match(
     (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),
     ({ row }, { name, opening_paisa }) => {
@@ -85,7 +86,7 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
       )
     },
   )
-  // Two people, or one whose number was corrected: only the shop knows.
+  // Only the shop knows whether these are two people, or one whose number was corrected.
   match(
     (said, him) => said.opening_paisa !== 0 && owesTheSame(said, him),
     ({ row }, { name, phone, number }) =>

@@ -22,7 +22,7 @@ import type { Planning, Sheet } from '../sheet.ts'
 import { findOrAddPerson } from './people.ts'
 import { findUnits } from './units.ts'
 
-/** Other than cash, the value is the bank of an online payment. */
+/** The payment methods. Except for `cash`, the key is the bank of an online payment. */
 const ways = {
   cash: paymentMethodWords.cash,
   Bank: paymentMethodWords.bank,
@@ -124,7 +124,7 @@ export const sales: Sheet = {
       numbers.filter((number) => number !== null),
     )
     const units = found.filter(({ status }) => status !== 'removed')
-    // Where two units have gone by a number, the latest counts.
+    // If two units have had the same number, the later one counts.
     const byNumber = new Map(
       units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
     )
@@ -166,7 +166,10 @@ export const sales: Sheet = {
 
 type Line = Record<string, Cell> & { sale_id: string; device_id: string }
 
-/** What has a letter is a serial number, unless it is a number that Excel has cut short. */
+/**
+ * Reads an IMEI or a serial number. A text with a letter is a serial number, unless it is an IMEI that Excel has shortened to
+ * 3.57E+14.
+ */
 function readNumber(row: Row) {
   const typed = row.values.imei1 ?? ''
   return /[a-z]/i.test(typed) && !typed.includes('+') ? serialKey(typed) : row.imei('imei1')
@@ -240,7 +243,10 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
   })
 }
 
-/** Never before the unit came in: no past day may have less than no stock. */
+/**
+ * Returns the day on which the sale counts. That is never before the unit came in: otherwise the stock of a past day would be
+ * negative.
+ */
 function dayOfSale(written: Day, unit: Unit): Day {
   const cameIn = shopDay(new Date(unit.came_in_at))
   return written < cameIn ? cameIn : written

@@ -116,7 +116,7 @@ export const stock: Sheet = {
   ],
   async listChoices(tx, shop) {
     const { cpid_label } = (await readShopSettings(tx, shop)).device_prefs
-    // By their names: one that is not on the list may be added.
+    // Use the names as values, not ids: a name that isn't on the list can be added.
     const byName = (rows: { name: string; name_ur?: string | null }[]) =>
       rows.map((row) => namedChoice({ ...row, id: row.name }))
     return {
@@ -132,7 +132,7 @@ export const stock: Sheet = {
     }
   },
 
-  /** Taken in together: two thousand intakes one by one would take a minute. */
+  /** Plans to book many phones together: to book two thousand one by one would take a minute. */
   async plan(work, rows) {
     const lines = await mapInTimeSlices(rows, readLine)
     await refuseKnownNumbers(work, lines)
@@ -233,7 +233,10 @@ function readLine(row: Row) {
   return line
 }
 
-/** The intake would refuse these too, but only the first of them, and all its neighbours with it. */
+/**
+ * Refuses phones that are already in stock, or twice in the sheet. Booking them would refuse them, too, but only the first one,
+ * and all others of its group with it.
+ */
 async function refuseKnownNumbers(work: Planning, lines: Line[]) {
   const ownNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
     [imei1, imei2, serial && serialKey(serial)].filter((number) => number !== null)
@@ -249,7 +252,7 @@ async function refuseKnownNumbers(work: Planning, lines: Line[]) {
     const { row } = line
     for (const number of ownNumbers(line)) {
       const unit = known.get(number)
-      // Both IMEIs of a phone that the shop had before are one phone.
+      // Both IMEIs of a phone that the shop had before belong to the same phone.
       const mark = unit?.id ?? number
       const first = firstRows.get(mark) ?? row
       firstRows.set(mark, first)
@@ -263,7 +266,7 @@ async function refuseKnownNumbers(work: Planning, lines: Line[]) {
   }
 }
 
-/** People write a supplier's number once, and only his name in the rows below. */
+/** Groups the rows by supplier. People write a supplier's number once, and only his name in the rows below. */
 function bySupplier(lines: Line[]): Line[][] {
   const numbers = new Map<string | undefined, Set<string>>()
   for (const { name, phone } of lines.map(({ supplier }) => supplier))

@@ -3,7 +3,10 @@ import { splitIntoChunks } from '../../core/pagination.ts'
 import { listUnits, matchesNumbers, type Unit } from '../../stock/units.ts'
 import type { Planning } from '../sheet.ts'
 
-/** The units that go by these numbers, also removed ones, the latest last. Some at a time: the tills wait for each look-up. */
+/**
+ * Finds the units with these numbers, including removed ones, the latest last. The search runs in chunks, because other requests
+ * wait for each query.
+ */
 export async function findUnits({ database, asker: { shop } }: Planning, numbers: string[]): Promise<Unit[]> {
   return database.snapshot(async (tx) => {
     const found: Unit[] = []
