@@ -47,11 +47,11 @@ async function* listEntries(
 ): AsyncGenerator<Entry> {
   const rows: Record<string, number> = {}
   for (const table of tables) {
-    const which = whichRows(table, asker)
-    if (which)
+    const filter = rowFilter(table, asker)
+    if (filter)
       yield {
         path: `tables/${table.name}.json`,
-        pieces: readTable(database, table, which, (count) => {
+        pieces: readTable(database, table, filter, (count) => {
           rows[table.name] = count
         }),
       }
@@ -62,7 +62,7 @@ async function* listEntries(
     read_until: new Date(),
     amounts: 'Columns that end in _paisa hold hundredths of a rupee.',
     rows,
-    tables_left_out: tables.filter((table) => !whichRows(table, asker)).map(({ name }) => name),
+    tables_left_out: tables.filter((table) => !rowFilter(table, asker)).map(({ name }) => name),
   }
   yield { path: 'about.json', pieces: [JSON.stringify(about, null, 2)] }
   // Search the other branches, too: a picture for one of this shop's ID checks may have been taken there.
@@ -153,7 +153,7 @@ export async function listTables(tx: Transaction): Promise<Table[]> {
   return sorted
 }
 
-function whichRows({ name, columns }: Table, asker: Asker): Sql | undefined {
+function rowFilter({ name, columns }: Table, asker: Asker): Sql | undefined {
   if (excludedTables.includes(name)) return undefined
   return chosenRows[name]?.(asker) ?? (columns.includes('shop_id') ? sql`shop_id = ${asker.shop}` : undefined)
 }
@@ -165,26 +165,26 @@ function whichRows({ name, columns }: Table, asker: Asker): Sql | undefined {
 async function* readTable(
   database: Database,
   { name, columns, key }: Table,
-  which: Sql,
-  tellCount: (rows: number) => void,
+  filter: Sql,
+  onDone: (rows: number) => void,
 ) {
   const list = (names: string[], of = '') => rawSql(names.map((column) => `${of}"${column}"`).join(', '))
   const kept = list(
     columns.filter((column) => !isSecret(column)),
     'found.',
   )
-  const place = list(key!)
+  const keyColumns = list(key!)
   const texts = rawSql(key!.map((column) => `found."${column}"::text`).join(', '))
   let rows = 0
   let last: string[] | undefined
   yield '['
   for (;;) {
     await pauseForRequests()
-    const after = last ? sql`and (${place}) > (${joinSql(last)})` : emptySql
+    const after = last ? sql`and (${keyColumns}) > (${joinSql(last)})` : emptySql
     const next = await database.snapshot((tx) =>
       tx.list<{ text: string; place: string[] }>(sql`
         select to_json(kept)::text as text, array[${texts}] as place
-        from (select * from "${rawSql(name)}" where (${which}) ${after} order by ${place} limit 500) found,
+        from (select * from "${rawSql(name)}" where (${filter}) ${after} order by ${keyColumns} limit 500) found,
           lateral (select ${kept}) kept`),
     )
     if (!next.length) break
@@ -195,5 +195,5 @@ async function* readTable(
     last = next.at(-1)!.place
   }
   yield '\n]\n'
-  tellCount(rows)
+  onDone(rows)
 }

@@ -15,7 +15,7 @@ import type { Row } from './row.ts'
 /** Rows that are saved together, and the function that saves them. Each row belongs to one step. */
 export interface Step {
   rows: Row[]
-  book(piece: Chunk): Promise<unknown>
+  book(chunk: Chunk): Promise<unknown>
 }
 
 export interface CreatedRecord {
@@ -38,7 +38,7 @@ export interface Chunk {
   /** What the sheet has created so far, in this chunk and earlier ones. */
   known: Map<string, unknown>
   /** What this chunk has found or created. */
-  here: Map<string, unknown>
+  inChunk: Map<string, unknown>
   /** The records that this chunk has created. They are saved with the import, so that it can be undone. */
   made: Set<CreatedRecord>
   /**
@@ -49,9 +49,9 @@ export interface Chunk {
 }
 
 /** Creates a step for a row that is saved by itself. */
-export const singleRowStep = (row: Row, work: (piece: Chunk) => Promise<unknown>): Step => ({
+export const singleRowStep = (row: Row, work: (chunk: Chunk) => Promise<unknown>): Step => ({
   rows: [row],
-  book: (piece) => piece.save([row], () => work(piece)),
+  book: (chunk) => chunk.save([row], () => work(chunk)),
 })
 
 interface Work {
@@ -59,63 +59,63 @@ interface Work {
   options: BulkOptions
   steps: Step[]
   /** Called at the end of each chunk of an import. Absent: this is a check, and every chunk is rolled back. */
-  keep?: (piece: Chunk, rows: Row[], isLast: boolean) => Promise<unknown>
+  finishChunk?: (chunk: Chunk, rows: Row[], isLast: boolean) => Promise<unknown>
 }
 
-export const noneCreated = () =>
+export const emptyCounts = () =>
   Object.fromEntries(createdNames.map((name) => [name, 0])) as BulkImportResult['created']
 
 /** In milliseconds. Other requests wait at most this long for a chunk. */
-const longestPiece = 40
+const maxChunkMs = 40
 
-const underWay = new Map<string, BulkProgress>()
+const progress = new Map<string, BulkProgress>()
 /** The progress of the sheet that the shop is checking or importing now. */
-export const findProgress = (shop: string) => underWay.get(shop) ?? null
+export const findProgress = (shop: string) => progress.get(shop) ?? null
 
 /** Books the steps in chunks, each in its own transaction. Other requests get their turn between two chunks. */
-export async function processInChunks(database: Database, { asker, options, steps, keep }: Work) {
-  const created = noneCreated()
+export async function processInChunks(database: Database, { asker, options, steps, finishChunk }: Work) {
+  const created = emptyCounts()
   const known: Chunk['known'] = new Map()
   const countRows = (some: Step[]) => sumOf(some, ({ rows }) => rows.length)
   try {
     for (let first = 0; first < steps.length; ) {
       const done = countRows(steps.slice(0, first))
-      underWay.set(asker.shop, { step: keep ? 'import' : 'preview', done, total: countRows(steps) })
+      progress.set(asker.shop, { step: finishChunk ? 'import' : 'preview', done, total: countRows(steps) })
       await pauseForRequests()
-      const goBack = markPlace({ created, known })
+      const restore = createRestorePoint({ created, known })
       first = await database.transaction(async (tx) => {
         // If the transaction is retried, start again with the same counts as the first time.
-        goBack()
-        const piece = openPiece({ tx, asker, options, created, isCheck: !keep, known })
+        restore()
+        const chunk = createChunk({ tx, asker, options, created, isCheck: !finishChunk, known })
         const book = async () => {
-          const end = performance.now() + longestPiece
+          const end = performance.now() + maxChunkMs
           let next = first
           do {
             const { rows, book } = steps[next++]!
             for (const row of rows) row.beginAnew()
-            await book(piece)
+            await book(chunk)
           } while (next < steps.length && performance.now() < end)
           return next
         }
-        if (!keep) return dryRun(tx, book)
+        if (!finishChunk) return dryRun(tx, book)
         const next = await book()
         const rows = steps.slice(first, next).flatMap(({ rows }) => rows)
-        await keep(piece, rows, next === steps.length)
+        await finishChunk(chunk, rows, next === steps.length)
         return next
       })
     }
   } finally {
-    underWay.delete(asker.shop)
+    progress.delete(asker.shop)
   }
 }
 
-function openPiece(given: Omit<Chunk, 'here' | 'made' | 'save'>): Chunk {
-  const { tx } = given
-  const here: Chunk['here'] = new Map()
+function createChunk(context: Omit<Chunk, 'inChunk' | 'made' | 'save'>): Chunk {
+  const { tx } = context
+  const inChunk: Chunk['inChunk'] = new Map()
   const made: Chunk['made'] = new Set()
   async function save(rows: Row[], work: () => Promise<unknown>) {
     if (!rows.length || !rows.every((row) => row.isSound)) return
-    const goBack = markPlace({ ...given, here, made })
+    const restore = createRestorePoint({ ...context, inChunk, made })
     await tx.run(sql`savepoint sheet_rows`)
     try {
       await work()
@@ -126,11 +126,11 @@ function openPiece(given: Omit<Chunk, 'here' | 'made' | 'save'>): Chunk {
     }
     if (!rows.every((row) => row.isSound)) {
       await tx.run(sql`rollback to savepoint sheet_rows`)
-      goBack()
+      restore()
     }
     await tx.run(sql`release savepoint sheet_rows`)
   }
-  return { ...given, here, made, save }
+  return { ...context, inChunk, made, save }
 }
 
 interface Memory {
@@ -140,14 +140,14 @@ interface Memory {
 }
 
 /** Returns a function that resets the counts and lists to their present state. Call it when the saved records are rolled back. */
-function markPlace({
+function createRestorePoint({
   created,
   known,
-  here = new Map(),
+  inChunk = new Map(),
   made = new Set(),
 }: Pick<Chunk, 'created' | 'known'> & Partial<Chunk>) {
   const before = { ...created }
-  const memories = [known, here, made].map((memory: Memory) => ({ memory, size: memory.size }))
+  const memories = [known, inChunk, made].map((memory: Memory) => ({ memory, size: memory.size }))
   return () => {
     Object.assign(created, before)
     for (const { memory, size } of memories)

@@ -41,7 +41,7 @@ export const namedChoice = (row: { id: string; name: string; name_ur?: string | 
   name: words(row.name, row.name_ur || row.name),
 })
 
-export const say = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
+export const textIn = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
 
 /** Makes two texts equal that differ only in case, spaces, punctuation or the keyboard with which they were typed. */
 export const normalizeCell = (text: string) => folded(text).replace(/[^\p{L}\p{N}]/gu, '')

@@ -14,16 +14,16 @@ import {
 import { DeferredAnswer, FileAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { inTimeSlices } from '../core/time-slices.ts'
-import { type Cell, type Column, type Lists, maxRows, say, words } from './columns.ts'
+import { type Cell, type Column, type Lists, maxRows, textIn, words } from './columns.ts'
 import type { Sheet } from './sheet.ts'
 import { readSheet } from './sheets/index.ts'
 
 /** The files that a user can download for a sheet: a template to fill in, or the shop's own records in the same columns. */
 export const downloads = defineRoutes((on) => {
   on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
-    const sheet = nameSheet(readSheet(kind), asker)
+    const sheet = adaptTitle(readSheet(kind), asker)
     const rows = sheet.samples.map((cells) =>
-      cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : say(cell, lang))),
+      cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : textIn(cell, lang))),
     )
     const lists = await sheet.listChoices(tx, asker.shop)
     return workbook(`${kind}-template`, sheet, lists, lang, { rows, areSamples: true, room: maxRows })
@@ -36,7 +36,7 @@ async function exportSheet(
   asker: Asker,
   { kind, lang, format }: RequestTo<'GET /bulk/export/:kind'>,
 ) {
-  const sheet = nameSheet(readSheet(kind), asker)
+  const sheet = adaptTitle(readSheet(kind), asker)
   const lists = await sheet.listChoices(tx, asker.shop)
   const named = (key: string, cell: Cell | string[]): Cell =>
     Array.isArray(cell)
@@ -62,7 +62,7 @@ async function exportSheet(
  * Adapts the title of the sheet to the goods that the shop trades. The rest stays, because a row without a category is a phone in
  * every shop.
  */
-const nameSheet = (sheet: Sheet, { goods }: Asker): Sheet => ({
+const adaptTitle = (sheet: Sheet, { goods }: Asker): Sheet => ({
   ...sheet,
   title: adaptDeviceCount(sheet.title, goods),
 })
@@ -70,16 +70,16 @@ const nameSheet = (sheet: Sheet, { goods }: Asker): Sheet => ({
 const headingOf = ({ label, required }: Column, lang: DocumentLanguage) =>
   `${label[lang]}${required ? ' *' : ''}`
 
-const ofSamples = words(
+const sampleHelp = words(
   'The yellow rows are samples and are never imported. Write under them, or in their place.',
   'پیلی قطاریں نمونے ہیں اور امپورٹ نہیں ہوتیں۔ ان کے نیچے یا ان کی جگہ لکھیں۔',
 )
-const howTo = (hasSamples: boolean) => [
+const helpLines = (hasSamples: boolean) => [
   words(
     'Leave the names at the top as they are. Columns with a * must be filled in.',
     'اوپر کے نام ویسے ہی رہنے دیں۔ جن کالموں پر * ہے وہ بھرنا ضروری ہیں۔',
   ),
-  ...(hasSamples ? [ofSamples] : []),
+  ...(hasSamples ? [sampleHelp] : []),
   words(
     `Up to ${formatNumber(maxRows)} rows in one file. You see a check first; nothing is saved until you press Import.`,
     `ایک فائل میں ${formatNumber(maxRows)} قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "امپورٹ کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔`,
@@ -94,7 +94,7 @@ function workbook(
   lang: DocumentLanguage,
   { rows, areSamples, room }: { rows: Cell[][]; areSamples: boolean; room: number },
 ) {
-  const heading = (text: string) => ({ value: text, look: heads })
+  const heading = (text: string) => ({ value: text, look: headingLook })
   const looks = columns.map(({ kind }) => ({ ...(areSamples && { fill: 'FFF2A8' }), ...formats[kind] }))
   const toCell = (value: Cell, at: number) => {
     const isDay = columns[at]!.kind === 'day' && typeof value === 'string'
@@ -110,7 +110,7 @@ function workbook(
   )
   const last = 1 + rows.length + room
   const help = [
-    ...howTo(areSamples).map((line, at) => [at ? '' : title[lang], line[lang]] as const),
+    ...helpLines(areSamples).map((line, at) => [at ? '' : title[lang], line[lang]] as const),
     ['', ''] as const,
     ...columns.map((column) => [headingOf(column, lang), column.help[lang]] as const),
   ]
@@ -157,7 +157,7 @@ function workbook(
   })
 }
 
-const heads: Look = { bold: true, fill: 'E3EFE9', line: 'bottom' }
+const headingLook: Look = { bold: true, fill: 'E3EFE9', line: 'bottom' }
 
 const formats: Record<Column['kind'], Look> = {
   text: {},

@@ -20,7 +20,7 @@ import {
 } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
-import { type Chunk, findProgress, noneCreated, processInChunks, type Step } from './chunks.ts'
+import { type Chunk, emptyCounts, findProgress, processInChunks, type Step } from './chunks.ts'
 import type { Row } from './row.ts'
 import { readSheet } from './sheets/index.ts'
 import { parseRows, readTables, type Table } from './upload.ts'
@@ -38,7 +38,7 @@ export const imports = defineRoutes((on) => {
   on.post('/bulk/preview/:kind', { ...upload, quiet: true }, async (database, asker, request, tables) => {
     const sheet = await readRows(database, asker, request, tables)
     await processInChunks(database, { asker, options: request, steps: sheet.steps })
-    return checkOf(sheet, request)
+    return createPreview(sheet, request)
   })
   on.post('/bulk/import/:kind', { ...upload, once: true }, importSheet)
   on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
@@ -68,14 +68,14 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
   const { steps, earlier } = sheet
   checkStateToken(request.import_token, sheet.import_token)
   await processInChunks(database, { asker, options: request, steps })
-  const check = checkOf(sheet, request)
+  const check = createPreview(sheet, request)
   if (!check.can_import)
     throw check.counts.error ? new Refusal('bulk_has_errors', {}, check) : new Refusal('bulk_empty')
 
   const run = await database.transaction((tx) => beginRun(tx, asker, request, sheet))
   let result: BulkImportResult | undefined
-  const keep = async ({ tx, created, made }: Chunk, rows: Row[], isLast: boolean) => {
-    const sound = rows.filter((row) => row.isSound).map((row) => row.place)
+  const finishChunk = async ({ tx, created, made }: Chunk, rows: Row[], isLast: boolean) => {
+    const sound = rows.filter((row) => row.isSound).map((row) => row.position)
     const all = { ...created }
     for (const name of createdNames) all[name] += earlier?.created[name] ?? 0
     const isMine = await tx.run(sql`
@@ -90,13 +90,13 @@ async function importSheet(database: Database, asker: Asker, request: Request, t
         as made (id uuid, kind text, said jsonb)
       where shop_id = ${asker.shop} and run = ${run}`)
     if (!isLast) return
-    const { counts } = checkOf(sheet, request)
+    const { counts } = createPreview(sheet, request)
     const before = earlier?.rows_in.length ?? 0
     result = { created: all, counts: { ...counts, ok: counts.ok + before, skip: counts.skip - before } }
     await asker.keepAnswer?.(tx, result)
   }
   try {
-    await processInChunks(database, { asker, options: request, steps, keep })
+    await processInChunks(database, { asker, options: request, steps, finishChunk })
   } catch (error) {
     await database.transaction((tx) =>
       tx.run(sql`update bulk_import set run = null where shop_id = ${asker.shop} and run = ${run}`),
@@ -121,7 +121,7 @@ async function beginRun(tx: Transaction, asker: Asker, request: Request, { earli
   else
     await tx.run(sql`
       insert into bulk_import (shop_id, kind, file_name, digest, created, rows_ok, user_id, at, rows_in, is_whole, run)
-      values (${asker.shop}, ${request.kind}, ${name}, ${digestOf(request.file)}, ${JSON.stringify(noneCreated())}, 0, ${asker.user.id}, ${asker.at},
+      values (${asker.shop}, ${request.kind}, ${name}, ${digestOf(request.file)}, ${JSON.stringify(emptyCounts())}, 0, ${asker.user.id}, ${asker.at},
         '{}', false, ${run})`)
   await logActivity(tx, asker, { action: 'import', entity: 'bulk_import', ref: name })
   return run
@@ -147,12 +147,12 @@ async function findEarlier(
   { shop }: Asker,
   { kind, file }: Pick<Request, 'kind' | 'file'>,
 ): Promise<Earlier> {
-  const which = sql`shop_id = ${shop} and kind = ${kind} and digest = ${digestOf(file)}`
+  const filter = sql`shop_id = ${shop} and kind = ${kind} and digest = ${digestOf(file)}`
   const { at } = await tx.one<{ at: string | null }>(
-    sql`select moment(max(at)) as at from bulk_import where ${which} and is_whole and taken_back_at is null`,
+    sql`select moment(max(at)) as at from bulk_import where ${filter} and is_whole and taken_back_at is null`,
   )
   const earlier = await tx.find<CutOff>(
-    sql`select id, rows_in, created, ${isUnderWay} as is_under_way from bulk_import where ${which} and not is_whole`,
+    sql`select id, rows_in, created, ${isUnderWay} as is_under_way from bulk_import where ${filter} and not is_whole`,
   )
   return { earlier, already_imported_at: at, import_token: createStateToken(at, earlier?.rows_in) }
 }
@@ -179,9 +179,9 @@ async function readRows(
   }))
   const { earlier } = before
   const rows = await parseRows(sheet, tables, lists)
-  const areIn = new Set(earlier?.rows_in)
+  const savedRows = new Set(earlier?.rows_in)
   for (const row of rows)
-    if (areIn.has(row.place))
+    if (savedRows.has(row.position))
       row.skip(
         'In already: an import of this file has not come to its end.',
         'یہ پہلے سے محفوظ ہے: اس فائل کا ایک امپورٹ پورا نہیں ہوا۔',
@@ -205,7 +205,7 @@ async function readRows(
 }
 
 /** The result of the check, for the whole sheet and for each row. */
-function checkOf(
+function createPreview(
   { rows, tabs, already_imported_at, import_token }: ReadSheet,
   request: Request,
 ): BulkPreview {

@@ -51,7 +51,7 @@ export class Row {
   }
 
   /** A number that is unique in the file: no tab has more than 2 ** 20 rows. */
-  get place() {
+  get position() {
     return this.tab.at * 2 ** 20 + this.no
   }
 
@@ -79,7 +79,7 @@ export class Row {
    * in March.
    */
   valuesIn(lang: keyof Words): Record<string, string> {
-    const days = [...this.days].map(([key, day]) => [key, inWords[lang].format(middayOf(day))])
+    const days = [...this.days].map(([key, day]) => [key, dayFormats[lang].format(middayOf(day))])
     return { ...this.values, ...Object.fromEntries(days) }
   }
 
@@ -125,7 +125,7 @@ export class Row {
     return this.fail(key, 'fill this in.', 'یہ لکھنا ضروری ہے۔')
   }
 
-  text(key: string, most = 2000): string | null {
+  text(key: string, maxLength = 2000): string | null {
     // Refuse merged cells: only the shop knows whether a merged amount belongs to each row, or is the total of all.
     if (this.shared.has(key))
       return this.fail(
@@ -148,30 +148,30 @@ export class Row {
         `the formula in this cell has failed (${text}). Type what should stand there.`,
         `اس خانے کا فارمولا غلط ہے (${text})۔ جو ہونا چاہیے وہ خود لکھیں۔`,
       )
-    return text.length > most
-      ? this.fail(key, `at most ${most} letters.`, `زیادہ سے زیادہ ${most} حروف۔`)
+    return text.length > maxLength
+      ? this.fail(key, `at most ${maxLength} letters.`, `زیادہ سے زیادہ ${maxLength} حروف۔`)
       : text
   }
 
-  money(key: string, least = 0, onMinus = noMinus): number | null {
+  money(key: string, min = 0, onMinus = noMinus): number | null {
     const typed = this.text(key)
     if (typed === null) return null
     if (/^\p{Cf}*([-−]\s*[\d٠-٩۰-۹]|\(.*\)$)/u.test(typed)) return this.fail(key, onMinus.en, onMinus.ur)
     const amount = parseAmount(typed)
     if (amount === undefined || amount > maxRupees)
       return this.fail(key, 'write an amount such as 25000 or 149.50.', 'رقم ایسے لکھیں: 25000 یا 149.50')
-    return amount < least ? this.fail(key, 'must be more than 0.', 'صفر سے زیادہ ہونی چاہیے۔') : amount
+    return amount < min ? this.fail(key, 'must be more than 0.', 'صفر سے زیادہ ہونی چاہیے۔') : amount
   }
 
-  count(key: string, least: number, most: number): number | null {
+  count(key: string, min: number, max: number): number | null {
     const typed = this.text(key)
     if (typed === null) return null
     const count = parseAmount(typed.replace(/%$/, ''), 0)
-    if (count !== undefined && count >= least && count <= most) return count
+    if (count !== undefined && count >= min && count <= max) return count
     return this.fail(
       key,
-      `write a whole number from ${least} to ${most}.`,
-      `${least} سے ${most} تک پورا عدد لکھیں۔`,
+      `write a whole number from ${min} to ${max}.`,
+      `${min} سے ${max} تک پورا عدد لکھیں۔`,
     )
   }
 
@@ -218,12 +218,12 @@ export class Row {
 
   private choose(key: string, typed: string, orOwn = false): string | null {
     const word = normalizeCell(typed)
-    const isMeant = (names: string[]) => names.map(normalizeCell).includes(word)
+    const matches = (names: string[]) => names.map(normalizeCell).includes(word)
     const list = this.lists[key] ?? []
     // An option's own name takes precedence over another option's further names.
     const chosen =
-      list.find(({ value, name }) => isMeant([value, name.en, name.ur])) ??
-      list.find(({ also = [] }) => isMeant(also))
+      list.find(({ value, name }) => matches([value, name.en, name.ur])) ??
+      list.find(({ also = [] }) => matches(also))
     if (chosen || orOwn) return chosen?.value ?? typed
     return this.fail(key, `"${typed}" is not on the Lists sheet.`, `"${typed}" فہرست (Lists شیٹ) میں نہیں۔`)
   }
@@ -298,8 +298,8 @@ export class Row {
 
 const noMinus = words('write it without a minus.', 'بغیر مائنس کے لکھیں۔')
 
-const long = { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' } as const
-const inWords = {
-  en: new Intl.DateTimeFormat('en-GB', long),
-  ur: new Intl.DateTimeFormat('ur-PK-u-nu-latn', long),
+const dayFormat = { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' } as const
+const dayFormats = {
+  en: new Intl.DateTimeFormat('en-GB', dayFormat),
+  ur: new Intl.DateTimeFormat('ur-PK-u-nu-latn', dayFormat),
 }

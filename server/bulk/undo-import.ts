@@ -21,18 +21,18 @@ export const undoImport = defineRoutes((on) => {
   on.post(
     '/bulk/imports/:id/undo',
     { who: ownerOrManager, heavy: true, once: true, ownTransactions: true },
-    takeBack,
+    undoRecords,
   )
 })
 
-interface Taken {
+interface UndoneRecord {
   tx: Transaction
   asker: Asker
   id: string
   reason: string
 }
 
-const doors: Record<CreatedRecord['kind'], (taken: Taken) => Promise<unknown>> = {
+const undoByKind: Record<CreatedRecord['kind'], (taken: UndoneRecord) => Promise<unknown>> = {
   party: removePerson,
   // This party existed before the import.
   known_party: async () => {},
@@ -48,7 +48,7 @@ const doors: Record<CreatedRecord['kind'], (taken: Taken) => Promise<unknown>> =
  * Refuses to remove an opening balance if the party has paid or received money since: without the balance, that money would be
  * owed back.
  */
-async function removeBalance({ tx, asker, ...balance }: Taken) {
+async function removeBalance({ tx, asker, ...balance }: UndoneRecord) {
   const paid = await tx.find<{ name: string }>(sql`
     select name from opening_balance opening join party on party.shop_id = opening.shop_id and party.id = party_id
     where opening.shop_id = ${asker.shop} and opening.id = ${balance.id} and opening.voided_at is null and exists (
@@ -62,14 +62,14 @@ async function removeBalance({ tx, asker, ...balance }: Taken) {
  * Refuses to remove a person with whom the shop has dealt. Loans, reservations and repairs count, too, although they haven't
  * moved any money yet.
  */
-async function removePerson({ tx, asker, id }: Taken) {
-  const his = (table: string, column = 'party_id') =>
+async function removePerson({ tx, asker, id }: UndoneRecord) {
+  const isUsedIn = (table: string, column = 'party_id') =>
     sql`exists (select from ${rawSql(table)} his where his.shop_id = party.shop_id and his.${rawSql(column)} = party.id)`
   const dealtWith = await tx.find<{ name: string }>(sql`
     select name from party where shop_id = ${asker.shop} and id = ${id} and (
       exists (select from journal_entry entry where entry.shop_id = party.shop_id and party_id = party.id and not reversed)
-      or ${his('loan')} or ${his('device', 'reserved_party_id')} or ${his('item_reservation')}
-      or ${his('repair_job')} or ${his('lab_trip', 'lab_party_id')})`)
+      or ${isUsedIn('loan')} or ${isUsedIn('device', 'reserved_party_id')} or ${isUsedIn('item_reservation')}
+      or ${isUsedIn('repair_job')} or ${isUsedIn('lab_trip', 'lab_party_id')})`)
   if (dealtWith) throw new Refusal('party_dealt_with', dealtWith)
   await deleteParty(tx, asker, { id })
 }
@@ -78,11 +78,11 @@ async function removePerson({ tx, asker, id }: Taken) {
 const isGone = (error: unknown) =>
   error instanceof Refusal && ['already_voided', 'not_found'].includes(error.body.code)
 
-interface Kept extends CreatedRecord {
+interface SavedRecord extends CreatedRecord {
   position: string
 }
 
-async function takeBack(
+async function undoRecords(
   database: Database,
   asker: Asker,
   { id, lang }: RequestTo<'POST /bulk/imports/:id/undo'>,
@@ -96,13 +96,13 @@ async function takeBack(
       update bulk_import set is_whole = true, run = null where shop_id = ${asker.shop} and id = ${id} returning file_name`)
     await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: found.file_name })
     // Remove the last record first, for example a sale before its customer.
-    const records = await tx.list<Kept>(sql`
+    const records = await tx.list<SavedRecord>(sql`
       select position::text, kind, record_id as id from bulk_import_record
       where shop_id = ${asker.shop} and import_id = ${id} order by bulk_import_record.position desc`)
     return { ...found, records }
   })
 
-  const groups = new Map<Row, Kept[]>()
+  const groups = new Map<Row, SavedRecord[]>()
   for (const [at, record] of records.entries()) {
     // A person and his opening balance are removed together, or both stay.
     const isHis = record.kind.endsWith('party') && records[at - 1]?.kind === 'opening_balance'
@@ -112,18 +112,18 @@ async function takeBack(
   const steps = [...groups].map(([row, group]) =>
     singleRowStep(row, async ({ tx, asker }) => {
       for (const { kind, id } of group)
-        await doors[kind]({ tx, asker, id, reason: `Import ${file_name}` }).catch((error) => {
+        await undoByKind[kind]({ tx, asker, id, reason: `Import ${file_name}` }).catch((error) => {
           if (!isGone(error)) throw error
         })
     }),
   )
 
   const answer: BulkTakenBack = { taken_back: 0, kept: [] }
-  const keep = async ({ tx }: Chunk, rows: Row[], isLast: boolean) => {
-    const gone = rows.filter((row) => row.isSound).flatMap((row) => groups.get(row)!)
+  const finishChunk = async ({ tx }: Chunk, rows: Row[], isLast: boolean) => {
+    const removed = rows.filter((row) => row.isSound).flatMap((row) => groups.get(row)!)
     await tx.run(sql`
       delete from bulk_import_record
-      where shop_id = ${asker.shop} and import_id = ${id} and position = any(${gone.map(({ position }) => position)}::bigint[])`)
+      where shop_id = ${asker.shop} and import_id = ${id} and position = any(${removed.map(({ position }) => position)}::bigint[])`)
     if (!isLast) return
     const [sound, stay] = [true, false].map((isSound) =>
       [...groups.keys()].filter((row) => row.isSound === isSound),
@@ -137,6 +137,6 @@ async function takeBack(
     await asker.keepAnswer?.(tx, answer)
   }
   const options = { create_catalogue: false, allow_below_cost: false, skip_errors: true }
-  await processInChunks(database, { asker, options, steps, keep })
+  await processInChunks(database, { asker, options, steps, finishChunk })
   return answer
 }

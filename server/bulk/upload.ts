@@ -3,7 +3,7 @@ import { formatNumber } from '../core/documents/format.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { mapInTimeSlices } from '../core/time-slices.ts'
-import { type Column, hasLostLetters, type Lists, maxRows, normalizeCell, say } from './columns.ts'
+import { type Column, hasLostLetters, type Lists, maxRows, normalizeCell, textIn } from './columns.ts'
 import { Row, type Tab } from './row.ts'
 import type { Sheet } from './sheet.ts'
 
@@ -28,15 +28,15 @@ export interface Table extends Page {
   headings: Line
 }
 
-/** The headings must be in the first ten rows: a title may be above them. */
-const headingsWithin = 10
+/** The headings must be in the first ten rows that are not empty: a title may be above them. */
+const maxHeadingRow = 10
 
 /** Returns every tab of the file that has the required columns: a register often has a tab for each month or each shelf. */
 export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> {
   const read = await runInChildProcess<Page[] | 'bulk_too_large' | 'bulk_unreadable'>(
     new URL('./files/read.mjs', import.meta.url),
     // Twice the limit is enough to notice that there are too many rows.
-    { bytes, mostRows: 2 * maxRows },
+    { bytes, maxLines: 2 * maxRows },
     { megabytes: 256, seconds: 15 },
   ).catch((error) => {
     throw error instanceof ChildLimitExceeded ? new Refusal('bulk_too_large') : error
@@ -47,9 +47,9 @@ export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> 
   const tables: Table[] = []
   let fewest = sheet.columns.filter(({ required }) => required)
   for (const { name, lines, isPlain } of pages)
-    for (const [at, headings] of lines.slice(0, headingsWithin).entries()) {
+    for (const [at, headings] of lines.slice(0, maxHeadingRow).entries()) {
       const missing = sheet.columns.filter(
-        (column) => column.required && !headings.cells.some(isHeadingOf(column)),
+        (column) => column.required && !headings.cells.some(isHeadingFor(column)),
       )
       if (missing.length < fewest.length) fewest = missing
       if (missing.length) continue
@@ -58,7 +58,7 @@ export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> 
     }
   const tops = tables.length
     ? tables.map(({ headings }) => headings)
-    : pages.flatMap(({ lines }) => lines.slice(0, headingsWithin))
+    : pages.flatMap(({ lines }) => lines.slice(0, maxHeadingRow))
   if (pages[0]?.isPlain && tops.some(({ cells }) => cells.some(hasLostLetters)))
     throw new Refusal('bulk_letters_lost')
   if (tables.length) return tables
@@ -68,7 +68,7 @@ export async function readTables(sheet: Sheet, bytes: Buffer): Promise<Table[]> 
   })
 }
 
-const isHeadingOf =
+const isHeadingFor =
   ({ key, label }: Column) =>
   (heading: string) =>
     [key, label.en, label.ur].map(normalizeCell).includes(normalizeCell(heading))
@@ -86,26 +86,28 @@ export async function parseRows(sheet: Sheet, tables: Table[], lists: Lists): Pr
     )
   if (rows.filter((row) => row.isSound).length > maxRows)
     throw new Refusal('bulk_too_many_rows', { most: formatNumber(maxRows) })
-  askAboutCopies(rows)
+  checkForCopies(rows)
   return rows
 }
 
 async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, tab: Tab): Promise<Row[]> {
-  const places = sheet.columns.map((column) => headings.cells.findIndex(isHeadingOf(column)))
+  const columnIndexes = sheet.columns.map((column) => headings.cells.findIndex(isHeadingFor(column)))
   let hasDay = false
   const rows = await mapInTimeSlices(lines, ({ no, cells, shared }) => {
-    const filled = sheet.columns.map(({ key }, at) => [key, cells[places[at]!]]).filter(([, text]) => text)
+    const filled = sheet.columns
+      .map(({ key }, at) => [key, cells[columnIndexes[at]!]])
+      .filter(([, text]) => text)
     const row = new Row(no, tab, Object.fromEntries(filled), sheet.columns, lists)
     if (isSample(sheet, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
     for (const [at, { key, kind }] of sheet.columns.entries()) {
-      if (shared.includes(places[at]!)) row.shared.add(key)
+      if (shared.includes(columnIndexes[at]!)) row.shared.add(key)
       if (kind !== 'day' || !row.isSound) continue
       row.hasDayAbove = hasDay
       hasDay ||= key in row.values
     }
     // Report columns that aren't read: a column of balances with an unknown heading must not be lost silently.
     const unread = cells.flatMap((text, at) =>
-      text && !places.includes(at) ? headings.cells[at] || text : [],
+      text && !columnIndexes.includes(at) ? headings.cells[at] || text : [],
     )
     if (unread.length) {
       const names = unread
@@ -136,7 +138,7 @@ async function readRows(sheet: Sheet, { headings, lines }: Table, lists: Lists, 
  * Asks about equal rows in different tabs: a register may contain a copy of a tab, but only the shop knows whether the same rent
  * was paid twice.
  */
-function askAboutCopies(rows: Row[]) {
+function checkForCopies(rows: Row[]) {
   const first = new Map<string, Row>()
   for (const row of rows) {
     if (!row.isSound) continue
@@ -160,14 +162,14 @@ function isSample({ samples, columns }: Sheet, { values }: Row) {
     (['en', 'ur'] as const).some((lang) =>
       columns.every(({ key, kind }, at) => {
         const cell = cells[at] ?? ''
-        const written = typeof cell === 'number' ? String(cell) : say(cell, lang)
-        return kind === 'day' || isLeftOf(written, values[key] ?? '')
+        const written = typeof cell === 'number' ? String(cell) : textIn(cell, lang)
+        return kind === 'day' || matchesSample(written, values[key] ?? '')
       }),
     ),
   )
 }
 
-function isLeftOf(written: string, found: string) {
+function matchesSample(written: string, found: string) {
   const bare = (text: string) => normalizeCell(text).replace(/^0/, '')
   if (!hasLostLetters(found)) return bare(found) === bare(written)
   const letters = [...written]

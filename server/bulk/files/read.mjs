@@ -7,14 +7,14 @@ import Papa from 'papaparse'
 import readWorkbook from 'read-excel-file/universal'
 import { answer, given } from '../../core/child-process.mjs'
 
-const { bytes, mostRows } = given
+const { bytes, maxLines } = given
 
 // A sheet with two thousand full rows needs only about 2 MB.
-const mostUnpacked = 40 * 1024 * 1024
+const maxUnpackedBytes = 40 * 1024 * 1024
 // Enough for a sheet of ten columns with a stray cell in the last possible row.
-const mostPlaces = 12_000_000
-const mostColumns = 100
-const mostLetters = 10 * 1024 * 1024
+const maxCells = 12_000_000
+const maxColumns = 100
+const maxLetters = 10 * 1024 * 1024
 // An empty cell takes the server as long as this many letters.
 const lettersPerCell = 10
 
@@ -30,12 +30,12 @@ async function readExcel() {
     filter({ name, size, originalSize }) {
       if (!/\.(xml|rels)$/.test(name)) return false
       unpacked += Math.max(size, originalSize)
-      if (unpacked > mostUnpacked) throw new TooLarge()
+      if (unpacked > maxUnpackedBytes) throw new TooLarge()
       return true
     },
   })
   for (const [name, part] of Object.entries(parts))
-    if (/worksheets\//.test(name)) checkPlaces(strFromU8(part))
+    if (/worksheets\//.test(name)) checkCellCount(strFromU8(part))
   const sheets = await readWorkbook(new Blob([zipSync(parts, { level: 0 })]))
   const merged = mergedCells(parts)
   return sheets.map(({ sheet, data }, at) => ({
@@ -73,7 +73,7 @@ function mergedCells(parts) {
 const columnNo = (letters) => [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 
 /** Refuses a sheet with too many cells. The library reserves memory for every cell up to the last one, even if they are empty. */
-function checkPlaces(xml) {
+function checkCellCount(xml) {
   let [rows, columns] = [0, 0]
   for (const [, place] of xml.matchAll(/\sr\s*=\s*["']([^"']*)["']/g)) {
     const [, letters, number] = /^([A-Z]{0,3})(\d{0,7})$/.exec(place) ?? []
@@ -81,7 +81,7 @@ function checkPlaces(xml) {
     rows = Math.max(rows, number)
     columns = Math.max(columns, columnNo(letters))
   }
-  if (rows * columns > mostPlaces) throw new TooLarge()
+  if (rows * columns > maxCells) throw new TooLarge()
 }
 
 function readCsv() {
@@ -132,8 +132,8 @@ function toText(cell) {
 function toLines(rows, merged = []) {
   const lines = []
   const filled = merged.filter(({ top, left }) => toText(rows[top - 1]?.[left - 1]))
-  for (let at = 0; at < rows.length && lines.length < mostRows; at++) {
-    const cells = rows[at].slice(0, mostColumns).map(toText)
+  for (let at = 0; at < rows.length && lines.length < maxLines; at++) {
+    const cells = rows[at].slice(0, maxColumns).map(toText)
     if (!cells.some(Boolean)) continue
     const shared = filled.filter(({ top, bottom }) => top <= at + 1 && at + 1 <= bottom)
     const isShared = (_, column) =>
@@ -154,7 +154,7 @@ async function readPages() {
   let letters = 0
   for (const { cells } of pages.flatMap(({ lines }) => lines))
     for (const { length } of cells) letters += lettersPerCell + length
-  if (letters > mostLetters) throw new TooLarge()
+  if (letters > maxLetters) throw new TooLarge()
   return pages
 }
 

@@ -15,21 +15,21 @@ interface NamedUnit {
 }
 
 /** Sets the ids of the brand, model, storage and colour on the device of each valid row, and adds new names to the catalogue. */
-export async function resolveCatalogueNames(piece: Chunk, units: NamedUnit[]) {
-  const { tx, asker, options, created, known, here, save } = piece
+export async function resolveCatalogueNames(chunk: Chunk, units: NamedUnit[]) {
+  const { tx, asker, options, created, known, inChunk, save } = chunk
   const keyOf = (table: Table, { name, brand_id }: Name) => `${table} ${brand_id} ${name}`
 
   // Cache the ids: thousands of rows use the same few dozen names.
   async function find(table: Table, name: Name) {
     const key = keyOf(table, name)
-    const id = (here.get(key) as string) ?? (await findName(tx, asker.shop, table, name))?.id ?? null
-    if (id) here.set(key, id)
+    const id = (inChunk.get(key) as string) ?? (await findName(tx, asker.shop, table, name))?.id ?? null
+    if (id) inChunk.set(key, id)
     return id
   }
 
   for (const { row, names, device } of units) {
     if (!row.isSound) continue
-    const size = names.storage === null ? undefined : readSize(row, names.storage)
+    const size = names.storage === null ? undefined : parseStorage(row, names.storage)
     const brand_id = await find('brand', { name: names.brand! })
     // Also search for the model without the brand: "Samsung Galaxy A15" is Samsung's "Galaxy A15". But Xiaomi has a model that is
     // really called "Xiaomi 14".
@@ -45,13 +45,13 @@ export async function resolveCatalogueNames(piece: Chunk, units: NamedUnit[]) {
       storage_id: size ? await find('storage', size) : null,
       colour_id: names.colour && (await find('colour', { name: names.colour })),
     }
-    const lacking = (['brand', 'model', 'storage', 'colour'] as const).filter(
+    const missing = (['brand', 'model', 'storage', 'colour'] as const).filter(
       (table) => names[table] && !found[`${table}_id`],
     )
     if (!options.create_catalogue && row.isSound)
-      for (const table of lacking)
+      for (const table of missing)
         row.fail(table, `"${names[table]}" is not in your list.`, `"${names[table]}" آپ کی فہرست میں نہیں۔`)
-    if (lacking.length)
+    if (missing.length)
       await save([row], async () => {
         const add = async (table: Table, name: Name) => (await addName(tx, asker, table, name)).id
         found.brand_id ??= await add('brand', NamedRequest.parse({ name: names.brand }))
@@ -62,12 +62,12 @@ export async function resolveCatalogueNames(piece: Chunk, units: NamedUnit[]) {
         if (size) found.storage_id ??= await add('storage', StorageRequest.parse(size))
         if (names.colour) found.colour_id ??= await add('colour', NamedRequest.parse({ name: names.colour }))
         // In a check, an earlier chunk may have reported the same new name already.
-        const added = lacking.filter((table) => !known.has(newNameOf(table, names)))
+        const added = missing.filter((table) => !known.has(newNameOf(table, names)))
         for (const table of added) known.set(newNameOf(table, names), table)
         if (added.includes('brand')) created.brands++
         if (added.includes('model')) created.models++
-        const told = added.map((table) => names[table]).join(', ')
-        if (told) row.note(`New in your list: ${told}.`, `آپ کی فہرست میں نیا: ${told}`)
+        const newNames = added.map((table) => names[table]).join(', ')
+        if (newNames) row.note(`New in your list: ${newNames}.`, `آپ کی فہرست میں نیا: ${newNames}`)
       })
     Object.assign(device, found)
   }
@@ -77,7 +77,7 @@ const newNameOf = (table: Table, names: NamedUnit['names']) =>
   normalizeCell(`${table} ${table === 'model' ? names.brand : ''} ${names[table]}`)
 
 /** Parses a storage size such as "128", "128 gb", "1TB", or "4/128" with the RAM in front. */
-function readSize(row: Row, typed: string) {
+function parseStorage(row: Row, typed: string) {
   const [, number, unit = 'GB'] =
     /^(?:\d\d?\s*(?:GB)?\s*[/+]\s*)?([1-9]\d{0,3})\s*([GT]B)?$/.exec(typed.toUpperCase()) ?? []
   if (number) return { name: number + unit, gigabytes: Number(number) * (unit === 'TB' ? 1024 : 1) }

@@ -121,15 +121,15 @@ export const items: Sheet = {
       const qty = row.count('qty', 0, maxPieces) ?? 0
       const cost = row.money('cost') ?? 0
       const identity = identityOf(item)
-      const refuseTwin = () =>
+      const refuseDuplicate = () =>
         row.fail(
           'name',
           'this item is in the shop already, or further up in the sheet.',
           'یہ آئٹم دکان میں یا شیٹ میں اوپر پہلے سے ہے۔',
         )
-      if (taken.has(identity)) refuseTwin()
+      if (taken.has(identity)) refuseDuplicate()
       return singleRowStep(row, async ({ tx, asker, created, known, made }) => {
-        if (known.has(identity)) return refuseTwin()
+        if (known.has(identity)) return refuseDuplicate()
         const opening = { qty, cost_paisa: toPaisa(cost) }
         made.add({ kind: 'item', id: await addItem(tx, asker, ItemRequest.parse(item), { opening }) })
         known.set(identity, item)

@@ -136,12 +136,12 @@ export const people: Sheet = {
     await skipRepeatedPeople(work, lines)
     return lines.map(({ row, party, said, khata }) => {
       const { opening_paisa } = said
-      return singleRowStep(row, async (piece) => {
-        const { tx, asker, created, known, made } = piece
+      return singleRowStep(row, async (chunk) => {
+        const { tx, asker, created, known, made } = chunk
         if (khata) return changeParty(tx, asker, { id: khata, phone: said.phone })
         const request = PartyRequest.parse(party)
-        if (request.phone) await recallPeople(piece, request)
-        const dealer = await findOtherSide(piece, request)
+        if (request.phone) await restorePeople(chunk, request)
+        const dealer = await findSamePerson(chunk, request)
         const { id, name, phone } = dealer ?? (await addParty(tx, asker, request))
         if (dealer) {
           await changeParty(tx, asker, {
@@ -155,14 +155,14 @@ export const people: Sheet = {
           )
         } else created.parties++
         made.add({ kind: dealer ? 'known_party' : 'party', id, said })
-        const twins = `called ${name.toLowerCase()}`
-        if (!phone && (names.has(name.toLowerCase()) || known.has(twins)))
+        const nameKey = `called ${name.toLowerCase()}`
+        if (!phone && (names.has(name.toLowerCase()) || known.has(nameKey)))
           row.note(
             `There is a ${name} already. This row makes a second khata.`,
             `${name} پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
           )
-        known.set(twins, name)
-        rememberPerson(piece, request)
+        known.set(nameKey, name)
+        rememberPerson(chunk, request)
         if (!opening_paisa) return
         const opening = { party_owes: opening_paisa > 0, amount: toRupees(Math.abs(opening_paisa)) }
         const { group_id } = await addOpeningBalance(tx, asker, {
@@ -223,13 +223,13 @@ type NewPerson = RequestTo<'POST /parties'>
 
 const keyOf = ({ name, phone }: Person) => `person ${phone ?? name}`
 
-function rememberPerson({ known, here }: Chunk, person: NewPerson) {
+function rememberPerson({ known, inChunk }: Chunk, person: NewPerson) {
   if (!known.has(keyOf(person))) known.set(keyOf(person), person)
-  here.set(keyOf(person), person)
+  inChunk.set(keyOf(person), person)
 }
 
 /** Finds the khata of a customer who is also a supplier: such a person is in two registers, but has one khata. */
-async function findOtherSide({ tx, asker }: Chunk, { name, phone, kinds }: NewPerson) {
+async function findSamePerson({ tx, asker }: Chunk, { name, phone, kinds }: NewPerson) {
   const him = phone
     ? await tx.find<NewPerson & { id: string; phone: string }>(sql`
         select id, name, phone, kinds from party where shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`)
@@ -240,22 +240,22 @@ async function findOtherSide({ tx, asker }: Chunk, { name, phone, kinds }: NewPe
 }
 
 /** In a check, every chunk is rolled back. This adds the people from earlier chunks again who have this number, or this name. */
-async function recallPeople(piece: Chunk, { name, phone }: Person) {
-  const { tx, asker, isCheck, known, here } = piece
+async function restorePeople(chunk: Chunk, { name, phone }: Person) {
+  const { tx, asker, isCheck, known, inChunk } = chunk
   if (!isCheck) return
   const wanted = phone
     ? [known.get(keyOf({ name, phone }))]
     : [...known].flatMap(([key, person]) => (key.startsWith('person ') ? person : []))
   for (const person of wanted as (NewPerson | undefined)[]) {
-    if (!person || here.has(keyOf(person))) continue
+    if (!person || inChunk.has(keyOf(person))) continue
     if (!phone && folded(person.name) !== folded(name ?? '')) continue
     await addParty(tx, asker, person)
-    here.set(keyOf(person), person)
+    inChunk.set(keyOf(person), person)
   }
 }
 
 /** SQL that compares whole names, without regard to punctuation and keyboards. */
-const isCalled = (name: string) =>
+const hasName = (name: string) =>
   sql`strpos(party.names, ${folded(name)}) > 0 and btrim(folded(name)) = ${folded(name)}`
 
 /**
@@ -264,16 +264,16 @@ const isCalled = (name: string) =>
  * error.
  */
 export async function findOrAddPerson(
-  piece: Chunk,
+  chunk: Chunk,
   rows: Row[],
   kind: 'supplier' | 'customer',
   { name, phone }: Person,
 ): Promise<Pick<Party, 'id' | 'name'> | null> {
-  const { tx, asker, created, made } = piece
-  await recallPeople(piece, { name, phone })
+  const { tx, asker, created, made } = chunk
+  await restorePeople(chunk, { name, phone })
   const found = await tx.list<{ id: string; name: string; is_dealer: boolean }>(sql`
     select id, name, kinds && '{supplier,shop}' as is_dealer from party where shop_id = ${asker.shop} and hidden_at is null
-      and ${phone ? sql`phone = ${phone}` : isCalled(name ?? '')}`)
+      and ${phone ? sql`phone = ${phone}` : hasName(name ?? '')}`)
   const dealers = found.filter(({ is_dealer }) => is_dealer)
   const [known, namesake] = dealers.length ? dealers : found
   if (namesake) {
@@ -310,7 +310,7 @@ export async function findOrAddPerson(
   }
   const person = PartyRequest.parse({ name, phone, kinds: [kind] })
   const party = await addParty(tx, asker, person)
-  rememberPerson(piece, person)
+  rememberPerson(chunk, person)
   created.parties++
   made.add({ kind: 'party', id: party.id })
   rows[0]!.note(`${name} is new and gets a khata.`, `${name} کا نیا کھاتہ بنے گا۔`)

@@ -61,7 +61,7 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   }
 
   const owesTheSame = (said: SheetPerson, him: Uploaded) => said.opening_paisa === him.opening_paisa
-  const leaveOut = (line: Line, him: Uploaded) => {
+  const skipPerson = (line: Line, him: Uploaded) => {
     repeated.add(him.import_id)
     if (line.said.phone && !him.number) {
       line.khata = him.id
@@ -71,8 +71,8 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
       )
     } else line.row.skip('In already, by an earlier upload.', 'یہ پہلے کی اپ لوڈ سے موجود ہے۔')
   }
-  match((said, him) => owesTheSame(said, him) && said.phone === him.phone, leaveOut)
-  match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), leaveOut)
+  match((said, him) => owesTheSame(said, him) && said.phone === him.phone, skipPerson)
+  match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), skipPerson)
   // If other people of this earlier upload were found again, a different balance means a correction, not another person with the
   // same name.
   match(

@@ -23,7 +23,7 @@ import { findOrAddPerson } from './people.ts'
 import { findUnits } from './units.ts'
 
 /** The payment methods. Except for `cash`, the key is the bank of an online payment. */
-const ways = {
+const paymentMethods = {
   cash: paymentMethodWords.cash,
   Bank: paymentMethodWords.bank,
   Easypaisa: paymentMethodWords.easypaisa,
@@ -101,7 +101,17 @@ export const sales: Sheet = {
     ),
   ],
   samples: [
-    ['350000000000006', 25_000, 25_000, sampleCustomer, '03000000001', '2025-03-25', ways.cash, 7, null],
+    [
+      '350000000000006',
+      25_000,
+      25_000,
+      sampleCustomer,
+      '03000000001',
+      '2025-03-25',
+      paymentMethods.cash,
+      7,
+      null,
+    ],
     [
       '350000000000014',
       48_000,
@@ -109,13 +119,13 @@ export const sales: Sheet = {
       sampleCustomer,
       '03000000002',
       '2025-03-25',
-      ways.Easypaisa,
+      paymentMethods.Easypaisa,
       null,
       null,
     ],
     ['350000000000022', 132_000, 0, sampleCustomer, '03000000003', '2025-03-26', null, null, null],
   ],
-  listChoices: async () => ({ method: choicesOf(ways) }),
+  listChoices: async () => ({ method: choicesOf(paymentMethods) }),
 
   async plan(work, rows) {
     const numbers = await mapInTimeSlices(rows, readNumber)
@@ -142,8 +152,8 @@ export const sales: Sheet = {
       tx,
       sql`select id from sale where shop_id = ${shop} and voided_at is null order by day, no`,
       async (ids) => {
-        const which = sql`= any(${ids}::uuid[])`
-        const deals = await listUnitDeals(tx, shop, 'sale', sql`bill.id ${which}`)
+        const isOneOf = sql`= any(${ids}::uuid[])`
+        const deals = await listUnitDeals(tx, shop, 'sale', sql`bill.id ${isOneOf}`)
         const lines = await listAsJson<Line>(
           tx,
           sql`
@@ -156,7 +166,7 @@ export const sales: Sheet = {
           join device on device.shop_id = line.shop_id and device.id = device_id
           left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
           left join cash_account account on account.shop_id = sale.shop_id and account.id = cash_account_id
-          where line.shop_id = ${shop} and ${isKept} and sale.id ${which} order by sale.day, sale.no, position`,
+          where line.shop_id = ${shop} and ${isKept} and sale.id ${isOneOf} order by sale.day, sale.no, position`,
         )
         const paid = new Map(deals.map((deal) => [deal.bill.id + deal.device_id, toRupees(deal.paid_paisa)]))
         return lines.map((line) => ({ ...line, paid: paid.get(line.sale_id + line.device_id) ?? null }))
@@ -179,8 +189,8 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
   const price = row.money('price', 0.01)
   const paid = row.money('paid') ?? price
   const customer = { name: row.text('customer_name', 120), phone: row.phone('customer_phone') }
-  const written = row.day('date', asker.day) ?? asker.day
-  const way = row.choice('method') ?? 'cash'
+  const writtenDay = row.day('date', asker.day) ?? asker.day
+  const method = row.choice('method') ?? 'cash'
   const warranty_days = row.count('warranty_days', 0, 3650) ?? 0
   const override_reason = row.text('reason', 500)
   if (!unit || price === null || paid === null) return { rows: [row], book: async () => {} }
@@ -198,17 +208,17 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
       'موبائل کی لاگت سے کم ہے۔ درست کریں، یا لاگت سے کم پر بیچنے کی اجازت دیں۔',
     )
 
-  return singleRowStep(row, async (piece) => {
-    const { tx, asker, created, known, made } = piece
+  return singleRowStep(row, async (chunk) => {
+    const { tx, asker, created, known, made } = chunk
     if (known.has(unit.id)) throw new Refusal('not_sellable', describeUnitState({ ...unit, status: 'sold' }))
-    const party = customer.phone ? await findOrAddPerson(piece, [row], 'customer', customer) : null
+    const party = customer.phone ? await findOrAddPerson(chunk, [row], 'customer', customer) : null
     if (!row.isSound) return
-    const day = dayOfSale(written, unit)
+    const day = dayOfSale(writtenDay, unit)
     const sale = SaleRequest.parse({
       party_id: party?.id,
       devices: [{ device_id: unit.id, price, warranty_days }],
       paid,
-      payment: way === 'cash' ? null : { method: 'online', bank: way },
+      payment: method === 'cash' ? null : { method: 'online', bank: method },
       override_reason,
       below_cost_ok: options.allow_below_cost,
     })
@@ -228,7 +238,7 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
         '"Paid" is empty, so it counts as paid in full.',
         '"وصول رقم" خالی ہے، اس لیے پوری رقم وصول گنی جائے گی۔',
       )
-    if (day !== written) {
+    if (day !== writtenDay) {
       const date = formatDay(day)
       row.note(
         `It counts on ${date}: the phone came into stock later.`,
@@ -247,7 +257,7 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
  * Returns the day on which the sale counts. That is never before the unit came in: otherwise the stock of a past day would be
  * negative.
  */
-function dayOfSale(written: Day, unit: Unit): Day {
+function dayOfSale(writtenDay: Day, unit: Unit): Day {
   const cameIn = shopDay(new Date(unit.came_in_at))
-  return written < cameIn ? cameIn : written
+  return writtenDay < cameIn ? cameIn : writtenDay
 }

@@ -136,9 +136,9 @@ export const stock: Sheet = {
   async plan(work, rows) {
     const lines = await mapInTimeSlices(rows, readLine)
     await refuseKnownNumbers(work, lines)
-    return bySupplier(lines.filter(({ row }) => row.isSound)).flatMap((group) =>
-      splitIntoChunks(group, mostTogether).map(
-        (part): Step => ({ rows: part.map(({ row }) => row), book: (piece) => takeIn(work, piece, part) }),
+    return groupBySupplier(lines.filter(({ row }) => row.isSound)).flatMap((group) =>
+      splitIntoChunks(group, maxUnitsPerBill).map(
+        (part): Step => ({ rows: part.map(({ row }) => row), book: (chunk) => bookUnits(work, chunk, part) }),
       ),
     )
   },
@@ -169,18 +169,18 @@ export const stock: Sheet = {
 
 const inOrder = sql`brand.name, model.name, imei1, device.id`
 
-const mostTogether = 100
+const maxUnitsPerBill = 100
 
 type Line = ReturnType<typeof readLine>
 
-async function takeIn(work: Planning, piece: Chunk, group: Line[]) {
-  await resolveCatalogueNames(piece, group)
+async function bookUnits(work: Planning, chunk: Chunk, group: Line[]) {
+  await resolveCatalogueNames(chunk, group)
   const lines = group.filter(({ row }) => row.isSound)
-  await piece.save(
+  await chunk.save(
     lines.map(({ row }) => row),
     () => {
       const { name, phone } = lines[0]!.supplier
-      return name || phone ? buy(work, piece, lines) : bringOldStock(piece, lines)
+      return name || phone ? bookSupplierBill(work, chunk, lines) : bookOldStock(chunk, lines)
     },
   )
 }
@@ -253,9 +253,9 @@ async function refuseKnownNumbers(work: Planning, lines: Line[]) {
     for (const number of ownNumbers(line)) {
       const unit = known.get(number)
       // Both IMEIs of a phone that the shop had before belong to the same phone.
-      const mark = unit?.id ?? number
-      const first = firstRows.get(mark) ?? row
-      firstRows.set(mark, first)
+      const phoneKey = unit?.id ?? number
+      const first = firstRows.get(phoneKey) ?? row
+      firstRows.set(phoneKey, first)
       if (unit && isHeld(unit))
         row.refuse(new Refusal('duplicate_imei', { number, ...describeUnitState(unit) }))
       else if (first !== row)
@@ -267,7 +267,7 @@ async function refuseKnownNumbers(work: Planning, lines: Line[]) {
 }
 
 /** Groups the rows by supplier. People write a supplier's number once, and only his name in the rows below. */
-function bySupplier(lines: Line[]): Line[][] {
+function groupBySupplier(lines: Line[]): Line[][] {
   const numbers = new Map<string | undefined, Set<string>>()
   for (const { name, phone } of lines.map(({ supplier }) => supplier))
     if (name && phone) numbers.set(name.toLowerCase(), new Set(numbers.get(name.toLowerCase())).add(phone))
@@ -282,7 +282,7 @@ function bySupplier(lines: Line[]): Line[][] {
   return [...groups.values()]
 }
 
-async function bringOldStock({ tx, asker, created, made }: Chunk, lines: Line[]) {
+async function bookOldStock({ tx, asker, created, made }: Chunk, lines: Line[]) {
   const units = lines.map(({ device, cost, asking_price }) =>
     OpeningStockRequest.parse({ ...device, cost_price: cost, asking_price }),
   )
@@ -291,21 +291,21 @@ async function bringOldStock({ tx, asker, created, made }: Chunk, lines: Line[])
   created.devices += devices.length
 }
 
-async function buy({ money }: Planning, piece: Chunk, lines: Line[]) {
+async function bookSupplierBill({ money }: Planning, chunk: Chunk, lines: Line[]) {
   const { supplier } = lines.find(({ supplier }) => supplier.name) ?? lines[0]!
   const party = await findOrAddPerson(
-    piece,
+    chunk,
     lines.map(({ row }) => row),
     'supplier',
     supplier,
   )
   if (!party) return
   const { id, total_paisa } = await bookPurchase(
-    piece.tx,
-    piece.asker,
+    chunk.tx,
+    chunk.asker,
     PurchaseRequest.parse({ kind: 'supplier', party_id: party.id, devices: lines, paid: 0 }),
   )
-  piece.made.add({ kind: 'purchase', id })
+  chunk.made.add({ kind: 'purchase', id })
   const [{ row }] = lines as [Line]
   row.unpaid_paisa = total_paisa
   if (total_paisa)
@@ -313,8 +313,8 @@ async function buy({ money }: Planning, piece: Chunk, lines: Line[]) {
       `Unpaid bill of ${money(total_paisa)} on the khata of ${party.name}. Old stock? Leave the supplier empty.`,
       `${party.name} کے کھاتے میں ${money(total_paisa)} کا ادھار بل بنے گا۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔`,
     )
-  piece.created.purchases++
-  piece.created.devices += lines.length
+  chunk.created.purchases++
+  chunk.created.devices += lines.length
   for (const { row, device } of lines)
     if (device.condition !== 'box_pack')
       row.note(
