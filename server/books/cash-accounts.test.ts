@@ -18,7 +18,7 @@ test.each([
   const { id, owner } = await startShop()
   const open = (account: object) => expectOk<CashAccount>(owner.post('/ledger/accounts', account))
   await open({ kind: 'bank', name: 'Meezan 0123' })
-  // It was used, so it is kept when it is deleted.
+  // A deleted account stays in the database if it was used. It must get no new payment.
   const old = await open({ kind: 'jazzcash', name: 'Old wallet', opening_balance: 5 })
   await expectOk(owner.patch(`/ledger/accounts/${old.id}`, { opening_balance: 0 }))
   await expectOk(owner.delete(`/ledger/accounts/${old.id}`))

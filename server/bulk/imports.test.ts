@@ -252,7 +252,7 @@ test('what a sheet says once for several rows is asked about, and booked for non
     [imeis[2], 45_000, null, null, null],
     [imeis[3], 45_000, null, null, null],
   ].map((cells) => cells.map((cell) => (typeof cell === 'object' ? cell : { value: cell })))
-  // The tab that is read is neither the first one nor the first file.
+  // The tab with the sales is neither the first tab nor the first file in the archive.
   const workbook = await writeExcelFile([
     { sheet: 'Shop & home', data: [[{ value: 'Notes' }]] },
     { sheet: 'May', data: rows },
@@ -304,7 +304,7 @@ test('number cells give back IMEIs and phones whole, and a column that is not re
 
 const bomb = () => zipSync({ 'xl/sharedStrings.xml': new Uint8Array(50_000_000) }, { level: 1 })
 
-/** A workbook whose every sheet says just this. */
+/** A workbook in which every tab has this content. */
 async function workbookOf(sheet: string, sheets = 1) {
   const blank = Array.from({ length: sheets }, (_, at) => ({ sheet: `${at}`, data: [['a']] }))
   const parts = unzipSync(new Uint8Array(await writeExcelFile(blank).toBuffer()))
@@ -361,7 +361,7 @@ test.each([
   expect(sales).toHaveLength(8)
 })
 
-/** Every step of a sheet becomes a piece of its own. */
+/** Makes every step of a sheet a chunk of its own. */
 function bookEachStepAlone() {
   let clock = 0
   const watch = vi.spyOn(performance, 'now').mockImplementation(() => (clock += 1000))
@@ -420,7 +420,7 @@ test.each([
 test('an import that is cut off says which rows are in, and the same file brings the others', async () => {
   const shop = await startShop()
   const { database } = await testApp()
-  // Only what is kept comes to this point: the check before it passes.
+  // The trigger fires when the transaction is committed, so the check passes and only the import fails.
   await database.transaction((tx) =>
     tx.script(`
       create function fail_once() returns trigger language plpgsql as $$ begin raise exception 'the machine stops'; end $$;
@@ -467,7 +467,7 @@ test('of two who have checked the same sheet one brings it in, and the other is 
   expect((await bringIn(manager, his)).code).toBe('preview_stale')
   expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 300, cash: -300 })
 
-  // Whoever reads that it is in, and wants it twice, may.
+  // A user who has read that the file was already imported may import it again.
   const again = await check(manager)
   expect(again.already_imported_at).not.toBeNull()
   expect((await bringIn(manager, again)).status).toBe(200)

@@ -44,7 +44,7 @@ test('a register that was corrected and comes again brings only what was missing
   const { counts } = (await uploadSheet(shop, 'import/people', first, options)).body
   expect(counts).toMatchObject({ ok: 5, warn: 1, error: 1 })
 
-  // He has paid since: his balance of today no longer tells who he is.
+  // Asif has paid since, so today's balance no longer identifies him.
   const [asif] = (await shop.owner.get('/parties?q=asif')).body
   await shop.owner.post('/payments', { party_id: asif.id, direction: 'in', amount: 2000 })
 
@@ -173,14 +173,14 @@ test('who buys and sells has one khata', async () => {
   const phones = csv(
     'imei1,brand,model,condition,cost,supplier_name',
     '356938035643809,Apple,iPhone 13,New,1000,Asif',
-    // Written with a full stop, he is the same.
+    // With a full stop, this is still the same supplier.
     '350000000000006,Apple,iPhone 13,New,2000,asif.',
   )
   await uploadSheet(shop, 'import/stock', phones)
   expect(await khatas(shop)).toEqual(['Asif  -3000', 'Hall Road Traders 03001234567 -85000'])
 })
 
-/** As a spreadsheet program saves a sheet as its ordinary CSV: what the code page lacks becomes a question mark. */
+/** Saves a workbook as ordinary CSV, as spreadsheet programs do: letters that the code page lacks become question marks. */
 async function saveAsCsv(workbook: Buffer, codePage: string) {
   const page = new TextDecoder(codePage).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
   const data: unknown[][] = (await readSheets(workbook))[0]!.data
@@ -288,7 +288,7 @@ test('a question in a note is no lost letter, but where letters can have been lo
   const utf8 = Buffer.from([heading, ...rows].map((cells) => cells.join()).join('\n'))
   for (const file of [workbook, utf8])
     expect((await uploadSheet(shop, 'preview/people', file)).body.counts).toMatchObject({ ok: 3, error: 0 })
-  // محمد علی in the code page of an Urdu Windows, which has no ی.
+  // محمد علی in the code page of an Urdu Windows, which lacks the letter ی.
   const plain = Buffer.concat([
     csv('name,type,notes', ''),
     Buffer.from([0xe3, 0xcd, 0xe3, 0xcf, 0x20, 0xda, 0xe1, 0x3f]),
@@ -464,7 +464,7 @@ test('what was dealt with since its import stays, and says why', async () => {
   const [cover] = (await owner.get('/accessories?q=cover')).body
   await expectOk(owner.post('/payments', { party_id: await find('asif'), direction: 'in', amount: 500 }))
   await expectOk(owner.post('/payments', { party_id: madina.id, direction: 'out', amount: 40_000 }))
-  // These move no money yet.
+  // Loans, reservations and repairs don't move any money yet.
   const [lent, kept] = [await enterPhone(owner), await enterPhone(owner)]
   await expectOk(owner.post('/loans', { device_id: lent.id, party_id: await find('hamza') }))
   await expectOk(owner.post(`/devices/${kept.id}/reserve`, { party_id: await find('zain') }))

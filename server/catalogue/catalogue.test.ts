@@ -35,7 +35,7 @@ test('a shop adds names of its own; one that is there already is answered in any
   const { body: brand } = await salesman.post('/catalogue/brands', { name: 'Faywa' })
   expect(brand).toMatchObject({ name: 'Faywa', is_global: false })
   expect((await salesman.post('/catalogue/brands', { name: ' fay WA' })).body).toEqual(brand)
-  // Offered under every category until it has models.
+  // The brand is offered in every category until it has models.
   const offered = async (category: string) =>
     ((await owner.get(`/catalogue/brands?category=${category}`)).body as CatalogueBrand[]).some(
       ({ id }) => id === brand.id,
@@ -50,7 +50,7 @@ test('a shop adds names of its own; one that is there already is answered in any
   expect(model).toMatchObject({ name: 'X1', brand_id: brand.id })
   expect([await offered('phone'), await offered('laptop')]).toEqual([true, false])
 
-  // To another shop none of it exists.
+  // Another shop can't see or change the brand and its models.
   expect((await other.get(`/catalogue/models?brand_id=${brand.id}`)).body).toEqual([])
   expect((await other.post('/catalogue/models', { brand_id: brand.id, name: 'X2' })).status).toBe(404)
   expect((await other.delete(`/catalogue/brands/${brand.id}`)).status).toBe(404)
@@ -85,7 +85,7 @@ test('a new release of the lists keeps what shops had added and what units are c
   const { database } = await testApp()
   const { id: shop, owner } = await startShop()
   const change = (query: ReturnType<typeof sql>) => database.transaction((tx) => tx.run(query))
-  // As if the last release had known neither this brand nor that model, and one that was since dropped.
+  // Changes the data to that of an older release, which lacked this brand and this model, and had a model that was removed since.
   await change(sql`delete from model where name = 'Cygnal 3 Pro'`)
   await change(
     sql`update model set brand_id = (select id from brand where name = 'Sparx') where brand_id = (select id from brand where name = 'Dcode')`,
@@ -126,7 +126,7 @@ test('the website tells how many laptops are built in', async () => {
   )
   const pages = ['../site/words.ts', '../../client/texts/landing.json']
   const words = await Promise.all(pages.map((page) => readFile(new URL(page, import.meta.url), 'utf8')))
-  // The line for search engines keeps an older, smaller number.
+  // Ignore the description for search engines, which has an older, smaller number.
   const shown = words.join().replace(/"metaDesc": .*/g, '')
   const told = shown.match(/[\d,]+ (built-in )?models( of \d+ brands)?/g)
   const count = models.toLocaleString('en')

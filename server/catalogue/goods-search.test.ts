@@ -47,13 +47,13 @@ beforeAll(async () => {
 
 // biome-ignore format: a table
 test.each<[string, string[]]>([
-  // What a row shows, in any order.
+  // Words that the row shows, in any order.
   ['13 128', ['iPhone 13']],
   ['gold iphone 13', ['iPhone 13 Pro Max']],
   ['hp laptops i5', ['EliteBook 840 G5']],
   ['note 12 non pta', ['Redmi Note 12']],
   ['rack 4', ['Galaxy A26']],
-  // Storage counts whole, and so does what begins a number: these are in no 128GB, no IMEI.
+  // A storage must match completely, and other numbers from their first digit: 12 is not found in 128GB or inside an IMEI.
   ['12', ['Redmi Note 12']],
   ['13', ['iPhone 13 Pro Max', 'iPhone 13']],
   ['907', ['iPhone 13']],
@@ -65,7 +65,7 @@ test.each<[string, string[]]>([
   ['faulty redmi', ['Redmi Note 12']],
   ['kharab note 12', ['Redmi Note 12']],
   ['speaker', []],
-  // Blanks and hyphens.
+  // Spaces and hyphens.
   ['13 promax', ['iPhone 13 Pro Max']],
   ['a 26', ['Galaxy A26']],
   ['A-26', ['Galaxy A26']],
@@ -78,11 +78,11 @@ test.each<[string, string[]]>([
   ['اے 26', ['Galaxy A26']],
   ['آئی فون ۱۳ پرو میکس', ['iPhone 13 Pro Max']],
   ['kala a26', ['Galaxy A26']],
-  // Its condition, in the trade's words.
+  // The condition, in the words that people use.
   ['new note 12', []],
   ['purana note 12', ['Redmi Note 12']],
   ['naya a26', ['Galaxy A26']],
-  // By sound, where nothing is written so.
+  // Names that sound alike, if no name is written like this.
   ['samsng', ['Galaxy A26']],
   ['redmy 12', ['Redmi Note 12']],
   ['گیلکسی', ['Galaxy A26']],
@@ -107,7 +107,7 @@ test.each<[string, string[]]>([
   ['سام سنگ پاور بینک', ['Power bank 20,000mAh']],
   ['charjer', ['Wall plug']],
   ['speaker', []],
-  // A generation before a word with b is no storage.
+  // "5G battery" must not be read as 5 GB.
   ['a32 5g battery', ['A32 5G']],
   ['battery 5g', ['A32 5G']],
   ['5gb', []],
@@ -155,7 +155,7 @@ test('what has the name itself comes before what is only from somebody of that n
   )
   const { body } = await owner.get('/devices?q=apple')
   expect(body.map((unit: Device) => unit.model_name)).toEqual(['iPhone 13', 'Galaxy A15'])
-  // Nobody's name is taken for a phone's that sounds so.
+  // If a person has this name, the search must not correct it to the name of a phone.
   await from('Samsang')
   expect((await owner.get('/devices?q=samsang')).body).toEqual([])
 })

@@ -35,7 +35,7 @@ const listLog = async (shop: string) =>
     return rows.map(({ action }) => action)
   })
 
-// First: afterwards this database has a provider.
+// This test must be the first: the others add a provider to the database.
 test('a request needs somebody who reads it, arrives once from the website, and a flood is slowed down', async () => {
   const { phone } = (await (await startShop()).owner.get('/me')).body.user
   expect((await sendRequest('/auth/forgot', { phone })).code).toBe('nobody_reads_requests')

@@ -25,7 +25,7 @@ test.each([
   { q: '3001234567', found: ['Ali 100%'] },
   { q: '+92 300 1234567', found: ['Ali 100%'] },
   { q: '+92 300 12', found: ['Ali 100%'] },
-  // As a phone copies it out of its contacts.
+  // A number that was copied from a phone's contacts, with invisible direction marks.
   { q: '\u202a+92 300 1234567\u202c', found: ['Ali 100%'] },
   { q: '3520212345671', found: ['Ali 100%'] },
   { q: '%', found: ['Ali 100%'] },
@@ -34,14 +34,14 @@ test.each([
   { q: 'ثنا', found: ['Sana'] },
   { q: 'butt  shahid.', found: ['M. Shahid Butt'] },
   { q: 'shahid 0321', found: ['M. Shahid Butt'] },
-  // Not one number.
+  // The 1 and the 0300 are two numbers, not one.
   { q: 'ali 1 0300', found: ['Ali 100%'] },
   { q: 'butt gujranwala', found: ['M. Shahid Butt'] },
   { q: 'guj', found: ['M. Shahid Butt'] },
   { q: 'gu', found: [] },
   { q: '۰۳۲۱ ۷۶۵', found: ['M. Shahid Butt'] },
   { q: 'shahid 0300', found: [] },
-  // As an Arabic keyboard writes it. Who is only written otherwise comes last.
+  // علي as an Arabic keyboard writes it. Names that only sound alike come last.
   { q: 'علي', found: ['علی', 'Ali 100%'] },
   { q: 'ali', found: ['Ali 100%', 'علی'] },
   { q: 'شاہد بٹ', found: ['M. Shahid Butt'] },
@@ -66,7 +66,7 @@ test('the database folds each letter as the screens do', async () => {
     .concat([
       ...'\u00a0’\u200b\u200c\u200d\u200e\u200f\u2010\u2013\u2015\u202a\u202c\u202e\u2066\u2067\u2068\u2069',
     ])
-    // Of Latin letters only those of English are folded alike by every database.
+    // Skip other Latin letters: databases differ in how they convert them to lower case.
     .filter((letter) => /[\t\n\r -~\u00a0\u0600-\u06ff’\u2000-\u2069]/.test(letter))
   const saved = await database.transaction((tx) =>
     tx.list<{ letter: string; folded: string }>(
@@ -143,7 +143,7 @@ test('numbers that were saved as they were typed are brought into their form', a
     Wang: '86 138 12345678',
     'Wang again': '8613812345678',
     Klaus: '4915112345678',
-    // A number of Brazil, or a card from Sibi: only his WhatsApp tells.
+    // These could also be identity cards: only the WhatsApp number tells that they are phone numbers.
     Pedro: '5511912345678',
     Paulo: '5511912345679',
     Qasim: '92 0300 7654321',
@@ -201,7 +201,7 @@ test('a person who was dealt with is hidden, one who was not is gone, and open k
   expect((await owner.get(`/parties/${dealt}`)).body.name).toBe('Dealt with')
   expect((await owner.get(`/parties/${new_}`)).status).toBe(404)
 
-  // His number is free for somebody else. And when his khata opens again, he is back.
+  // Another party can have the phone number now. When the khata is open again, the deleted party is listed again.
   expect(
     (await owner.post('/parties', { name: 'Next', phone: '03111111111', kinds: ['customer'] })).status,
   ).toBe(200)
@@ -233,7 +233,7 @@ test('whose khata opens again after he was deleted is back for good, and so is h
   const { database } = await testApp()
   const update = new URL('../migrations/190_open_khatas_are_listed.sql', import.meta.url)
   await database.transaction(async (tx) => {
-    // As the last release left him.
+    // Hide the party, as the last release did.
     await tx.run(sql`update party set hidden_at = now() where shop_id = ${shopId} and id = ${id}`)
     await tx.script(await readFile(update, 'utf8'))
   })

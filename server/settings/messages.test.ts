@@ -49,7 +49,7 @@ beforeEach(async () => {
 const run = async (statement: ReturnType<typeof sql>) =>
   (await testApp()).database.transaction((tx) => tx.run(statement))
 
-/** A further server over the same database. */
+/** Starts another server with the same database. */
 async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) {
   const { port } = mailServer.server.address() as AddressInfo
   const services = {
@@ -61,7 +61,7 @@ async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) 
     ...readEnvironment(isSetUp ? services : {}),
     DATA_DIR: environment.DATA_DIR,
   })
-  // A running server repeats it every few minutes; tests leap over days.
+  // A running server updates this timestamp every few minutes, but this test skips whole days.
   await run(sql`update message_channel set declared_at = 'infinity'`)
   onTestFinished(() => app.close())
   return {
@@ -97,7 +97,7 @@ test('a sale and a payment reach owner and customer through the gateway and the 
   const [sana] = (await owner.get('/parties')).body
   await expectOk(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 2_000 }))
   expect((await owner.get('/notifications/provider')).body).toEqual({ whatsapp_api: true, email: true })
-  // No link invites a second sending by hand.
+  // There is no link, so nobody sends the message a second time by hand.
   expect(await listOf(owner)).toMatchObject(Array(4).fill({ status: 'queued', link: null }))
 
   await server.runDue()
@@ -202,7 +202,7 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
   await travelTo('2025-03-03', '12:05')
   await server.runDue()
   expect([gateway.texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
-  // The e-mails of the two bills that are left.
+  // Only the e-mails about the two remaining bills are left.
   expect(await toldAtHome()).toBe(2)
 })
 
@@ -337,7 +337,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
     expect(gateway.texts[0]!.text).toContain(line)
   expect(await listOf(await shop.hire('manager'))).toEqual([])
 
-  // A server stopped before it could note that the job was done.
+  // The server stopped before it could mark the job as finished.
   await run(
     sql`update later_job set due_at = '2025-03-03', claim = gen_random_uuid() where key = '2025-03-03'`,
   )
@@ -356,7 +356,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   await bin(null)
   expect(await daysReportedBy('2025-03-06', '23:01')).toEqual(['03', '04', '06'])
 
-  // After midnight it is about the day before.
+  // After midnight, the report is about the day before.
   await wish(owner, { owner_daily_report_whatsapp: true, daily_report_time: '01:00' })
   await daysReportedBy('2025-03-07', '01:01')
   expect(await daysReportedBy('2025-03-08', '01:01')).toEqual(['03', '04', '06', '07'])
@@ -429,7 +429,7 @@ test("today's report goes at once to what is saved, and a second tap sends no co
   expect([second.body.id, gateway.texts.length, mails.length]).toEqual([first.body.id, 1, 1])
 })
 
-// The last: its entries lie ahead of the other tests.
+// This test must be the last: its entries are in the future of the other tests.
 test('a clock that ran 40 days ahead for a moment puts off neither reports nor reminders nor what is tried again', async () => {
   const { owner } = await startShop()
   await travelTo('2027-03-01', '12:00')
@@ -453,7 +453,7 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   await server.runDue()
   gateway.state = 'well'
 
-  // Right again: within minutes the server looks after its plans, as at every start.
+  // The clock is right again: the server repairs its schedule within minutes, and at every start.
   await travelTo('2027-03-01', '12:01')
   await expectOk(owner.post('/shops/current/clock'))
   const { database, environment } = await testApp()
@@ -465,7 +465,7 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   expect(await heard('2027-03-02', '21:31')).toEqual(['hisaab of 02-03-2027'])
   expect(await heard('2027-03-04', '11:01')).toEqual(['hisaab of 03-03-2027', 'your khata'])
 
-  // A few hours ahead: the report of half a day does not stand for the whole.
+  // If the clock was only a few hours ahead, the report of half a day must not replace that of the whole day.
   const halfADay = 'hisaab of 12-04-2027'
   expect(await heard('2027-04-12', '22:00')).toContain(halfADay)
   await travelTo('2027-04-12', '17:00')

@@ -8,7 +8,7 @@ const png = (content: string) =>
 test('a card saves its own fields and leaves the others alone', async () => {
   const { owner } = await startShop('Hall Road Mobiles')
   const read = async () => (await owner.get('/shops/current')).body
-  // The number that its owner signed up with.
+  // The number with which the owner signed up.
   const phone = expect.stringMatching(/^03\d{9}$/)
   expect(await read()).toEqual({
     ...defaultSettings,
@@ -21,7 +21,7 @@ test('a card saves its own fields and leaves the others alone', async () => {
   await owner.patch('/shops/current', {
     name_ur: 'ہال روڈ موبائلز',
     tagline: 'Since 1999',
-    // On its counter, not in a pocket.
+    // The number of a landline is accepted, too.
     phone: '04235761234',
     print_prefs: { qr: false },
   })

@@ -12,7 +12,7 @@ test("a link opens its one document with its maker's rights, in a browser that i
   const url = await link(`/api/v1/files/${path}?lang=ur&autoprint=1`)
   expect((await open(url)).statusCode).toBe(200)
   expect((await open(url.replace('lang=ur', 'lang=en'))).statusCode).toBe(403)
-  // What is no document stays closed, and the person in the browser reads a sentence.
+  // A link to anything but a document is refused, with a sentence that a person can read.
   const refused = await open(await link('/api/v1/me'))
   expect([refused.statusCode, refused.body]).toEqual([
     403,

@@ -4,7 +4,7 @@ import { readEnvironment } from '../core/environment.ts'
 import { startGateway } from '../testing/gateway.ts'
 import { newPhone, sendRequest, testApp } from '../testing/shop.ts'
 
-/** A server of ours that is set up to send codes. */
+/** The gateway of a server that can send codes. */
 const gateway = await startGateway()
 let app: Awaited<ReturnType<typeof buildApp>>
 
@@ -76,7 +76,7 @@ test('a code is over after five wrong tries', async () => {
 test('a forgotten password is replaced with a code, once', async () => {
   const phone = newPhone()
   await sendRequest('/auth/signup', shopFor(phone), { address: phone })
-  // The same server without a gateway says so; an unknown number is told first.
+  // A server without a gateway reports that. For an unknown number, it first reports that the number is unknown.
   const reset = { phone, purpose: 'reset', lang: 'en' }
   expect((await sendRequest('/auth/otp/send', reset)).body).toEqual({ delivery: 'none' })
   expect((await sendRequest('/auth/otp/send', { ...reset, phone: newPhone() })).body).toEqual({

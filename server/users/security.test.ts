@@ -13,7 +13,7 @@ const password = 'hall road 12'
 const till = 'the till at the counter'
 const stranger = 'a phone that nobody knows'
 
-/** A shop with a salesman who is signed in at the till. */
+/** Creates a shop with the salesman Hamza, who is signed in at the till. */
 async function startWithHamza() {
   const shop = await startShop()
   const phone = newPhone()
@@ -38,14 +38,14 @@ async function startWithHamza() {
 }
 type Shop = Awaited<ReturnType<typeof startWithHamza>>
 
-/** Each gets ready, and gives what signs in from a device. */
+/** Each method prepares a way to sign in, and returns a function that signs in from a device. */
 const waysIn: Record<
   string,
   (hamza: Shop['hamza']) => Promise<(device: string) => ReturnType<typeof sendRequest>>
 > = {
   password: async ({ logIn }) => logIn,
   async pin({ phone, logIn }) {
-    // Without it no PIN opens a device.
+    // A PIN works only on a device where its user has signed in by password before.
     await logIn(stranger)
     return (device) => sendRequest('/auth/pin-login', { phone, pin: '2468' }, { device })
   },
@@ -81,7 +81,7 @@ const waysIn: Record<
 const resetWith = (phone: string, otp_token: string, device: string) =>
   sendRequest('/auth/reset-password', { phone, otp_token, password }, { device })
 
-/** As when a code that was sent to it has been typed in. */
+/** Does what happens when the user types in the code that was sent to this number. */
 async function confirmPhone(phone: string) {
   const proof = randomUUID()
   await (await testApp()).database.transaction((tx) =>

@@ -8,7 +8,7 @@ import { hashSecret, hashToken } from './secrets.ts'
 
 const password = 'mera-password'
 
-/** A shop opened through the sign-up itself, from a device of its own. */
+/** Signs up a new shop from a device of its own. */
 async function signUp() {
   const phone = newPhone()
   const device = randomUUID()
@@ -103,7 +103,7 @@ test('a PIN opens only a device where its user has come in by something else, an
   await logIn(phone, password, { device: ownLaptop })
   expect(await tryPin('4711', ownLaptop)).toBeUndefined()
 
-  // Where he came in by his PIN alone before this rule, it stays good.
+  // A device on which the user signed in by PIN alone, before this rule existed, stays valid.
   await (await testApp()).database.transaction((tx) =>
     tx.run(sql`
       insert into sign_in (user_id, method, device_hash)
@@ -210,7 +210,7 @@ test('a replaced refresh token is over after a day, and every one with its sign-
   const renew = (held: object) => sendRequest('/auth/refresh', held, { device })
   const [first, second] = [(await renew(tokens)).body, (await renew(tokens)).body]
 
-  // A day later only the new ones are good.
+  // A day later, only the new tokens are valid.
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(sql`
