@@ -1,23 +1,23 @@
--- Businesses (the provider's customers), their shops, the people who sign in, and what every request leans on.
+-- Businesses (the provider's customers), their shops and users, and the tables that every request needs.
 
--- Money is kept in whole paisa, moments with their zone. This is how both leave the database for an answer.
+-- Amounts are stored in paisa, and timestamps with their time zone. These functions convert both for answers.
 create function rupees(paisa float8) returns float8 language sql immutable return paisa / 100;
 create function moment(at timestamptz) returns text language sql stable
   return to_char(at at time zone 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS.MS"Z"');
 
 create table business (
   id uuid primary key default gen_random_uuid(),
-  -- The lines it trades: laptops, accessories, no_mobiles. Null: all of them.
+  -- The goods that the business trades: laptops, accessories, no_mobiles. Null: all goods.
   modules text[],
-  -- Sign-in security: neither rule ever holds the owner.
+  -- The owner's rules for sign-ins: approved devices, and permitted hours. They never apply to the owner himself.
   device_approval boolean not null default false,
   hours_on boolean not null default false,
   hours_from time not null default '09:00',
   hours_to time not null default '23:00',
-  -- Staff may sign in with a fingerprint or passkey. The owner always may.
+  -- Staff may sign in by fingerprint or passkey. The owner always may.
   fingerprint_staff boolean not null default false,
   created_at timestamptz not null default now(),
-  -- In the provider's bin: nobody signs in, everything is kept.
+  -- When the provider deleted the business. Nobody can sign in then, but all data stays.
   deleted_at timestamptz
 );
 
@@ -27,9 +27,9 @@ create table shop (
   name text not null check (name <> ''),
   name_ur text,
   city text,
-  -- What the owner has set; a setting that is missing has its default (contract/settings.ts).
+  -- What the owner has set. A missing setting has its default value (contract/settings/settings.ts).
   settings jsonb not null default '{}',
-  -- Who is written to about what (contract/messages.ts).
+  -- Which messages are sent, and to whom (contract/settings/messages.ts).
   notification_settings jsonb not null default '{}',
   created_at timestamptz not null default now()
 );
@@ -37,10 +37,10 @@ create index shop_business on shop (business_id);
 
 create table app_user (
   id uuid primary key default gen_random_uuid(),
-  -- Null for the provider's own accounts.
+  -- Null: an account of the provider's own staff.
   business_id uuid references business (id),
   name text not null,
-  -- The sign-in name, so one number is one person on the whole server.
+  -- Users sign in with this number, so it is unique on the whole server.
   phone text not null unique,
   role text not null check (role in ('owner', 'manager', 'salesman', 'technician')),
   is_superuser boolean not null default false,
@@ -53,7 +53,7 @@ create table app_user (
 );
 create index app_user_business on app_user (business_id);
 
--- The shops a user may work in.
+-- The shops that a user may open.
 create table shop_member (
   shop_id uuid not null references shop (id),
   user_id uuid not null references app_user (id),
@@ -61,7 +61,7 @@ create table shop_member (
 );
 create index shop_member_user on shop_member (user_id);
 
--- One row a sign-in. Ending it takes effect at the next request.
+-- One row for each sign-in. Ending a sign-in takes effect at the user's next request.
 create table sign_in (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references app_user (id),
@@ -76,20 +76,22 @@ create table sign_in (
 );
 create index sign_in_user on sign_in (user_id, started_at);
 
--- Tokens are random and kept as hashes. A replaced refresh token lives on for a moment: two tabs may hold the same one.
+-- Tokens are random, and only their hashes are stored. A replaced refresh token stays valid for a while, because two tabs may use
+-- the same one.
 create table sign_in_token (
   hash text primary key,
   sign_in_id uuid not null references sign_in (id) on delete cascade,
   kind text not null check (kind in ('access', 'refresh', 'link')),
   expires_at timestamptz not null,
-  -- A link opens this one address, in this shop, and nothing else.
+  -- A link opens only this URL, in this shop.
   opens text,
   shop_id uuid references shop (id),
   check ((kind = 'link') = (opens is not null and shop_id is not null))
 );
 create index sign_in_token_sign_in on sign_in_token (sign_in_id);
 
--- Keys that sign in by touch: the Android app's own (a secret behind the phone's fingerprint) and browsers' passkeys.
+-- Keys for signing in by fingerprint: secrets of the Android app, which the phone protects by fingerprint, and passkeys of
+-- browsers.
 create table fingerprint_key (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references app_user (id),
@@ -98,7 +100,7 @@ create table fingerprint_key (
   secret_hash text,
   credential_id text unique,
   public_key text,
-  -- How often the authenticator says it signed. One that goes back is a copy.
+  -- The number of signatures that the passkey reports. If it decreases, somebody has copied the key.
   counter bigint not null default 0,
   created_at timestamptz not null default now(),
   last_used_at timestamptz,
@@ -107,16 +109,16 @@ create table fingerprint_key (
 );
 create index fingerprint_key_user on fingerprint_key (user_id);
 
--- What a browser was asked to sign, until it answers: once, within minutes, at whichever server it reaches.
+-- Challenges that browsers have to sign. Each is valid once, for a few minutes, on every server that uses this database.
 create table passkey_challenge (
   token_hash text primary key,
   challenge text not null,
-  -- Who registers a passkey; null while somebody signs in.
+  -- The user who registers a passkey. Null: somebody signs in with one.
   user_id uuid references app_user (id),
   expires_at timestamptz not null
 );
 
--- Devices that staff signed in on, or asked to, while the owner approves devices.
+-- Devices on which staff have signed in or tried to, while the owner's approval is required.
 create table known_device (
   id uuid primary key default gen_random_uuid(),
   business_id uuid not null references business (id),
@@ -130,7 +132,7 @@ create table known_device (
   unique (business_id, device_hash)
 );
 
--- Wrong passwords, sent codes and sign-ups of the last day, by what they are counted for: a phone, an address.
+-- Wrong passwords, sent codes and sign-ups, counted by phone number or network address.
 create table attempt (
   id uuid primary key default gen_random_uuid(),
   counted_for text not null,
@@ -145,7 +147,7 @@ create table one_time_code (
   code_hash text not null,
   attempts_left int not null,
   expires_at timestamptz not null,
-  -- Set once the code was right: the token that the next request brings as proof.
+  -- Set once the right code was typed in: the hash of the token that proves this in the next request.
   proof_hash text,
   primary key (phone, purpose)
 );
@@ -157,10 +159,10 @@ create table password_request (
   created_at timestamptz not null default now(),
   done_at timestamptz
 );
--- One open request a user is enough.
+-- A user can have only one open request.
 create unique index password_request_open on password_request (user_id) where done_at is null;
 
--- Every change of a password or PIN: who and when, never the value.
+-- Every change of a password or PIN: who made it and when, but never the value.
 create table credential_event (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references app_user (id),
@@ -173,7 +175,7 @@ create table credential_event (
 );
 create index credential_event_user on credential_event (user_id, at);
 
--- Answers kept under the key of their request, so that a repeated one changes nothing.
+-- Saved answers by idempotency key, so that a repeated request changes nothing.
 create table answered_request (
   shop_id uuid not null references shop (id),
   key text not null,
@@ -183,7 +185,7 @@ create table answered_request (
   primary key (shop_id, key)
 );
 
--- The last number given to each kind of document.
+-- The last number that was given to each kind of document.
 create table number_series (
   shop_id uuid not null references shop (id),
   kind text not null,
@@ -191,7 +193,7 @@ create table number_series (
   primary key (shop_id, kind)
 );
 
--- Who did what, for the owner.
+-- The activity log: who did what. Only the owner reads it.
 create table activity (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
@@ -206,18 +208,19 @@ create table activity (
 create index activity_time on activity (shop_id, at);
 create index activity_user on activity (shop_id, user_id, at);
 
--- Messages to owners, customers and sellers: sent by the server where it can, else by hand from the shop's list.
+-- Messages to owners, customers and suppliers. The server sends them if it can. Otherwise a user sends them by hand from the
+-- shop's list.
 create table message (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
   channel text not null check (channel in ('whatsapp', 'email')),
-  -- What it is about (a reminder, a receipt, a password request) and whom, to find it again.
+  -- The kind of message (a reminder, a receipt, a password request), and the record that it is about.
   topic text not null,
   about_id uuid,
   recipient text not null,
   body text not null,
   status text not null default 'queued' check (status in ('queued', 'sent', 'failed')),
-  -- Holds sales, cash or profit: nobody else may read it.
+  -- The message contains sales, cash or profit, so only the owner may read it.
   for_owner boolean not null default false,
   error text,
   created_at timestamptz not null default now(),

@@ -1,4 +1,4 @@
--- The books: whom the shop deals with, where its money is, and the one ledger through which both move.
+-- The books: parties, money accounts, and the ledger that changes the balances of both.
 
 create table party (
   shop_id uuid not null references shop (id),
@@ -13,15 +13,15 @@ create table party (
   notes text,
   kinds text[] not null check (cardinality(kinds) > 0 and kinds <@ array['customer', 'supplier', 'shop', 'technician']),
   wholesale boolean not null default false,
-  -- Only the books write these two. Above 0 the party owes the shop.
+  -- Only the ledger's code writes these two columns. A positive balance: the party owes the shop.
   balance_paisa bigint not null default 0,
   last_entry_on date,
-  -- Added or last dealt with: lists begin with the latest.
+  -- When the party was added or last dealt with. Lists begin with the latest.
   dealt_at timestamptz not null default now(),
   created_at timestamptz not null default now(),
-  -- Gone from lists and pickers; old bills still name it.
+  -- When the party was deleted. It is no longer in lists and pickers, but old bills still show its name.
   hidden_at timestamptz,
-  -- What a typed number is looked for in.
+  -- The digits in which a typed number is searched.
   digits text not null generated always as (
     regexp_replace(coalesce(phone, '') || ' ' || coalesce(whatsapp, '') || ' ' || coalesce(cnic, ''), '[^0-9 ]', '', 'g')
   ) stored,
@@ -37,10 +37,10 @@ create table cash_account (
   name_ur text,
   account_no text,
   is_default boolean not null default false,
-  -- The day on which its opening balance counts.
+  -- The day on which the opening balance counts.
   opened_on date not null,
   opening_paisa bigint not null default 0,
-  -- Only the books write it.
+  -- Only the ledger's code writes this column.
   balance_paisa bigint not null default 0,
   created_at timestamptz not null default now(),
   hidden_at timestamptz,
@@ -56,16 +56,17 @@ create table journal_entry (
     'expense', 'sale_return', 'purchase_return', 'transfer', 'other',
     'invoice_void', 'purchase_void', 'sale_return_void', 'purchase_return_void'
   )),
-  -- The shop's day on which it counts, and the moment on that day.
+  -- The day on which the entry counts in the shop, and a timestamp on that day.
   day date not null,
   at timestamptz not null,
-  -- The bill, payment or other record that it books. One record may have several entries.
+  -- The bill, payment or other record that the entry belongs to. A record can have several entries.
   document_id uuid not null,
   document_no text,
   party_id uuid,
   memo text,
   user_id uuid not null references app_user (id),
-  -- A reversed entry and the one that reverses it name each other. `correction`: a corrected entry took its place.
+  -- A reversed entry and its reversal refer to each other. The cause `correction`: a corrected entry has replaced the reversed
+  -- one.
   reverses_id uuid,
   reversed_by_id uuid,
   cause text check (cause in ('void', 'correction')),
@@ -83,7 +84,7 @@ create index journal_entry_type on journal_entry (shop_id, type, day);
 create table journal_line (
   shop_id uuid not null,
   entry_id uuid not null,
-  -- Counts up with every line of the server: the order in which lines of one day were written.
+  -- Increases with every line on the server, and so gives the order of the lines of one day.
   id bigint not null generated always as identity,
   day date not null,
   account text not null check (account in (
@@ -109,12 +110,12 @@ create table journal_line (
   check ((account = 'cash') = (cash_account_id is not null) and (account = 'cash') = (money_reason is not null)),
   check ((account = 'people') = (party_id is not null) and (account = 'people') = (khata_movement is not null))
 );
--- Each line stands in one of the three: a money account's book, a khata, or another account of the ledger.
+-- Each line is in one of these three indexes: by money account, by khata, or by another account of the ledger.
 create index journal_line_cash on journal_line (shop_id, cash_account_id, day, id) where cash_account_id is not null;
 create index journal_line_khata on journal_line (shop_id, party_id, day, id) where party_id is not null;
 create index journal_line_account on journal_line (shop_id, account, day, id) where cash_account_id is null and party_id is null;
 
--- An entry's lines are written by one statement, and it fails unless they balance.
+-- Refuses an entry whose debits and credits differ. All lines of an entry must therefore be inserted by one statement.
 create function refuse_unbalanced() returns trigger language plpgsql as $$
 declare
   wrong uuid;
@@ -128,7 +129,7 @@ end $$;
 create trigger journal_line_balances after insert on journal_line
   referencing new table as added for each statement execute function refuse_unbalanced();
 
--- The ledger only grows. An entry may still learn which later one reversed it.
+-- Refuses changes: entries can only be added. An existing entry may only be marked as reversed.
 create function refuse_change() returns trigger language plpgsql as $$
 begin
   raise exception 'The ledger is never changed: post a further entry';

@@ -1,27 +1,28 @@
--- Money outside of bills: payments and what they pay, len-den, opening balances, expenses, closed days.
+-- Money outside of bills: payments and what they pay, len-den, opening balances, expenses and closed days.
 
 create table payment (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
   no text not null,
   party_id uuid not null,
-  -- `in`: received from the party, `out`: paid to it.
+  -- `in`: the shop received money from the party. `out`: it paid the party.
   direction text not null check (direction in ('in', 'out')),
-  -- Money given or taken without a bill.
+  -- Len-den: money that was lent or borrowed without a bill.
   is_lending boolean not null,
   amount_paisa bigint not null check (amount_paisa > 0),
   day date not null,
   method text not null check (method in ('cash', 'online', 'cheque', 'remittance')),
-  -- Bank, cheque number, currency and the like, as the screen sent them.
+  -- The bank, cheque number, currency and so on, as the screen sent them.
   details jsonb,
   cash_account_id uuid not null,
   notes text,
-  -- Len-den only: when it is to come back, and how much neither came back nor went against a bill.
+  -- Only for len-den: the day on which the money should be returned, and the amount that was neither returned nor used for a
+  -- bill.
   due_date date,
   open_paisa bigint not null default 0 check (open_paisa between 0 and amount_paisa),
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),
-  -- The deleted payment that this one corrects.
+  -- The voided payment that this one replaces.
   replaces_id uuid,
   voided_at timestamptz,
   voided_by uuid references app_user (id),
@@ -37,18 +38,18 @@ create index payment_day on payment (shop_id, day, created_at);
 create index payment_party on payment (shop_id, party_id, day, created_at);
 create index payment_due on payment (shop_id, due_date) where open_paisa > 0 and due_date is not null;
 
--- What is owed on one document beyond what was paid with it: an old balance, a bill. Payments are set against these.
+-- What a party or the shop owes on a bill or an old balance, beyond what was paid with it. Payments are allocated to these debts.
 create table debt (
   shop_id uuid not null references shop (id),
   document_type text not null check (document_type in ('opening_balance', 'invoice', 'purchase')),
   document_id uuid not null,
   document_no text not null,
   party_id uuid not null,
-  -- The payments that settle it: `in` when the party owes, `out` when the shop does.
+  -- The direction of the payments that settle the debt. `in`: the party owes. `out`: the shop owes.
   direction text not null check (direction in ('in', 'out')),
   day date not null,
   amount_paisa bigint not null check (amount_paisa >= 0),
-  -- The sum of its allocations.
+  -- The sum of the debt's allocations.
   settled_paisa bigint not null default 0 check (settled_paisa between 0 and amount_paisa),
   created_at timestamptz not null default now(),
   primary key (shop_id, document_id),
@@ -56,16 +57,16 @@ create table debt (
 );
 create index debt_open on debt (shop_id, party_id, day, created_at) where settled_paisa < amount_paisa;
 
--- The money that pays a debt now. Undoing the payment or the document takes it away.
+-- The part of a payment that pays a debt. The row is deleted if the payment or the document is voided.
 create table allocation (
   shop_id uuid not null,
   id bigint not null generated always as identity,
   payment_id uuid not null,
   document_id uuid not null,
-  -- Money meant for one phone of the bill.
+  -- Set if the money was meant for one phone of the bill.
   device_id uuid,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- Set against it later, by adjusting free money, not when the money moved.
+  -- True if free money was set against the debt later. False if the payment paid it when the money moved.
   adjusted boolean not null,
   primary key (shop_id, payment_id, id),
   foreign key (shop_id, payment_id) references payment (shop_id, id),
@@ -73,7 +74,7 @@ create table allocation (
 );
 create index allocation_document on allocation (shop_id, document_id);
 
--- What was open on a party's paper khata before the shop began here.
+-- Balances from people's paper khatas, from the time before the shop used this program.
 create table opening_balance (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
@@ -81,7 +82,7 @@ create table opening_balance (
   party_id uuid not null,
   party_owes boolean not null,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- The goods that went, and what had been settled of them: for the printed ledger.
+  -- For the printed ledger: the goods behind this balance, and how much of them was already paid.
   items jsonb,
   settled_paisa bigint,
   memo text,
@@ -97,8 +98,8 @@ create table opening_balance (
 );
 create index opening_balance_party on opening_balance (shop_id, party_id);
 
--- Without a shop: built in, the same for every shop. Profit and loss names its lines after these, so lost stock is one of
--- them although nobody pays for it.
+-- Categories without a shop are built in, and the same for every shop. The profit and loss report has one line for each category,
+-- so lost stock is a category, although nobody pays for it.
 create table expense_category (
   id uuid primary key default gen_random_uuid(),
   shop_id uuid references shop (id),
@@ -136,7 +137,7 @@ create table expense (
   description text,
   notes text,
   cash_account_id uuid not null,
-  -- Whom it concerns, such as a salary's employee.
+  -- The person that the expense is about, such as the employee who got the salary.
   staff_user_id uuid references app_user (id),
   party_id uuid,
   user_id uuid not null references app_user (id),
@@ -152,7 +153,7 @@ create table expense (
 create index expense_day on expense (shop_id, day, created_at);
 create index expense_category_use on expense (category_id);
 
--- A closed day keeps what was counted beside what the books expected. Nothing is booked for the difference.
+-- The cash that was counted on a closed day, and the amounts that the books expected. A difference is not posted.
 create table day_close (
   shop_id uuid not null references shop (id),
   day date not null,

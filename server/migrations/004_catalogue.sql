@@ -1,6 +1,6 @@
--- What phones, tablets, watches and laptops are called. Rows without a shop are built in, the same for every shop:
--- they come from the lists in server/stock/catalogue. `position` is their place there; null once a list has dropped
--- them, and units that were entered under the old name keep it. `key` tells names apart, without case and blanks.
+-- The names of phones, tablets, watches and laptops. Rows without a shop are built in, and the same for every shop: they come
+-- from the lists in server/catalogue/lists. `position` is the place in the list. Null: the name is no longer in the list, but
+-- units that were entered with it keep it. `key` is for comparing names without regard to case and spaces.
 
 create table brand (
   id uuid primary key default gen_random_uuid(),
@@ -16,7 +16,7 @@ create table model (
   id uuid primary key default gen_random_uuid(),
   shop_id uuid references shop (id),
   brand_id uuid not null references brand (id),
-  -- Null: offered under every category.
+  -- Null: the model is offered in every category.
   category text check (category in ('phone', 'tablet', 'watch', 'laptop')),
   name text not null check (name <> ''),
   position int,
@@ -45,5 +45,5 @@ create table colour (
 );
 create unique index colour_key on colour (shop_id, key) nulls not distinct;
 
--- The lists that were last read in: they are read again when they have changed.
+-- The hash of the lists that were last loaded. If the lists change, they are loaded again.
 create table catalogue_list (fingerprint text not null);

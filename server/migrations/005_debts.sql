@@ -1,6 +1,6 @@
--- Debts of every kind of document and in both directions, and the order in which money came.
+-- Extends debts to every kind of document and to both directions, and saves the order in which payments were made.
 
--- The moment on its day. A corrected payment keeps that of the one it replaces: money from before a loan stays before it.
+-- When the payment counts. A corrected payment keeps the time of the first one, so that money from before a loan stays before it.
 alter table payment add column at timestamptz;
 with recursive chain as (
   select shop_id, id, coalesce((
@@ -15,14 +15,15 @@ with recursive chain as (
 update payment set at = chain.at from chain where payment.shop_id = chain.shop_id and payment.id = chain.id;
 alter table payment alter column at set not null;
 
--- The sum of its allocations.
+-- The sum of the payment's allocations.
 alter table payment add column allocated_paisa bigint not null default 0 check (allocated_paisa between 0 and amount_paisa);
 update payment set allocated_paisa = allocated.paisa
 from (select shop_id, payment_id, sum(amount_paisa) as paisa from allocation group by shop_id, payment_id) allocated
 where payment.shop_id = allocated.shop_id and payment.id = allocated.payment_id;
 create index payment_free on payment (shop_id, party_id) where voided_at is null and allocated_paisa < amount_paisa;
 
--- A debt's amount may now fall below what was paid of it, and below nothing: the document is then owed the other way.
+-- A debt's amount can now be lower than what was paid, and even negative: then the document has a credit, which is owed the other
+-- way.
 alter table debt
   drop constraint debt_document_type_check,
   drop constraint debt_amount_paisa_check,
@@ -30,19 +31,20 @@ alter table debt
   add check (document_type in ('opening_balance', 'invoice', 'purchase', 'repair', 'lab')),
   add check (settled_paisa >= 0),
   add column due_date date,
-  -- Since when it is owed the other way, while it is.
+  -- Since when the document has a credit. Null: it has none.
   add column credit_since timestamptz,
-  -- The sum of its covers.
+  -- The sum of the debt's covers.
   add column covered_paisa bigint not null default 0 check (covered_paisa >= 0);
 alter table debt
-  -- What is still owed in its direction, and what the other way. At most one of them is above 0.
+  -- What is still owed in the debt's own direction, and the credit, which is owed the other way. At most one of the two is above
+  -- 0.
   add column due_paisa bigint not null generated always as (greatest(amount_paisa - settled_paisa - covered_paisa, 0)) stored,
   add column credit_paisa bigint not null generated always as (greatest(settled_paisa - amount_paisa - covered_paisa, 0)) stored;
 drop index debt_open;
 create index debt_open on debt (shop_id, party_id) where settled_paisa <> amount_paisa or covered_paisa > 0;
 
--- Free money that lowers a debt which no payment names: a repair, a lab's charge, the credit of a return. Worked out anew
--- whenever the party's payments or debts change.
+-- Free money that lowers a debt which payments can't name: a repair, a lab's charge, or the credit of a return. The covers are
+-- recalculated whenever the party's payments or debts change.
 create table cover (
   shop_id uuid not null,
   document_id uuid not null,
@@ -55,7 +57,7 @@ create table cover (
 );
 create index cover_party on cover (shop_id, party_id);
 
--- Parties whose len-den was counted by an earlier rule. The server counts them anew when it starts.
+-- Parties whose len-den was calculated by an older rule. The server recalculates them when it starts.
 create table stale_count (
   shop_id uuid not null,
   party_id uuid not null,
@@ -63,10 +65,10 @@ create table stale_count (
 );
 insert into stale_count select distinct shop_id, party_id from payment where is_lending and voided_at is null;
 
--- `at` is when it reached the server. A write that waited on a phone also says when it was made there.
+-- When a late write was made on the device. `at` is the time at which it reached the server.
 alter table activity add column made_at timestamptz;
 
--- Long lists are read from any row on.
+-- For pagination: a page can begin after any row.
 drop index payment_day;
 create index payment_day on payment (shop_id, day, created_at, id);
 drop index expense_day;

@@ -1,5 +1,5 @@
--- The khata as it stood when the payment was saved: a receipt says the same whenever it is printed, whatever was entered
--- for earlier days or deleted since.
+-- The balance of the khata when the payment was saved. A receipt that is printed again shows the same balance, even if earlier
+-- entries were added or voided since.
 alter table payment add column balance_after_paisa bigint;
 
 with booked as (
@@ -15,7 +15,7 @@ where booked.shop_id = payment.shop_id and booked.document_id = payment.id and b
 
 alter table payment alter column balance_after_paisa set not null;
 
--- What a shop has uploaded in the hour that began at `since`.
+-- How much a shop has uploaded in the hour that began at `since`.
 create table upload_tally (
   shop_id uuid primary key references shop (id) on delete cascade,
   since timestamptz not null,
@@ -23,17 +23,17 @@ create table upload_tally (
   bytes bigint not null
 );
 
--- Work for later (core/jobs.ts). A finished one stays, so that its key is not taken again.
+-- Jobs (core/jobs.ts). A finished job stays, so that the same job isn't done twice.
 create table later_job (
   shop_id uuid not null references shop (id) on delete cascade,
   kind text not null,
   key text not null,
-  -- When it is to be taken next. Null: it is over, done or given up.
+  -- When the job is due. Null: it is finished, or was given up.
   due_at timestamptz,
   tries int not null default 0,
-  -- Set while a server works on it.
+  -- Set while a server works on the job.
   claim uuid,
-  -- Why its last try failed.
+  -- Why the last try failed.
   error text,
   primary key (shop_id, kind, key)
 );

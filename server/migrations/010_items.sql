@@ -1,6 +1,6 @@
--- Accessories: goods that are kept by count, what they cost, and the shop's own barcodes, which units get too.
+-- Accessories, which are kept by count, with their cost. Also the shop's own barcodes, which units have, too.
 
--- A shop without a row has the defaults (server/settings/barcodes.ts).
+-- A shop without a row has the default settings (server/settings/own-barcodes.ts).
 create table barcode_setting (
   shop_id uuid primary key references shop (id),
   type text not null check (type in ('code128', 'ean13', 'qr')),
@@ -9,13 +9,14 @@ create table barcode_setting (
   start_number bigint not null check (start_number >= 1)
 );
 
--- Goods keep their sticker when they go to a branch, so one count runs over all shops of a business.
+-- The last number of the business's own barcodes. All branches share it, because goods keep their sticker when they go to another
+-- branch.
 create table barcode_series (
   business_id uuid primary key references business (id),
   last bigint not null
 );
 
--- Every code that was ever given or typed: none is given twice, also when its goods are long gone.
+-- Every barcode that the business has used. None is given to other goods, even after its own goods are gone.
 create table own_barcode (
   business_id uuid not null references business (id),
   code text not null,
@@ -25,10 +26,10 @@ create table own_barcode (
 create table item (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
-  -- The colours or sizes of one product share it.
+  -- The colours or sizes of one product have the same id here.
   product_id uuid not null,
   variant text,
-  -- The same code is the same item in every branch.
+  -- An item has the same code in every branch.
   sku text not null,
   barcode text not null,
   name text not null check (name <> ''),
@@ -44,7 +45,7 @@ create table item (
   grade text not null default 'unspecified',
   location text,
   description text,
-  -- Its own pieces in a box and a carton; the shop's where one is missing.
+  -- The number of pieces in a box and in a carton of this item. A missing value: the shop's setting.
   pack_units jsonb,
   reorder_level int not null default 3 check (reorder_level >= 0),
   max_stock int check (max_stock >= 0),
@@ -59,21 +60,22 @@ create table item (
   promo_price_paisa bigint check (promo_price_paisa >= 0),
   promo_from date,
   promo_to date,
-  -- Set: every purchase makes the price anew from the cost.
+  -- If set, every purchase recalculates the price from the cost.
   markup_pct numeric check (markup_pct >= 0),
   tax_rate numeric check (tax_rate between 0 and 100),
   tax_inclusive boolean,
 
-  -- Only `moveItems` writes these three. The value is the item's part of the stock in the books.
+  -- Only `moveItems` writes these three columns. `value_paisa` is the item's part of the stock value in the books.
   qty int not null default 0,
   value_paisa bigint not null default 0,
-  -- Of one piece. It stays when the last one has gone: pieces sold past zero leave at it.
+  -- The average cost of one piece. It stays when the last piece is gone: pieces that are sold below a count of 0 leave at this
+  -- cost.
   avg_cost_paisa bigint not null default 0 check (avg_cost_paisa >= 0),
 
   created_at timestamptz not null default now(),
-  -- Gone from lists and pickers; old bills still name it.
+  -- When the item was deleted. It is no longer in lists and pickers, but old bills still show its name.
   hidden_at timestamptz,
-  -- What a typed word is looked for in.
+  -- The text in which typed words are searched.
   search text not null generated always as (lower(
     name || ' ' || coalesce(variant, '') || ' ' || coalesce(name_ur, '') || ' ' || coalesce(brand, '') || ' '
       || coalesce(compatible, '') || ' ' || sku || ' ' || barcode
@@ -87,7 +89,7 @@ create table item (
 );
 create index item_product on item (shop_id, product_id);
 
--- What dealers call an item on their bills and boxes.
+-- The codes that dealers use for an item on their bills and boxes.
 create table item_supplier_code (
   shop_id uuid not null,
   item_id uuid not null,
@@ -100,7 +102,7 @@ create table item_supplier_code (
 );
 create index item_supplier_code_sku on item_supplier_code (shop_id, upper(sku));
 
--- Pieces that came in together. Batches run down oldest first, whichever way the shop counts its cost.
+-- Pieces that came in together. The oldest batch is always used up first, whichever way the shop calculates its cost.
 create table item_batch (
   shop_id uuid not null,
   id uuid not null,
@@ -110,7 +112,7 @@ create table item_batch (
   day date not null,
   party_id uuid,
   batch_ref text,
-  -- As it was bought: 2 dozen.
+  -- How the batch was bought, for example 2 dozen.
   pack_unit text check (pack_unit in ('piece', 'dozen', 'box', 'carton')),
   pack_qty int,
   qty_in int not null check (qty_in > 0),
@@ -125,7 +127,7 @@ create table item_batch (
 create index item_batch_item on item_batch (shop_id, item_id, seq);
 create index item_batch_open on item_batch (shop_id, item_id, seq) where qty_left > 0;
 
--- Every change of a count. Their sum up to a day is the count on that day.
+-- Every change of an item's count. The count on a past day is the sum of the changes up to that day.
 create table item_movement (
   shop_id uuid not null,
   id uuid not null,
@@ -136,9 +138,9 @@ create table item_movement (
   at timestamptz not null,
   qty_delta int not null check (qty_delta <> 0),
   qty_after int not null,
-  -- What its document books for it: above 0 into stock.
+  -- The stock value that the movement's document posts. Positive: the value came in.
   value_paisa bigint not null,
-  -- The batches that it filled or emptied, so that it can be undone: [{ batch, qty, value }].
+  -- The batches that the movement filled or emptied, for undoing it: [{ batch, qty, value }].
   takings jsonb not null,
   document_type text not null,
   document_id uuid not null,
@@ -170,14 +172,14 @@ create table item_price_change (
   foreign key (shop_id, item_id) references item (shop_id, id) on delete cascade
 );
 
--- Pieces that are kept for one customer. Nothing is booked for it.
+-- Pieces that are reserved for a customer. A reservation posts nothing in the books.
 create table item_reservation (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),
   item_id uuid not null,
   party_id uuid not null,
   qty int not null check (qty > 0),
-  -- A sale to him takes from it.
+  -- A sale to this customer reduces the number.
   qty_left int not null check (qty_left between 0 and qty),
   status text not null default 'open' check (status in ('open', 'released', 'sold')),
   until date,

@@ -1,22 +1,23 @@
--- Units: phones, tablets, watches and laptops, each by its IMEI or serial number, and all that happens to them.
+-- Units: phones, tablets, watches and laptops, each identified by its IMEI or serial number, and their history.
 
--- One row for one physical unit, however often the shop buys it. It tells how the unit stands now: its present round.
+-- One row for each physical unit, however often the shop buys it. The row describes the unit in its present round.
 create table device (
   shop_id uuid not null references shop (id),
   id uuid not null,
-  -- `removed`: its purchase or opening stock was deleted. No list, count or look-up knows it, and no screen the word.
+  -- `removed`: the purchase or old stock that brought the unit was voided. Lists, counts and searches leave such units out, and
+  -- no screen shows this status.
   status text not null check (status in (
     'in_stock', 'faulty', 'on_loan', 'with_customer_for_approval', 'in_repair',
     'sold', 'returned_to_supplier', 'transferred', 'used_for_parts', 'removed'
   )),
   category text not null check (category in ('phone', 'tablet', 'watch', 'laptop')),
   cellular boolean,
-  -- The IMEI; else the serial number; else its barcode.
+  -- The IMEI. A unit without one has its serial number here, or else its barcode.
   imei1 text not null check (imei1 <> ''),
   imei2 text check (imei2 ~ '^\d{15}$' and imei2 <> imei1),
   serial text,
   barcode text not null,
-  -- The maker's barcode: the same on every box of a model.
+  -- The manufacturer's barcode, which is the same on every box of a model.
   manufacturer_code text,
   brand_id uuid not null references brand (id),
   model_id uuid not null references model (id),
@@ -41,28 +42,29 @@ create table device (
   warranty_by text check (warranty_by in ('shop', 'supplier', 'brand')),
   faults text[] not null,
   lock_type text check (lock_type in ('icloud', 'google', 'other')),
-  -- Null: never checked.
+  -- Null: the locks were never checked.
   lock_checks jsonb,
   verification_status text not null check (verification_status in ('not_required', 'pending', 'clear', 'flagged')),
   location text,
   notes text,
 
-  -- Its book cost. While the shop owns it, this is its part of the stock in the books.
+  -- The unit's cost in the books. While the shop owns the unit, this is its part of the stock value.
   cost_paisa bigint not null check (cost_paisa >= 0),
   asking_paisa bigint check (asking_paisa > 0),
 
-  -- The `seq` of the event with which it came in: ID checks, box items and bill lines name their round by it.
+  -- The `seq` of the event that began the present round. ID checks, box items and bill lines use this number to refer to their
+  -- round.
   round int not null,
   times_bought int not null,
   source_type text not null check (source_type in ('purchase', 'opening_stock', 'branch_transfer', 'other')),
-  -- The purchase or transfer that brought it.
+  -- The purchase or transfer that brought the unit.
   source_id uuid not null,
   source_party_id uuid,
-  -- Its asking price on that day.
+  -- The asking price on the day on which the unit came in.
   first_asking_paisa bigint,
-  -- Bought, or brought back by a customer: its age counts from here.
+  -- When the unit was bought, or last brought back by a customer. Its days in stock are counted from here.
   came_in_at timestamptz not null,
-  -- Its buyer, or who has it on amanat.
+  -- The party that bought the unit, or has it on amanat.
   current_party_id uuid,
 
   reserved_party_id uuid,
@@ -71,9 +73,9 @@ create table device (
 
   last_seq int not null default 0,
   last_event_at timestamptz not null default now(),
-  -- A serial number is the same one with other dashes.
+  -- The serial number without spaces and dashes, for comparing.
   serial_key text generated always as (upper(regexp_replace(serial, '[\s-]', '', 'g'))) stored,
-  -- What a typed word is looked for in, beside the names.
+  -- The text in which typed words are searched, in addition to the names.
   search text not null generated always as (lower(
     imei1 || ' ' || coalesce(imei2, '') || ' ' || coalesce(replace(serial, '-', ''), '') || ' ' || coalesce(serial, '') || ' '
       || barcode || ' ' || coalesce(location, '')
@@ -85,7 +87,7 @@ create table device (
   foreign key (shop_id, reserved_party_id) references party (shop_id, id),
   check (reserved_party_id is not null or (reserved_until is null and reserved_note is null))
 );
--- A number is in the shop once.
+-- A number can be in stock only once.
 create unique index device_held_imei on device (shop_id, imei1)
   where status not in ('sold', 'returned_to_supplier', 'transferred', 'removed');
 create index device_imei1 on device (shop_id, imei1);
@@ -98,7 +100,7 @@ create index device_model on device (shop_id, model_id, came_in_at);
 create index device_source on device (shop_id, source_party_id) where source_party_id is not null;
 create index device_holder on device (shop_id, current_party_id) where current_party_id is not null;
 
--- A unit's history. The stock on a past day is what came onto the shelf up to that day, less what left it.
+-- A unit's history. The stock of a past day is what came into stock up to that day, minus what left it.
 create table device_event (
   shop_id uuid not null,
   device_id uuid not null,
@@ -110,7 +112,7 @@ create table device_event (
     'barcode_assigned', 'label_printed', 'transferred_out', 'transferred_in', 'corrected', 'lock_checked', 'reclassified',
     'reserved', 'unreserved', 'pta_checked', 'used_for_parts'
   )),
-  -- The day of its entry in the books.
+  -- The day on which the event counts in the books.
   day date not null,
   at timestamptz not null,
   from_status text not null,
@@ -120,12 +122,13 @@ create table device_event (
   document_no text,
   party_id uuid,
   amount_paisa bigint,
-  -- What screens show of it, in rupees: from, to, reason, approved_by, note.
+  -- Details for the screens, with amounts in rupees: from, to, reason, approved_by, note.
   data jsonb not null,
-  -- The columns of the unit that it changed, as they stood: undoing it puts them back.
+  -- The old values of the columns that the event changed. Undoing the event restores them.
   before jsonb not null,
   user_id uuid not null references app_user (id),
-  -- A deleted bill's event stays, because the stock of past days counts it, and a note takes it back. Both are marked.
+  -- If a bill is voided, its event stays, because the stock of past days includes it. A second event undoes it, and both are
+  -- marked.
   reversed boolean not null,
   undoes_seq int,
   primary key (shop_id, device_id, seq),
@@ -137,7 +140,7 @@ create index device_event_document on device_event (shop_id, document_id) where 
 create index device_event_move on device_event (shop_id, day) where from_status <> to_status;
 create index device_event_price on device_event (shop_id, day) where type = 'price_changed';
 
--- The words that the shop has used for its units, to offer them again.
+-- Words that the shop has used for its units. They are offered again.
 create table device_word (
   shop_id uuid not null references shop (id),
   kind text not null check (kind in ('fault', 'region_code', 'sim_type')),
@@ -145,7 +148,7 @@ create table device_word (
   primary key (shop_id, kind, word)
 );
 
--- What lies in a unit's box, or is still owed of it: by the seller (`vendor`), or by the shop to the buyer.
+-- What is in a unit's box, and what is still missing: owed by the seller, or promised to the buyer.
 create table device_accessory (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),
@@ -154,7 +157,7 @@ create table device_accessory (
   kind text not null check (kind in ('box', 'charger', 'cable', 'earphones', 'airpods', 'stylus', 'keyboard', 'strap', 'other')),
   label text,
   came_with boolean not null,
-  -- The two may stand at once: the shop promises its buyer the charger that it still waits for.
+  -- Both can be true: the shop can promise its buyer the charger that the seller still owes.
   owed_by_seller boolean not null default false,
   expected_at date,
   owed_to_buyer boolean not null default false,
@@ -167,7 +170,7 @@ create table device_accessory (
 create index device_accessory_unit on device_accessory (shop_id, device_id, round);
 create index device_accessory_owed on device_accessory (shop_id) where owed_by_seller or owed_to_buyer;
 
--- Who sold a used phone, and the proof of it: one check for each round.
+-- The ID check of a used phone: who sold it, with the proof. Each round of a unit has its own check.
 create table id_check (
   shop_id uuid not null,
   device_id uuid not null,
@@ -186,7 +189,7 @@ create table id_check (
   declaration_signed boolean not null default false,
   declaration_path text,
   physical_notes text,
-  -- What the check itself came to, whether it was skipped afterwards or not.
+  -- The result of the check itself, even if somebody skipped the check later.
   result text not null check (result in ('clear', 'flagged', 'pending')),
   day date not null,
   at timestamptz not null,
@@ -197,7 +200,8 @@ create table id_check (
 );
 create index id_check_day on id_check (shop_id, day);
 
--- Somebody let a unit pass without its check, after buying it or when selling it. The audit counts these by user.
+-- Somebody accepted a unit without a finished ID check, after buying it or when selling it. The audit report counts these skips
+-- by user.
 create table id_check_skip (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),
@@ -205,7 +209,7 @@ create table id_check_skip (
   round int not null,
   previous text not null check (previous in ('pending', 'flagged')),
   reason text not null check (reason <> ''),
-  -- Its seller.
+  -- The seller of the unit.
   party_id uuid,
   day date not null,
   at timestamptz not null,
@@ -217,7 +221,7 @@ create table id_check_skip (
 create index id_check_skip_unit on id_check_skip (shop_id, device_id, round);
 create index id_check_skip_day on id_check_skip (shop_id, day);
 
--- Amanat: a unit given on trust. It stays the shop's, and nothing is booked until it is sold.
+-- Units on amanat. They still belong to the shop, so nothing is posted until they are sold.
 create table loan (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),
@@ -228,7 +232,7 @@ create table loan (
   expected_back_at date,
   notes text,
   settled_at timestamptz,
-  -- The sale to its holder.
+  -- The sale to the party that had the unit.
   invoice_id uuid,
   cancel_reason text,
   user_id uuid not null references app_user (id),
@@ -241,7 +245,7 @@ create unique index loan_out on loan (shop_id, device_id) where status = 'out';
 create index loan_status on loan (shop_id, status, out_at);
 create index loan_invoice on loan (shop_id, invoice_id) where invoice_id is not null;
 
--- Goods that went from `shop_id` to another shop of the business, at cost. Undoing one is a transfer the other way.
+-- Goods that went from `shop_id` to another branch, at cost. A transfer is undone by a second transfer in the other direction.
 create table branch_transfer (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
@@ -251,7 +255,7 @@ create table branch_transfer (
   at timestamptz not null,
   note text,
   user_id uuid not null references app_user (id),
-  -- The transfer that brought it all back. It is one of the other shop's.
+  -- The transfer that brought everything back. It belongs to the other shop.
   undone_by_id uuid,
   undo_reason text,
   primary key (shop_id, id),
@@ -262,7 +266,7 @@ create table branch_transfer (
 create index branch_transfer_sent on branch_transfer (shop_id, at);
 create index branch_transfer_received on branch_transfer (to_shop_id, at);
 
--- Each shop has a record of its own for the same goods: `to_…` are the receiver's.
+-- Each shop has its own record of the same goods. The columns `to_…` refer to the receiver's records.
 create table branch_transfer_line (
   shop_id uuid not null,
   transfer_id uuid not null,
@@ -285,7 +289,7 @@ create table branch_transfer_line (
   check ((device_id is null) = (to_device_id is null) and (item_id is null) = (to_item_id is null))
 );
 
--- Staff ask the owner for the counting sheet.
+-- Requests of staff to open the stock tally, which the owner approves or rejects.
 create table staff_access (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
@@ -298,7 +302,7 @@ create table staff_access (
   unique (shop_id, user_id, feature)
 );
 
--- Stock in the books names its unit or item, as a khata's line names its party.
+-- A line for stock refers to its unit or item, as a line for a khata refers to its party.
 alter table journal_line
   add column device_id uuid,
   add column item_id uuid,

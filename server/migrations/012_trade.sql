@@ -1,6 +1,6 @@
--- Buying and selling. A bill keeps what was agreed and paid at the counter; what is still owed on it is its debt.
+-- Purchases and sales. A bill contains what was agreed and what was paid at the counter. What is still owed on it is in its debt.
 
--- An old phone for a new one: a purchase and a sale that name it.
+-- An exchange of an old phone for a new one. Its purchase and its sale refer to this row.
 create table exchange (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
@@ -23,19 +23,19 @@ create table purchase (
   kind text not null check (kind in ('supplier', 'walk_in', 'shop', 'trade_in')),
   party_id uuid not null,
   day date not null,
-  -- When the goods were bought, which may be long before they were entered.
+  -- When the goods were bought. They may have been entered much later.
   at timestamptz not null,
   subtotal_paisa bigint not null check (subtotal_paisa >= 0),
   discount_paisa bigint not null check (discount_paisa between 0 and subtotal_paisa),
   extra_costs_paisa bigint not null check (extra_costs_paisa >= 0),
   extra_costs_note text,
   total_paisa bigint not null check (total_paisa = subtotal_paisa - discount_paisa + extra_costs_paisa),
-  -- Money that left with the bill, and in an exchange what the new phone paid of it.
+  -- The money that was paid with the bill, and in an exchange the part that was offset against the new phone.
   paid_paisa bigint not null check (paid_paisa >= 0),
   set_off_paisa bigint not null check (set_off_paisa >= 0),
-  -- What its live returns brought back: their value less the seller's cut.
+  -- The value of the live returns of this bill, minus what the seller kept.
   returned_paisa bigint not null default 0 check (returned_paisa >= 0),
-  -- Bank, cheque number and the like, as the screen sent them. Null: cash.
+  -- The bank, cheque number and so on, as the screen sent them. Null: cash.
   payment jsonb,
   cash_account_id uuid,
   reference text,
@@ -43,7 +43,7 @@ create table purchase (
   exchange_id uuid,
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),
-  -- The deleted bill that this one corrects.
+  -- The voided bill that this one replaces.
   replaces_id uuid,
   voided_at timestamptz,
   voided_by uuid references app_user (id),
@@ -66,41 +66,42 @@ create table sale (
   shop_id uuid not null references shop (id),
   id uuid not null,
   no text not null,
-  -- Null: a walk-in customer, who pays at once.
+  -- Null: a walk-in customer, who pays the whole bill immediately.
   party_id uuid,
   day date not null,
   at timestamptz not null,
   subtotal_paisa bigint not null check (subtotal_paisa > 0),
   discount_paisa bigint not null check (discount_paisa between 0 and subtotal_paisa),
   tax_rate numeric not null check (tax_rate between 0 and 100),
-  -- Also the tax that prices held, which adds nothing to the total.
+  -- Includes tax that was already part of the prices and added nothing to the total.
   tax_paisa bigint not null check (tax_paisa >= 0),
   total_paisa bigint not null check (total_paisa > 0),
-  -- Of all its lines. Its profit is the total less tax and this.
+  -- The cost of all lines. The profit is the total minus the tax and this cost.
   cost_paisa bigint not null check (cost_paisa >= 0),
-  -- Money that came with the bill, and in an exchange what the old phone paid of it.
+  -- The money that was paid with the bill, and in an exchange the part that the old phone paid.
   paid_paisa bigint not null check (paid_paisa >= 0),
   set_off_paisa bigint not null check (set_off_paisa >= 0),
-  -- The `net_total` of the lines that came back, and whether those are all.
+  -- The `net_total` of the returned lines, and whether every line was returned.
   returned_paisa bigint not null default 0 check (returned_paisa >= 0),
   is_returned boolean not null default false,
-  -- Bank, cheque number and the like, as the screen sent them. Null: cash.
+  -- The bank, cheque number and so on, as the screen sent them. Null: cash.
   payment jsonb,
   cash_account_id uuid,
   tendered_paisa bigint,
-  -- Payments that came with it: change kept against old udhaar, and what money from abroad held above the bill.
+  -- Payments that were saved with the sale: change that the shop kept for old udhaar, and the part of money from abroad that
+  -- exceeded the bill.
   change_payment_id uuid,
   advance_payment_id uuid,
   -- Why a unit was sold without its ID check.
   override_reason text,
-  -- The owner whose PIN allowed its prices.
+  -- The owner whose PIN approved the prices.
   approved_by uuid references app_user (id),
-  -- Opens the bill without a sign-in: its QR code holds it.
+  -- Opens the bill without a sign-in. It is part of the link in the bill's QR code.
   public_token text not null unique,
   exchange_id uuid,
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),
-  -- The deleted bill that this one corrects.
+  -- The voided bill that this one replaces.
   replaces_id uuid,
   voided_at timestamptz,
   voided_by uuid references app_user (id),
@@ -124,7 +125,7 @@ create unique index sale_replaces on sale (shop_id, replaces_id) where replaces_
 
 alter table loan add foreign key (shop_id, invoice_id) references sale (shop_id, id);
 
--- Goods that came back from a customer (`sale`), or went back to their seller (`purchase`).
+-- Goods that a customer brought back (`sale`), or that the shop returned to the seller (`purchase`).
 create table bill_return (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
@@ -132,19 +133,20 @@ create table bill_return (
   kind text not null check (kind in ('sale', 'purchase')),
   sale_id uuid,
   purchase_id uuid,
-  -- The bill's party; of a walk-in bill who brought the goods, if he is known.
+  -- The party of the bill. For a walk-in sale: who brought the goods back, if he is known.
   party_id uuid,
   day date not null,
   at timestamptz not null,
-  -- What its lines were worth on the bill. It is handed back, kept (by the shop or the seller), or goes on the khata.
+  -- The value of the returned lines on the bill. It is the sum of the money that was handed back, the part that the shop or the
+  -- seller kept, and the part that went to the khata.
   amount_paisa bigint not null check (amount_paisa >= 0),
   refund_paisa bigint not null check (refund_paisa >= 0),
   kept_paisa bigint not null check (kept_paisa >= 0),
   to_khata_paisa bigint not null check (to_khata_paisa >= 0),
-  -- The part of `to_khata` that cleared what was still due on the bill: undoing the return makes it due again.
+  -- The part of `to_khata_paisa` that paid what was still due on the bill. Undoing the return makes it due again.
   cleared_paisa bigint not null default 0 check (cleared_paisa between 0 and to_khata_paisa),
   tax_paisa bigint not null default 0,
-  -- The book cost of the goods.
+  -- The cost of the goods in the books.
   cost_paisa bigint not null,
   cash_account_id uuid,
   settlement text check (settlement in ('refund', 'income', 'credit')),
@@ -173,7 +175,7 @@ create index bill_return_sale on bill_return (shop_id, sale_id) where sale_id is
 create index bill_return_purchase on bill_return (shop_id, purchase_id) where purchase_id is not null;
 create index bill_return_party on bill_return (shop_id, party_id) where party_id is not null;
 
--- A unit, an item, or a typed line, which names neither and never enters stock.
+-- A line is a unit, an item, or a typed text. A typed line refers to neither, and its goods never enter the stock.
 create table purchase_line (
   shop_id uuid not null,
   id uuid not null,
@@ -183,20 +185,20 @@ create table purchase_line (
   round int,
   item_id uuid,
   movement_id uuid,
-  -- As the bill prints it: a unit's or item's name on that day, or what was typed.
+  -- The text on the printed bill: the name of the unit or item on that day, or what was typed.
   label text not null,
-  -- Quantity and price count the pack: 2 dozen at 1,200.
+  -- Quantity and price are for whole packs, for example 2 dozen at 1,200.
   pack_unit text not null check (pack_unit in ('piece', 'dozen', 'box', 'carton')),
   qty int not null check (qty > 0),
   pieces int not null check (pieces > 0),
   unit_cost_paisa bigint not null check (unit_cost_paisa >= 0),
-  -- Less its share of the discount: what a return to the seller counts.
+  -- The price minus the line's share of the discount. A return to the seller counts at this value.
   net_cost_paisa bigint not null check (net_cost_paisa >= 0),
-  -- With its share of the freight: what it entered the books at. These add up to the bill.
+  -- `net_cost_paisa` plus the line's share of the freight: the cost in the books. The lines add up to the total of the bill.
   landed_cost_paisa bigint not null check (landed_cost_paisa >= 0),
-  -- The live return that took it.
+  -- The live return that contains the line.
   return_id uuid,
-  -- The bill's, so that figures by line need no bill.
+  -- Copied from the bill, so that reports by line don't have to read the bill.
   day date not null,
   is_void boolean not null default false,
   primary key (shop_id, id),
@@ -213,7 +215,8 @@ create unique index purchase_line_unit on purchase_line (shop_id, device_id, rou
 create index purchase_line_item on purchase_line (shop_id, item_id, day) where item_id is not null;
 create index purchase_line_day on purchase_line (shop_id, day);
 
--- All that a sale's profit is made of stands still here: the unit's record goes on to its next round.
+-- A line contains everything from which its profit is calculated, because the unit's own row changes when the shop buys the unit
+-- again.
 create table sale_line (
   shop_id uuid not null,
   id uuid not null,
@@ -228,25 +231,26 @@ create table sale_line (
   unit_price_paisa bigint not null check (unit_price_paisa > 0),
   discount_paisa bigint not null,
   tax_rate numeric not null,
-  -- The price held its tax.
+  -- The price already included the tax.
   tax_inclusive boolean not null,
   tax_paisa bigint not null,
-  -- What the customer pays for it, after the discount and with tax. These add up to the bill.
+  -- What the customer pays for the line, after the discount and with tax. The lines add up to the total of the bill.
   net_total_paisa bigint not null,
-  -- Of all its pieces.
+  -- The cost of all pieces of the line.
   cost_paisa bigint not null check (cost_paisa >= 0),
-  -- What it should have brought at least: a unit's asking price, an item's lowest price.
+  -- The price that the shop wanted at least: the asking price of a unit, or the lowest price of an item.
   asking_paisa bigint,
   warranty_days int not null check (warranty_days >= 0),
-  -- Of a unit: { given: [kind], pending: [{ kind, promised_at }] }, and what the bill says of its state.
+  -- Only for units: the box items as { given: [kind], pending: [{ kind, promised_at }] }, and the condition that the bill
+  -- describes.
   accessories jsonb,
   faults text[],
   lock_type text,
   condition text,
   days_in_stock int,
-  -- The live return that took it.
+  -- The live return that contains the line.
   return_id uuid,
-  -- The bill's, so that figures by line need no bill.
+  -- Copied from the bill, so that reports by line don't have to read the bill.
   day date not null,
   is_void boolean not null default false,
   primary key (shop_id, id),
@@ -259,25 +263,25 @@ create table sale_line (
   check (device_id is null or (item_id is null and qty = 1)),
   check ((device_id is null) = (round is null) and (item_id is null) = (movement_id is null))
 );
--- No phone is sold twice.
+-- A phone can't be sold twice.
 create unique index sale_line_sold on sale_line (shop_id, device_id, round)
   where device_id is not null and return_id is null and not is_void;
 create index sale_line_unit on sale_line (shop_id, device_id) where device_id is not null;
 create index sale_line_item on sale_line (shop_id, item_id, day) where item_id is not null;
 create index sale_line_day on sale_line (shop_id, day);
 
--- The lines of a return, also of one that was undone.
+-- The lines of a return. They stay if the return is undone.
 create table bill_return_line (
   shop_id uuid not null,
   return_id uuid not null,
   position int not null,
   sale_line_id uuid,
   purchase_line_id uuid,
-  -- Of an item: the movement by which its pieces came back or left.
+  -- Only for items: the movement with which the pieces came back or left.
   movement_id uuid,
   amount_paisa bigint not null,
   cost_paisa bigint not null,
-  -- Of a customer's unit: { given, pending } of its box as they stood, which undoing the return puts back.
+  -- Only for a customer's unit: the box items as { given, pending } before the return. Undoing the return restores them.
   accessories jsonb,
   primary key (shop_id, return_id, position),
   foreign key (shop_id, return_id) references bill_return (shop_id, id),
@@ -287,12 +291,12 @@ create table bill_return_line (
   check ((sale_line_id is null) <> (purchase_line_id is null))
 );
 
--- How the udhaar of a bill is to be paid. Which dues are paid is never stored: it follows from the bill's debt.
+-- The installment plan of a sale. It doesn't store which installments are paid: that follows from the debt of the bill.
 create table installment_plan (
   shop_id uuid not null,
   id uuid not null default gen_random_uuid(),
   sale_id uuid not null,
-  -- The bill less its advance. The last month takes what the others leave of it.
+  -- The total of the bill minus the down payment. The last installment is what the others leave of it.
   rest_paisa bigint not null,
   months int not null check (months > 0),
   monthly_paisa bigint not null check (monthly_paisa > 0 and monthly_paisa * (months - 1) < rest_paisa),
@@ -310,7 +314,7 @@ create table installment_plan (
   foreign key (shop_id, sale_id) references sale (shop_id, id)
 );
 
--- A cart that was put aside. It holds no goods.
+-- A held sale. It reserves no goods.
 create table held_sale (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),

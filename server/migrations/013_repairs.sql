@@ -1,4 +1,4 @@
--- Repair jobs, on a customer's phone or on a unit of the shop's own, and their trips to outside labs.
+-- Repairs of customers' phones and of the shop's own units, and their trips to labs.
 
 create table repair_job (
   shop_id uuid not null references shop (id),
@@ -8,7 +8,7 @@ create table repair_job (
     'received', 'diagnosed', 'in_progress', 'waiting_parts', 'repaired', 'unclaimed',
     'delivered', 'returned_unrepaired', 'cancelled'
   )),
-  -- One of the two: the customer, or the shop's own unit.
+  -- Exactly one of the two is set: the customer, or the shop's own unit.
   party_id uuid,
   device_id uuid,
   device_desc text not null check (device_desc <> ''),
@@ -21,21 +21,22 @@ create table repair_job (
   estimate_paisa bigint not null default 0 check (estimate_paisa >= 0),
   advance_paisa bigint not null default 0 check (advance_paisa >= 0),
   labour_paisa bigint not null default 0 check (labour_paisa >= 0),
-  -- Parts and labour.
+  -- The price of parts and labour.
   total_paisa bigint not null default 0 check (total_paisa >= 0),
-  -- Taken when it was given back, beside the advance. What came later is in its debt.
+  -- The money that was paid when the phone was given back, without the advance. Later payments are in the debt.
   paid_paisa bigint not null default 0 check (paid_paisa >= 0),
-  -- The book cost of the parts that left stock for it.
+  -- The cost of the parts that were taken out of stock for this repair.
   parts_cost_paisa bigint not null default 0 check (parts_cost_paisa >= 0),
-  -- Own units: what an outside technician was paid.
+  -- Only for the shop's own units: what a technician outside the shop was paid.
   outside_cost_paisa bigint not null default 0 check (outside_cost_paisa >= 0),
   warranty_days int check (warranty_days >= 0),
-  -- Opens a customer's job without a sign-in.
+  -- Opens the status page of a customer's repair without a sign-in.
   status_token text unique,
   day date not null,
-  -- Since when it waits to be fetched.
+  -- The day since which the phone is ready to be collected.
   ready_on date,
-  -- Given back, repaired or not, or cancelled: the day on which it counts in the profit.
+  -- The day on which the phone was given back, repaired or not, or the repair was cancelled. The repair counts in the profit of
+  -- this day.
   closed_on date,
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),
@@ -63,11 +64,11 @@ create table repair_part (
   job_id uuid not null,
   position int not null,
   description text not null check (description <> ''),
-  -- Null: a typed part.
+  -- Null: the part was only typed, and isn't an item of the shop.
   item_id uuid,
   qty int not null check (qty > 0),
   unit_price_paisa bigint not null check (unit_price_paisa >= 0),
-  -- Of all its pieces, once they have left stock: when the phone is given back.
+  -- The cost of all pieces. Null until the phone is given back: only then do the parts leave the stock.
   cost_paisa bigint,
   primary key (shop_id, job_id, position),
   foreign key (shop_id, job_id) references repair_job (shop_id, id),
@@ -82,7 +83,7 @@ create table repair_log (
   to_status text not null,
   note text,
   at timestamptz not null,
-  -- Null: by the server itself.
+  -- Null: the server itself made the entry.
   user_id uuid references app_user (id),
   primary key (shop_id, job_id, seq),
   foreign key (shop_id, job_id) references repair_job (shop_id, id)
@@ -94,7 +95,7 @@ create table lab_trip (
   job_id uuid not null,
   lab_party_id uuid not null,
   status text not null default 'at_lab' check (status in ('at_lab', 'back', 'cancelled')),
-  -- Cancelling the trip gives it back to the job.
+  -- The repair's status before the trip. Cancelling the trip restores it.
   job_status_before text not null,
   problem text,
   notes text,
@@ -117,5 +118,5 @@ create table lab_trip (
 );
 create index lab_trip_job on lab_trip (shop_id, job_id);
 create index lab_trip_lab on lab_trip (shop_id, lab_party_id, sent_on);
--- A phone is at one lab at a time.
+-- A phone can be at only one lab at a time.
 create unique index lab_trip_open on lab_trip (shop_id, job_id) where status = 'at_lab';

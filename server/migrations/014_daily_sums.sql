@@ -1,17 +1,19 @@
--- What the reports read instead of the ledger's lines: a few dozen rows a day, however much the shop sells.
+-- Daily sums of the ledger, for reports: a few dozen rows a day, however much the shop sells.
 
--- Only the trigger below writes it, so it follows the lines wherever they come from. A copy of a shop leaves it out.
+-- Only the trigger below writes this table, so the sums always match the lines of the ledger. Leave the table out when copying a
+-- shop's data: the trigger fills it again.
 create table ledger_day (
   shop_id uuid not null,
   day date not null,
   account text not null,
-  -- Of money its reason, of a khata its movement, of any other account the type of the entry (`invoice`, `sale_return`).
+  -- For cash the reason for the movement, for a khata the kind of movement, and for other accounts the type of the entry, such as
+  -- `invoice`.
   why text not null,
   cash_account_id uuid,
-  -- Every entry on its own day: what balances are made of.
+  -- The sums of all entries, each on its own day. Balances are calculated from them.
   debit_paisa bigint not null,
   credit_paisa bigint not null,
-  -- Debit less credit of the entries that still stand: a deleted bill leaves the day on which it was written.
+  -- Debits minus credits, without reversed entries: a voided bill no longer counts on the day on which it was entered.
   live_paisa bigint not null
 ) with (fillfactor = 90);
 create unique index ledger_day_key on ledger_day (shop_id, day, account, why, cash_account_id) nulls not distinct;
@@ -21,7 +23,7 @@ begin
   insert into ledger_day as kept
   select line.shop_id, part.day, line.account, part.why, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
   from added line
-  -- Looked up line by line (`offset 0`), also by a plan that was made while the ledger was empty.
+  -- `offset 0` makes PostgreSQL find the entries line by line, even with a query plan from when the ledger was empty.
   cross join lateral (
     select coalesce(line.money_reason, line.khata_movement, replace(type, '_void', '')) as why, (
       select day from journal_entry first where first.shop_id = entry.shop_id and first.id = entry.reverses_id
@@ -42,15 +44,15 @@ end $$;
 create trigger journal_line_sums after insert on journal_line
   referencing new table as added for each statement execute function add_to_ledger_day();
 
--- The lines that were written before.
+-- Add the lines that already exist.
 insert into ledger_day
 select line.shop_id, line.day, account, coalesce(money_reason, khata_movement, replace(type, '_void', '')), cash_account_id,
   sum(debit_paisa), sum(credit_paisa), coalesce(sum(debit_paisa - credit_paisa) filter (where not reversed), 0)
 from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
 group by 1, 2, 3, 4, 5;
 
--- The lines of some days: a khata on a past day is today's, less what moved it since.
+-- For the lines of some days: a khata's balance on a past day is today's balance, minus what changed it since.
 create index journal_line_day on journal_line (shop_id, day, account);
 
--- The debts of some days, for the checks of the books.
+-- For the debts of some days, which the checks of the books read.
 create index debt_day on debt (shop_id, day);

@@ -4,9 +4,9 @@ create table fbr_setting (
   shop_id uuid primary key references shop (id),
   enabled boolean not null,
   env text not null check (env in ('sandbox', 'production')),
-  -- Sealed with the key in the data folder (core/vault.ts).
+  -- Encrypted with the key in the data folder (core/vault.ts).
   sealed_token text,
-  -- Sale type and HS code, by kind of goods.
+  -- The sale type and HS code for each kind of goods.
   kinds jsonb not null
 );
 
@@ -16,7 +16,7 @@ create table fbr_submission (
   sale_id uuid not null,
   env text not null check (env in ('sandbox', 'production')),
   status text not null default 'pending' check (status in ('pending', 'sent', 'rejected')),
-  -- Set before the bill goes out, taken away with the outcome. Whoever finds it set knows that the bill may have arrived.
+  -- Set before the bill is sent, and cleared when the outcome is known. If it is still set, the bill may have arrived.
   left_at timestamptz,
   fbr_invoice_no text,
   last_error text not null default '',

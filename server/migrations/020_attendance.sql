@@ -1,4 +1,4 @@
--- Hazri: one row for each user and day, made by his check-in or by the owner's hand.
+-- Attendance ("hazri"): one row for each user and day. The user checks in, or the owner marks the day.
 
 create table attendance (
   shop_id uuid not null references shop (id),
@@ -7,7 +7,7 @@ create table attendance (
   id uuid not null default gen_random_uuid(),
   status text not null check (status in ('present', 'half', 'leave', 'absent')),
   in_at timestamptz,
-  -- After midnight it is still that of the evening before.
+  -- A check-out after midnight belongs to the evening before.
   out_at timestamptz,
   note text,
   primary key (shop_id, user_id, day),

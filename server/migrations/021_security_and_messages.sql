@@ -1,13 +1,13 @@
--- When the owner allowed or refused a device.
+-- When the owner approved or rejected the device.
 alter table known_device add column decided_at timestamptz;
 
--- The first line of an e-mail.
+-- The subject of an e-mail.
 alter table message add column subject text;
--- Set on a message that tells what the shop paid for goods: of salesmen and technicians only this buyer reads it.
+-- Set if the message contains what the shop paid for goods. Of the salesmen and technicians, only this buyer may read it.
 alter table message add column buyer_id uuid references app_user (id);
 
--- The ways by which the server sends messages itself, as it was set up at its last start. Whoever writes a message
--- learns from here whether it needs a job or a link.
+-- The channels by which a server on this database sends messages. A new message gets a job if its channel is in this table, and
+-- otherwise a link for sending it by hand.
 create table message_channel (
   channel text primary key check (channel in ('whatsapp', 'email'))
 );

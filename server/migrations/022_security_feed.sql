@@ -1,6 +1,6 @@
--- The owner's security list shows what was done in a period, also to records of long ago.
+-- For the owner's security list, which shows what was done in a period, even to old records.
 
--- When it was really entered. `at` is a moment of the day on which it counts: of a correction, the corrected record's day.
+-- When the entry was really made. `at` can be earlier: for a correction, it is on the day of the corrected record.
 alter table journal_entry add column written_at timestamptz not null default now();
 update journal_entry set written_at = at;
 create index journal_entry_undoing on journal_entry (shop_id, written_at) where reverses_id is not null;
@@ -9,5 +9,5 @@ create index sale_voided on sale (shop_id, voided_at) where voided_at is not nul
 create index purchase_voided on purchase (shop_id, voided_at) where voided_at is not null;
 create index payment_voided on payment (shop_id, voided_at) where voided_at is not null;
 
--- Len-den is a small part of all payments.
+-- An index of its own for len-den, because only few payments are len-den.
 create index payment_lending on payment (shop_id, day) where is_lending;

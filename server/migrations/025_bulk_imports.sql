@@ -1,12 +1,12 @@
--- A sheet that was imported. What it made is ordinary records, which don't name it.
+-- Imported sheets. The records that an import creates are ordinary ones, and don't refer to the import.
 create table bulk_import (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
   kind text not null check (kind in ('stock', 'people', 'items', 'sales', 'expenses')),
   file_name text not null,
-  -- Of the file's content: the check warns of one that came before, under whatever name.
+  -- The hash of the file's content. The check warns if the same file was already imported, even under another name.
   digest text not null,
-  -- Not jsonb, which would forget the order of the counts.
+  -- `json`, because `jsonb` would not keep the order of the counts.
   created json not null,
   rows_ok int not null,
   user_id uuid not null references app_user (id),

@@ -1,10 +1,10 @@
--- What the provider keeps about his customers, and the requests that reach him from the website.
+-- What the provider saves about his customers, and the requests that he gets through the website.
 
 alter table business
   add column deployment text not null default 'cloud' check (deployment in ('cloud', 'local')),
   add column deleted_reason text;
 
--- When a user was last at work, without reading all his sign-ins.
+-- For finding a user's last activity without reading all his sign-ins.
 create index sign_in_last_seen on sign_in (user_id, last_seen_at);
 
 create table shop_request (
@@ -15,7 +15,7 @@ create table shop_request (
   phone text not null,
   note text,
   created_at timestamptz not null default now(),
-  -- The shop that was opened for it.
+  -- The shop that the provider created for this request.
   opened_shop_id uuid references shop (id),
   done_at timestamptz
 );

@@ -1,4 +1,4 @@
--- How many questions and photos the assistant has answered for a shop on a day. What was asked is kept nowhere.
+-- The number of questions and photos that the assistant has answered for a shop on a day. The questions themselves are not saved.
 create table assistant_use (
   shop_id uuid not null references shop (id),
   day date not null,

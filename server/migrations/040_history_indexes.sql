@@ -1,13 +1,14 @@
--- What is open today is little beside years of what is settled: these find it without reading the rest.
+-- Indexes of open balances and debts only. They are few, compared with years of settled ones.
 create index party_open on party (shop_id, balance_paisa) where balance_paisa <> 0;
 create index debt_unpaid on debt (shop_id, direction, party_id) where due_paisa > 0;
 
 create index payment_open on payment (shop_id, party_id) where open_paisa > 0;
 
--- One account through all its days.
+-- For one account over all its days.
 create index ledger_day_account on ledger_day (shop_id, account, day);
 
--- Sums and counts over all the years, which are read from these alone.
+-- These indexes contain every column that sums and counts over all the years need, so that PostgreSQL doesn't have to read the
+-- tables.
 drop index journal_line_khata;
 create index journal_line_khata on journal_line (shop_id, party_id, day, id) include (debit_paisa, credit_paisa)
   where party_id is not null;

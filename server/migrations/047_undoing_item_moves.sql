@@ -1,6 +1,6 @@
--- What a movement must remember besides its batches, so that undoing it leaves the item as it was.
+-- What is needed to undo a movement, in addition to its batches.
 alter table item_movement
-  -- What the item lost beside the movement's value, booked as cost of goods.
+  -- What the item's value lost in addition to the value of the movement. It is posted as cost of goods.
   add column difference_paisa bigint not null default 0,
-  -- Of a sale: what it used up of its customer's reservations, [{ id, qty }].
+  -- Only for a sale: the pieces that it took from the customer's reservations, as [{ id, qty }].
   add column reservations jsonb;

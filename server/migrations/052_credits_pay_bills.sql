@@ -1,11 +1,11 @@
--- The credit of one document, such as that of a return, pays another of its party.
+-- The part of a document's credit that pays another document of the same party. A return, for example, can leave a credit.
 create table credit_use (
   shop_id uuid not null,
   id bigint not null generated always as identity,
   credit_id uuid not null,
   document_id uuid not null,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- Since when both are there.
+  -- The time from which both documents existed.
   at timestamptz not null,
   primary key (shop_id, credit_id, id),
   foreign key (shop_id, credit_id) references debt (shop_id, document_id),
@@ -13,10 +13,11 @@ create table credit_use (
 );
 create index credit_use_document on credit_use (shop_id, document_id);
 
--- The sum of its allocations, and of the credit that it got, less that which it gave.
+-- `settled_paisa` can now be negative: it is the sum of the allocations, plus the credit that the document got from others, minus
+-- the credit that it gave.
 alter table debt drop constraint debt_settled_paisa_check;
 
--- Who has a credit beside an open bill is counted anew at the start.
+-- The server recalculates every party that has both a credit and an open bill, when it starts.
 insert into stale_count
 select shop_id, party_id from debt group by 1, 2, direction having sum(credit_paisa) > 0 and sum(due_paisa) > 0
 on conflict do nothing;

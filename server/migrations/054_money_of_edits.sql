@@ -1,11 +1,12 @@
--- Money that an edit books on another day than its record still counts as live on the record's own, like the record itself.
--- And what an edit takes back is told apart (`correction_of_…`): the sums of a day leave it out against what took its place.
+-- Changes how the daily sums count corrections. Money that a correction posts on another day than its record is still live money
+-- of the record's own day. What a correction takes back gets a reason of its own (`correction_of_…`), so that it can be
+-- subtracted from what replaced it.
 create or replace function add_to_ledger_day() returns trigger language plpgsql as $$
 begin
   insert into ledger_day as kept
   select line.shop_id, part.day, line.account, part.why, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
   from added line
-  -- Looked up line by line (`offset 0`), also by a plan that was made while the ledger was empty.
+  -- `offset 0` makes PostgreSQL find the entries line by line, even with a query plan from when the ledger was empty.
   cross join lateral (
     select entry.day,
       case when cause = 'correction' and line.account = 'cash' then replace(line.money_reason, 'reversal_of_', 'correction_of_')
@@ -26,7 +27,7 @@ begin
   return null;
 end $$;
 
--- What an amount was before somebody corrected it.
+-- The amount before somebody corrected it.
 alter table activity add column before_paisa bigint;
 create index activity_corrected on activity (shop_id, at) where before_paisa is not null;
 

@@ -1,10 +1,10 @@
--- An edited paper stays with whoever made the first one. Who edited it last stands beside him.
+-- An edited document keeps the user who made its first version. `edited_by` is the user who edited it last.
 alter table sale add column edited_by uuid references app_user (id);
 alter table purchase add column edited_by uuid references app_user (id);
 alter table payment add column edited_by uuid references app_user (id);
 alter table bill_return add column edited_by uuid references app_user (id);
 
--- So far the editor took his place.
+-- Until now, `user_id` was the user who edited the document. Restore the one who made the first version.
 with recursive origin as (
   select shop_id, id, user_id, false as is_edit from sale where replaces_id is null and voided_at is not null
   union all

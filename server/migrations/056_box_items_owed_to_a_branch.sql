@@ -1,2 +1,3 @@
--- What a seller still owes of a unit's box goes with the unit to another branch, where he has no khata: so by his name.
+-- The seller who still owes a part of the unit's box. If the unit goes to another branch, he has no khata there, so his name and
+-- number are saved here.
 alter table device_accessory add column seller_name text, add column seller_phone text;

@@ -1,2 +1,3 @@
--- Nights since the last whole copy of the embedded database on which none could be made. The owner is told while there are any.
+-- The nights without a backup since the last complete backup of the embedded database. The owner sees a warning while there are
+-- any.
 create table missing_backup (day date primary key);

@@ -1,4 +1,4 @@
--- What edits took back before `correction_of_…` was told apart stands under `reversal_of_…`: it moves to where newer edits are.
+-- Moves what older corrections took back from `reversal_of_…` to `correction_of_…`, where it is for newer ones.
 with edits as (
   select line.shop_id, line.day, line.cash_account_id, replace(line.money_reason, 'reversal_of_', 'correction_of_') as why,
     sum(line.debit_paisa) as debit, sum(line.credit_paisa) as credit

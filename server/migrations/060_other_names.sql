@@ -1,15 +1,16 @@
--- The owner's security list shows what got another name, and what was dated back.
+-- For the owner's security list, which shows renamed and backdated records.
 
--- What it was called or whose it was, and what it is now: a bill's khata, an expense's kind.
+-- The old and the new name: of the record itself, of a bill's party, or of an expense's category.
 alter table activity add column was text;
 alter table activity add column becomes text;
 create index activity_renamed on activity (shop_id, at) where was is not null;
 
--- The day on which a new record counts, where that is before the day of its entry.
+-- The day on which a backdated record counts. Null: it isn't backdated.
 alter table activity add column counts_on date;
 create index activity_dated_back on activity (shop_id, at) where counts_on is not null;
 
--- A bill is listed on the day on which it was entered. Few count on another one; days are those of Pakistan, as `dayOf` has them.
+-- For bills that count on another day than the one on which they were entered, which are few. The days are calculated in
+-- Pakistan's time, as by `dayOf`.
 create index sale_dated_back on sale (shop_id, created_at)
   where day <> (created_at at time zone 'UTC' + interval '300 minutes')::date;
 create index item_price_lowest on item_price_change (shop_id, at) where field = 'min_price';

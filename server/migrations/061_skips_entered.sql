@@ -1,4 +1,5 @@
--- An ID check that was skipped stands in the owner's security list when that was entered, however old the bill's date.
+-- When the skip of an ID check was entered. The owner's security list shows the skip on this day, even if the bill has an older
+-- date.
 alter table id_check_skip add column entered_at timestamptz;
 update id_check_skip set entered_at = at;
 alter table id_check_skip alter column entered_at set default now(), alter column entered_at set not null;

@@ -1,11 +1,12 @@
--- A PIN opens only a device on which its user has come in by something else. So far it opened any, and those stay open.
+-- A PIN works only on a device on which its user has signed in by another method. Until now it worked on every device. The
+-- default `true` keeps it working where it was used before.
 alter table sign_in add column vouches boolean not null default true;
 create index sign_in_device on sign_in (user_id, device_hash);
 
--- The refresh token in whose place this one was given: it is good until the new one has been used.
+-- The refresh token that was exchanged for this one. The old token stays valid until the new one is used.
 alter table sign_in_token add column replaces text;
 
--- A provider's visit ends by itself.
+-- When a provider's visit to the shop ends. Null: the shop's own staff.
 alter table shop_member add column visit_ends_at timestamptz;
 update shop_member set visit_ends_at = now() + interval '12 hours'
 from app_user where app_user.id = user_id and is_superuser;

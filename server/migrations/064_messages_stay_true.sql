@@ -1,12 +1,13 @@
--- Whose khata an unsent message speaks of: when that moves, what is said of it is taken back. A bill or a receipt stays true
--- without `khata_words`, that part of its body; of a reminder, which has none, nothing stays.
+-- The party whose khata an unsent message mentions. When the khata changes, `khata_words`, the part of the message about the
+-- khata, is removed, and the rest is still sent. A reminder has no `khata_words`, so the whole message is deleted.
 alter table message add column party_id uuid, add column khata_words text;
 create index message_of_khata on message (shop_id, party_id) where status <> 'sent' and party_id is not null;
 create index message_reminder on message (created_at)
   where status <> 'sent' and topic in ('khata_reminder', 'lending_reminder', 'installment_reminder');
 create index message_queued on message (created_at) where status = 'queued';
 
--- Nobody knows of those before whether they are still so. What may have arrived counts as sent, so that the next keeps its distance.
+-- Older unsent messages may no longer be true. Delete the reminders, and remove the part about the khata from all other messages.
+-- A reminder that may have arrived counts as sent, so that the next one isn't sent too soon.
 delete from message where status <> 'sent' and sent_at is null and topic in ('khata_reminder', 'lending_reminder', 'installment_reminder');
 update message set status = 'sent', error = null
 where status <> 'sent' and topic in ('khata_reminder', 'lending_reminder', 'installment_reminder');

@@ -1,3 +1,3 @@
--- An entry was saved while the clock ran ahead, and the owner has said since that the clock is right: when he did, and up to
--- which moment entries are such.
+-- When the owner confirmed that the clock is right, although some entries are in the future: they were saved while the clock was
+-- ahead. `clock_trusted_until` is the latest timestamp that such entries can have.
 alter table business add column clock_trusted_at timestamptz, add column clock_trusted_until timestamptz;

@@ -1,3 +1,3 @@
--- Since when a phone that could not be fixed waits for its owner: its job is open until he has it back.
+-- The day since which a phone that could not be repaired waits for its owner. The repair stays open until he has collected it.
 alter table repair_job add column unfixed_on date,
   add check (unfixed_on is null or closed_on is null);

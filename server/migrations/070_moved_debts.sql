@@ -1,4 +1,5 @@
--- A purchase whose seller was corrected stayed covered by the first one's money. Both khatas are counted anew at the start.
+-- When the seller of a purchase was corrected, the first seller's money still covered it. Remove these covers. The server
+-- recalculates both khatas when it starts.
 with strayed as (
   delete from cover using debt
   where debt.shop_id = cover.shop_id and debt.document_id = cover.document_id and debt.party_id <> cover.party_id

@@ -1,5 +1,5 @@
--- A unit that a branch sent back stood there in a round of its own, without its seller, and could not go back to him. It is in
--- the round again that it had left, as one that comes back today.
+-- Repairs units that a branch sent back. They had got a new round without a seller, so they could not be returned to him. Now
+-- they continue the round in which they left, as units that come back today do.
 with recursive stop as (
   select shop_id as home, id as unit, shop_id, id, last_seq + 1 as seq, round from device where source_type = 'branch_transfer'
   union all
@@ -23,7 +23,7 @@ back as (
   from stop where shop_id = home and id = unit
   group by home, unit having min(round) < max(round)
 ),
--- As the unit stood when it came back for the first time.
+-- The unit's state when it came back for the first time.
 stood as (
   select back.*, before, (
       select party_id from purchase where purchase.shop_id = back.shop_id and purchase.id = (before ->> 'source_id')::uuid
@@ -49,7 +49,7 @@ sales as (
   update sale_line line set round = first from back
   where line.shop_id = back.shop_id and line.device_id = back.device_id and round = any(rounds)
 ),
--- Its box as it is now.
+-- Keep only the present box items.
 boxes as (
   delete from device_accessory thing using back
   where thing.shop_id = back.shop_id and thing.device_id = back.device_id and round = any(rounds) and round < last

@@ -1,20 +1,21 @@
--- What each row of an imported sheet has made, so that a corrected sheet brings nobody twice, and a wrong one can be taken back.
+-- The records that an import has created. Because of them, a corrected sheet doesn't add anybody twice, and a wrong import can be
+-- undone.
 create table bulk_import_record (
   shop_id uuid not null,
   import_id uuid not null,
-  -- In the order in which they were made.
+  -- The order in which the records were created.
   position bigint generated always as identity,
   kind text not null check (kind in ('party', 'known_party', 'opening_balance', 'item', 'device', 'purchase', 'sale', 'expense')),
-  -- It may have been deleted since.
+  -- The record may have been deleted since.
   record_id uuid not null,
-  -- Of a person who came with the sheet, or was known: as the sheet had him, whatever his khata says today.
+  -- Only for people: the name, number and balance in the sheet, whatever the khata contains today.
   said jsonb,
   primary key (shop_id, import_id, position),
   foreign key (shop_id, import_id) references bulk_import (shop_id, id)
 );
 
--- People of earlier imports: only there a person and his opening balance were saved in one transaction. An import's moment is
--- that of its last piece, a little before the piece was saved.
+-- Add the people of earlier imports. They can be recognised, because only an import saved a person and his opening balance in one
+-- transaction. An import has the timestamp of its last chunk, which is a little earlier than the records of that chunk.
 insert into bulk_import_record (shop_id, import_id, kind, record_id, said)
 select party.shop_id, import.id, 'party', party.id, jsonb_build_object('name', party.name, 'phone', party.phone,
   'opening_paisa', case when party_owes then amount_paisa else -amount_paisa end)

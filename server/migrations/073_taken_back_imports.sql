@@ -1,7 +1,8 @@
--- What an import made can be taken back, as far as nothing was done with it since. Each record goes as it is taken back.
+-- When the import was undone. Records that were used since stay. The rows in `bulk_import_record` are deleted together with their
+-- records.
 alter table bulk_import add taken_back_at timestamptz;
 
--- Of the imports before, only the people are known and not their balances: they stay.
+-- For older imports only the people are known, and not their balances. Mark these people, so that they can't be removed.
 update bulk_import_record record set kind = 'known_party'
 where kind = 'party' and not exists (
   select from bulk_import_record other

@@ -1,12 +1,13 @@
--- An importer has sold a wholesaler a hundred thousand phones, in lots of fifty alike. His page counts the lots, not the
--- phones: a row here is the phones of one model on one bill. Only the triggers below write it. A copy of a shop leaves it out.
+-- The number of phones of each model on each bill. An importer may have sold a hundred thousand phones to a wholesaler, and the
+-- wholesaler's page reads these rows instead of the phones. Only the triggers below write this table. Leave it out when copying a
+-- shop's data: the triggers fill it again.
 create table bill_model (
   shop_id uuid not null,
-  -- A purchase or a sale.
+  -- The id of a purchase or a sale.
   bill_id uuid not null,
   model_id uuid not null,
   count int not null,
-  -- What was agreed for them, and the part of it for those that came back.
+  -- The agreed price of the phones, then the number and price of those that were returned.
   agreed_paisa bigint not null,
   returned int not null,
   returned_paisa bigint not null,
@@ -19,7 +20,7 @@ from purchase_line where device_id is not null
 union all
 select shop_id, sale_id, device_id, net_total_paisa, return_id is not null from sale_line where device_id is not null;
 
--- In plpgsql, which keeps its plans: planned anew, this would cost each sale a millisecond.
+-- A function in plpgsql reuses its query plans. New plans would take a millisecond for each sale.
 create function count_units(shop uuid, bills uuid[]) returns void language plpgsql as $$
 begin
   delete from bill_model where shop_id = shop and bill_id = any(bills);
@@ -29,7 +30,7 @@ begin
   where line.shop_id = shop and bill_id = any(bills) group by bill_id, model_id;
 end $$;
 
--- Of a corrected bill, what had come back goes over to the new one: both are counted.
+-- When a bill is corrected, its returned lines move to the new bill. So both bills are counted again.
 create function count_changed_lines() returns trigger language plpgsql as $$
 begin
   if tg_table_name = 'sale_line' then
@@ -52,7 +53,7 @@ create trigger sale_line_changed after update on sale_line
 create trigger sale_line_left after update on sale_line
   referencing old table as changed for each statement execute function count_changed_lines();
 
--- A unit that turns out to be another model is so on all its bills.
+-- If a unit's model is corrected, all bills with this unit are counted again.
 create function count_other_model() returns trigger language plpgsql as $$
 begin
   perform count_units(new.shop_id, array(select bill_id from unit_on_bill where shop_id = new.shop_id and device_id = new.id));

@@ -1,4 +1,4 @@
--- When somebody has put a bill right at the tax authority by hand, and what it has of the bill since: what was sold of it then.
+-- When a user corrected the bill at the tax authority by hand, and the amounts that the authority has since then.
 alter table fbr_submission
   add column corrected_at timestamptz,
   add column corrected_by uuid references app_user (id),

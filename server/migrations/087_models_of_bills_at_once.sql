@@ -1,5 +1,5 @@
--- A lot of 2,000 phones that was entered as the wrong model is put right in one statement: its bills are counted once, not once
--- for each phone, which held up the tills for a minute.
+-- Counts a bill only once per statement. If a lot of 2,000 phones had the wrong model, its correction counted the bill 2,000
+-- times and blocked the tills for a minute.
 drop trigger device_changed on device;
 create or replace function count_other_model() returns trigger language plpgsql as $$
 begin

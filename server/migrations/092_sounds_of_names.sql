@@ -1,4 +1,4 @@
--- How names sound: as contract/search.ts has it, and a test holds the two together.
+-- Converts names to the way they sound. It must match `soundOf` in contract/search.ts, and a test compares the two.
 create function sounds(words text) returns text language sql immutable return
   regexp_replace(regexp_replace(regexp_replace(regexp_replace(regexp_replace(
     translate(
@@ -15,6 +15,6 @@ create function sounds(words text) returns text language sql immutable return
     '([^ ])[aeiouhwy]+', '\1', 'g'),
     '(.)\1+', '\1', 'g');
 
--- Between blanks: a word is looked for as a whole.
+-- The result has a space before and after each word, so that only whole words are found.
 alter table party
   add column sounds text not null generated always as (sounds(name || ' ' || coalesce(name_ur, ''))) stored;

@@ -1,5 +1,5 @@
--- A unit that was sent to a branch has a record and a round there, too. Its ID check stands with its home, the round in which it was
--- bought. All rounds of such a unit have a row here, also its home.
+-- The rounds of units that were sent to a branch. A unit has a record and a round in each branch, but only one ID check, which
+-- belongs to the home round: the round in which the business bought the unit. The home round has a row here, too.
 create table branch_round (
   shop_id uuid not null,
   device_id uuid not null,
@@ -36,7 +36,8 @@ select * from home
 union
 select from_shop, from_device, from_round, from_shop, from_device, from_round from home;
 
--- Each shop had a check of its own: they are one. What either has is kept, and of two answers the stricter holds.
+-- Until now, each shop had its own ID check for the same unit. Merge them into one. If both shops have an answer, the stricter
+-- one counts.
 with said as (
   select home_shop_id, home_device_id, home_round, id_check.shop_id = home_shop_id as is_home, at, name, value
   from id_check join branch_round using (shop_id, device_id, round)
@@ -51,7 +52,7 @@ one as (
   ) chosen
   group by home_shop_id, home_device_id, home_round
 ),
--- A second photo of the same paper stands among the others.
+-- If both shops have a photo of the same paper, the second one is added to the photos of the device.
 photo as (
   select home_shop_id, home_device_id, home_round, jsonb_agg(path order by name = 'device_photos' desc, is_home desc) as paths
   from said cross join lateral jsonb_array_elements(case jsonb_typeof(value) when 'array' then value else jsonb_build_array(value) end) path
@@ -81,7 +82,7 @@ on conflict (shop_id, device_id, round) do update set
     excluded.device_photos, excluded.egadget_result, excluded.egadget_ref, excluded.pta_checked, excluded.pta_result,
     excluded.declaration_signed, excluded.declaration_path, excluded.physical_notes, excluded.result);
 
--- Whom only one shop had flagged could be sold in the other.
+-- Apply the result to the units: if only one shop had flagged a unit, the other shop could still sell it.
 update device set verification_status = result
 from id_check
 left join branch_round on (home_shop_id, home_device_id, home_round) = (id_check.shop_id, id_check.device_id, id_check.round)
@@ -91,7 +92,7 @@ where (device.shop_id, device.id, device.round) = (
   )
   and (result = 'flagged' and verification_status <> 'flagged' or result = 'clear' and verification_status = 'pending');
 
--- A correction takes a purchase in anew. Its check went along, and so do the entries that tell of it.
+-- Correcting a purchase begins a new round. The ID check already moved to it, so the history's entries about the check move, too.
 with recursive edited as (
   select first.shop_id, first.device_id, first.round, next.id as bill
   from device_event first join purchase next on next.shop_id = first.shop_id and next.replaces_id = first.document_id
@@ -104,5 +105,5 @@ from edited join device_event kept
   on kept.shop_id = edited.shop_id and kept.document_id = bill and kept.device_id = edited.device_id and kept.type = 'purchased' and not kept.reversed
 where checked.type = 'verified' and (checked.shop_id, checked.device_id, checked.round) = (edited.shop_id, edited.device_id, edited.round);
 
--- A branch may have let a unit pass that another man turned out to have brought: then that counts for no check any more.
+-- Null: the skip no longer belongs to any check. A branch may have skipped the check of a unit whose seller was corrected later.
 alter table id_check_skip alter column round drop not null;

@@ -1,4 +1,5 @@
--- Pieces that a count had lost and that were in a repaired phone. When it no longer has them, they are lost again.
+-- Pieces that were lost according to a stock count, but were in a repaired phone. If they don't stay in that phone, they are lost
+-- again.
 create table found_part (
   shop_id uuid not null,
   job_id uuid not null,

@@ -1,4 +1,4 @@
--- A deleted sale takes back the asking price that it has revised: its move knows the price of before.
+-- Voiding a sale restores the asking price that the sale changed. So the old price is added to the event of the sale.
 update device_event sold set before = sold.before || jsonb_build_object('asking_paisa', revised.before -> 'asking_paisa')
 from device_event revised
 where (revised.shop_id, revised.device_id, revised.document_id) = (sold.shop_id, sold.device_id, sold.document_id)

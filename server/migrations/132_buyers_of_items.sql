@@ -1,4 +1,4 @@
--- Bills that were put on another customer: their items went to him too.
+-- When a sale was moved to another customer, the movements of its items kept the old customer. Correct them.
 update item_movement movement set party_id = sale.party_id
 from sale
 where sale.shop_id = movement.shop_id and sale.id = movement.document_id and movement.party_id is distinct from sale.party_id

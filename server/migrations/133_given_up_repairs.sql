@@ -1,13 +1,14 @@
--- A step by which the work was given up, and the phone began to wait for its owner. It was told by a sign in the step's note.
+-- True for the step in which the repair was given up and the phone began to wait for its owner. Until now, the note ✗ marked such
+-- a step.
 alter table repair_log add column unfixed boolean not null default false;
 update repair_log set unfixed = true, note = null where note = '✗';
--- Once its giving back was undone, such a job went on with the reason in that place.
+-- If giving the phone back was undone, the note of the last step was the reason for that, not the ✗.
 update repair_log log set unfixed = true
 from repair_job job
 where job.shop_id = log.shop_id and job.id = log.job_id and job.unfixed_on is not null and not log.unfixed
   and log.seq = (select max(seq) from repair_log last where last.shop_id = job.shop_id and last.job_id = job.id);
 
--- Cancelling the trip gives this back to the job too.
+-- Cancelling the trip restores this in the repair, too.
 alter table lab_trip add column unfixed_before boolean not null default false;
 update lab_trip trip set unfixed_before = true
 where status = 'at_lab' and (

@@ -1,7 +1,8 @@
--- The paper that an entry is about, and who stands in it beside who did it: whose price an owner approved, or whose entry somebody has sent.
+-- The document that the log entry is about, and another user who was involved: the one whose price an owner approved, or whose
+-- sale somebody else sent.
 alter table activity add column paper_id uuid, add column of_user_id uuid references app_user (id);
 
--- Until now both were found again by the paper's number and the moment. Only entries that the owner's lists tell of need it.
+-- Until now, both were found by the document's number and the timestamp. Only entries that the owner's lists show need them.
 with told as (
   select shop_id, id, entity, ref from activity
   where entity in ('expense', 'purchase', 'invoice', 'repair') and (

@@ -1,5 +1,5 @@
--- A number that was typed into the search for people was saved as it stood there. Nobody was found by it again, and the same
--- man got a second khata. From now on each is saved in one form; here are those of before.
+-- Converts saved phone numbers to one format. Until now, a number that was typed into the search for people was saved as it was
+-- typed. The search didn't find it again, so the same person got a second khata.
 create function pg_temp.stored_phone(written text) returns text language sql immutable return (
   select case
     when bare !~ '^\+?\d+$' then written
@@ -10,7 +10,7 @@ create function pg_temp.stored_phone(written text) returns text language sql imm
   from translate(written, '٠١٢٣٤٥٦٧٨٩۰۱۲۳۴۵۶۷۸۹' || E' ().-\u00a0\u200e\u200f\u202a\u202b\u202c\u202d\u202e\u2066\u2067\u2068\u2069', '01234567890123456789') bare
 );
 
--- The number of an identity card is no phone's.
+-- A number that is an identity card's is moved to that column.
 update party set phone = null, cnic = regexp_replace(bare, '^(\d{5})(\d{7})(\d)$', '\1-\2-\3')
 from (select shop_id as shop, id as who, translate(phone, ' -', '') as bare from party) written
 where shop_id = shop and id = who and bare ~ '^[1-9]\d{12}$' and coalesce(cnic, '') = '';
@@ -18,8 +18,8 @@ where shop_id = shop and id = who and bare ~ '^[1-9]\d{12}$' and coalesce(cnic, 
 update party set whatsapp = pg_temp.stored_phone(whatsapp)
 where whatsapp <> pg_temp.stored_phone(whatsapp);
 
--- Of two khatas under one number the older one has it, and the other keeps it as it was written: only the shop knows whether they
--- are one man's.
+-- If two khatas have the same number, only the older one is converted. The other keeps its format, because only the shop knows
+-- whether both belong to the same person.
 update party set phone = stored
 from (
   select shop_id as shop, id as who, pg_temp.stored_phone(phone) as stored,

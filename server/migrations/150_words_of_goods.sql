@@ -1,4 +1,5 @@
--- How goods are compared: as contract/search.ts has it, and a test holds the two together.
+-- Converts the names of goods to the form in which they are compared. It must match `goodsText` in contract/search.ts, and a test
+-- compares the two.
 create function goods_text(words text) returns text language sql immutable return
   regexp_replace(regexp_replace(regexp_replace(
     ' ' || folded(regexp_replace(regexp_replace(words, '(\d),(?=\d{3})', '\1', 'g'), '\+(?!\d)', 'plus', 'g')),
@@ -7,7 +8,7 @@ create function goods_text(words text) returns text language sql immutable retur
     ' (\d+)([gt]b)', E'\n\\1 \\2', 'g');
 create function goods_mark(value text) returns text language sql immutable return '#' || replace(upper(value), '_', '#');
 
--- What typed words are looked for in: the own name and, after a tab, the rest of what a row shows.
+-- The text in which typed words are searched: the goods' own name, a tab, and the other details that a row shows.
 alter table brand
   add column words text not null generated always as (goods_text(name || ' ' || coalesce(name_ur, ''))) stored;
 alter table model
@@ -26,7 +27,7 @@ alter table repair_job
     goods_text(device_desc) || E'\t' || goods_text(coalesce(fault_text, ''))
   ) stored;
 
--- A unit's names stand in other tables, so triggers keep its words.
+-- The names of a unit's brand and model are in other tables, so triggers update the unit's text.
 create function unit_words(unit device) returns text language sql stable as $$
   select goods_text(concat_ws(' ', brand.name, model.name, storage.name, colour.name)) || E'\t'
     || goods_text(concat_ws(' ', brand.name_ur, colour.name_ur, unit.ram_gb || 'GB', unit.size_mm || 'mm', unit.specs ->> 'cpu',
@@ -38,7 +39,7 @@ create function unit_words(unit device) returns text language sql stable as $$
   where brand.id = unit.brand_id
 $$;
 alter table device add column words text;
--- The table is written anew in one go, which takes a third of an update's time.
+-- One statement rewrites the whole table. This takes a third of the time of an update.
 alter table device alter column words type text using unit_words(device), alter column words set not null;
 
 create function keep_unit_words() returns trigger language plpgsql as $$

@@ -1,2 +1,2 @@
--- The item's terms as they were when it was sold: the customer holds them on his bill.
+-- The item's warranty terms when it was sold, as the customer has them on his bill.
 alter table sale_line add column warranty_terms text;

@@ -1,2 +1,3 @@
--- The pieces of an edited purchase count from when the first of its bills brought them: `seq` of that movement. Null: its own.
+-- Only for an edited purchase: the `seq` of the movement with which its first version brought the pieces, because they count from
+-- then on. Null: the movement's own `seq`.
 alter table item_movement add column came_seq bigint;

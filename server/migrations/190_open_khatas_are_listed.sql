@@ -1,5 +1,5 @@
--- With an open khata nobody stays deleted, unless his number is another's by now. Whoever is being dealt with at this moment is brought
--- back by the books.
+-- Lists deleted parties again if their khata is open, unless another party has the phone number now. Rows that a till is changing
+-- at the moment are skipped, because the ledger's code then lists the party itself.
 update party set hidden_at = null
 where (shop_id, id) in (
   select shop_id, id from party gone

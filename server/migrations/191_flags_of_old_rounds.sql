@@ -1,18 +1,19 @@
--- Home and branch had each done a half of an ID check, and the whole one waited on. It is clear, and so is its phone.
+-- ID checks that are complete, but still pending, because the home shop and a branch had each made one half. They and their
+-- phones become clear.
 create temp table whole on commit drop as
 select shop_id, device_id, round from id_check
 where result = 'pending' and length(regexp_replace(cnic_no, '\D', '', 'g')) = 13 and cnic_front_path <> '' and cnic_back_path <> ''
   and seller_photo_path <> '' and egadget_result = 'clear' and declaration_signed;
 
--- Release 1.0.0 kept no flag of a phone that came in again, nor told the other branches. It stands until an owner takes it off, or
--- has found the phone clear since.
+-- Phones that must be flagged. Release 1.0.0 lost the flag if a phone came in again, and didn't flag it in the other branches. A
+-- flag stays until an owner removes it, or the phone's check was clear since.
 create temp table flagged on commit drop as
 with reported as (
   select business_id, imei1, imei2, id_check.at
   from id_check join device on device.shop_id = id_check.shop_id and device.id = device_id join shop on shop.id = device.shop_id
   where result = 'flagged'
   union all
-  -- As it stands now, whoever had the last word.
+  -- The unit's present status counts as the latest report.
   select business_id, imei1, imei2, 'infinity' from device join shop on shop.id = shop_id where verification_status = 'flagged'
 ),
 numbered as (
@@ -38,7 +39,7 @@ where verification_status <> 'flagged' and not exists (
     and (data ->> 'result' = 'clear' or data ->> 'result' = 'pending' and before ->> 'verification_status' = 'flagged')
 );
 
--- In turn with the tills that go on selling, as every write of a business.
+-- Lock the businesses, as every write does, because tills may be selling meanwhile.
 select from business where id in (
   select business_id from flagged union select business_id from whole join shop on shop.id = shop_id
 ) order by id for no key update;

@@ -1,6 +1,6 @@
--- A drawer that is counted after midnight closes the evening before. Release 1.0.0 gave its count to the new day, whose own evening
--- could then not be counted. Each goes back to its evening, unless that has a count already: then it stays, with those that follow
--- night after night.
+-- If the cash is counted after midnight, it closes the evening before. Release 1.0.0 saved such a count for the new day, whose
+-- own evening could then not be counted. Move each count to its evening, unless that day has a count already. Such a count stays,
+-- and so do the counts of the following nights, which would each take the place of the one before.
 with count as (
   select shop_id, day, clock::date = day and clock::time < '06:00' as is_late,
     day - 1 is distinct from lag(day) over (partition by shop_id order by day) as is_first
@@ -24,7 +24,7 @@ evening as (
   ) as moved
   from late where is_free
 )
--- Far away first: two of them never meet on their way.
+-- Move the counts to a distant date first, and then to the right day, so that two counts never have the same day.
 update day_close set day = day_close.day - 100000, later_paisa = in_paisa - out_paisa,
   opening_paisa = opening_paisa - moved[1] + moved[2], in_paisa = moved[1], out_paisa = moved[2]
 from evening where evening.shop_id = day_close.shop_id and evening.day = day_close.day;

@@ -1,13 +1,13 @@
--- Numbers of 13 digits were taken for identity cards, also those of dealers abroad. They are phones again where that is certain: no
--- card begins with 23, 49, 62, 86 or 88 (the first digits are its province and division), as mobile numbers of Nigeria, Germany,
--- Indonesia, China and Bangladesh do; or his WhatsApp has the same number.
+-- Some foreign phone numbers of 13 digits were saved as identity cards. They become phone numbers again if that is certain.
+-- Either the WhatsApp number is the same, or the number begins like a mobile number of Nigeria, Germany, Indonesia, China or
+-- Bangladesh: no identity card begins with 23, 49, 62, 86 or 88, because its first digits are the province and division.
 update party set phone = number, whatsapp = case when is_whatsapp then number else whatsapp end, cnic = null
 from (
   select shop_id as shop, id as who, number, is_whatsapp,
     row_number() over (partition by shop_id, number, hidden_at is null order by created_at, id) as place
   from party
   cross join lateral (select replace(cnic, '-', '') as bare) card
-  -- 92 0300 1234567 is one of here.
+  -- A number such as 92 0300 1234567 is from Pakistan.
   cross join lateral (select case when bare ~ '^9203\d{9}$' then right(bare, 11) else '+' || bare end as number) written
   cross join lateral (select coalesce(whatsapp in (number, bare), false) as is_whatsapp) other
   where phone is null and cnic ~ '^\d{5}-\d{7}-\d$' and (is_whatsapp or bare ~ '^(234[7-9]|491[5-7]|628|861[3-9]|8801[3-9])')

@@ -1,4 +1,4 @@
--- "A32 5G battery" is no 5 GB: as contract/search.ts has it.
+-- "A32 5G battery" must not be found as 5 GB. The function must match `goodsText` in contract/search.ts.
 create or replace function goods_text(words text) returns text language sql immutable return
   regexp_replace(regexp_replace(regexp_replace(regexp_replace(
     ' ' || folded(regexp_replace(regexp_replace(words, '(\d),(?=\d{3})', '\1', 'g'), '\+(?!\d)', 'plus', 'g')),
@@ -7,8 +7,8 @@ create or replace function goods_text(words text) returns text language sql immu
     '([^\d ])(?=\d)', '\1 ', 'g'),
     ' (\d+)\n', E'\n\\1 ', 'g');
 
--- A unit's row also shows its battery, and whether it is faulty. What is wrong with it has the names of goods: who looks for a speaker
--- or a battery must not find a phone.
+-- The text of a unit now includes its battery health, and whether it is faulty. Its faults are left out, because they have the
+-- names of goods: a search for a speaker or a battery must not find a phone.
 create or replace function unit_words(unit device) returns text language sql stable as $$
   select goods_text(concat_ws(' ', brand.name, model.name, storage.name, colour.name)) || E'\t'
     || goods_text(concat_ws(' ', brand.name_ur, colour.name_ur, unit.ram_gb || 'GB', unit.size_mm || 'mm', unit.specs ->> 'cpu',
@@ -30,7 +30,7 @@ create or replace trigger device_renamed before update on device for each row
   )
   execute function keep_unit_words();
 
--- What was saved before: a generation that was read as a storage, and units whose rows show more now.
+-- Update the saved texts: names in which a 5G was read as a storage, and units whose rows show more now.
 update brand set name = name where words ~ '\n\d [gt]b';
 update model set name = name where words ~ '\n\d [gt]b';
 update item set name = name where words ~ '\n\d [gt]b';

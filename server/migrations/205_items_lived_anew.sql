@@ -1,5 +1,6 @@
--- How pieces that left were valued: 'avg' or 'fifo'. Null: as the shop values its items now.
+-- How the cost of the pieces that left was calculated: 'avg' or 'fifo'. Null: by the shop's present setting.
 alter table item_movement add column valuation text;
 
--- The batch of an edited purchase lies where that of its first bill did: `seq` of that batch. Null: its own.
+-- Only for an edited purchase: the `seq` of the batch of its first version, whose place this batch takes. Null: the batch's own
+-- `seq`.
 alter table item_batch add column came_seq bigint;

@@ -1,2 +1,2 @@
--- How the shop valued its items when no movement said so yet. Null: as it does now.
+-- The shop's first setting for the cost of items, for movements that don't say how they were valued. Null: the present setting.
 alter table shop add column valued_before text;

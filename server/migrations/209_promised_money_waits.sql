@@ -1,5 +1,5 @@
--- Money pays what is due first, and len-den before a bill that is promised for later. Whoever has promised something while money waits on
--- either side of his khata is counted anew at the start.
+-- Money now pays what is already due first, and len-den before a bill that is due later. The server recalculates the parties that
+-- this concerns when it starts: those with free money in both directions and something that is due later.
 insert into stale_count
 select shop_id, party_id from payment
 where voided_at is null and allocated_paisa < amount_paisa

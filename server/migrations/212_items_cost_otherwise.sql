@@ -1,2 +1,2 @@
--- A movement without pieces: what came from another branch turned out to have cost something else.
+-- Allow movements without pieces: they change the cost of pieces that came from another branch.
 alter table item_movement drop constraint item_movement_qty_delta_check;

@@ -1,5 +1,5 @@
--- Pieces in a customer's repaired phone: those that were kept for him, by reservation, and how many others. What is kept for him
--- later is none of them.
+-- Parts in a customer's repaired phone: the pieces that came from his reservations, and the number of other pieces. Pieces that
+-- he reserves later are not included.
 create table kept_part (
   shop_id uuid not null,
   job_id uuid not null,
@@ -11,7 +11,7 @@ create table kept_part (
   foreign key (shop_id, item_id) references item (shop_id, id)
 );
 
--- The phones that are fixed by now, oldest first, have what was kept before.
+-- Add the phones that are already repaired. The one that was repaired first gets the customer's oldest reservations.
 with fitted as (
   select part.*, sum(qty) over (partition by shop_id, party_id, item_id order by fixed_at, job_id) as upto
   from (

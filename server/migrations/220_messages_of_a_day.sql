@@ -1,4 +1,4 @@
--- What the server has sent for a shop by one channel in the day that began at `since`.
+-- The number of messages that the server has sent for a shop by one channel, in the day that began at `since`.
 create table message_tally (
   shop_id uuid not null references shop (id) on delete cascade,
   channel text not null,
