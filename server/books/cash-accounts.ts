@@ -114,9 +114,8 @@ interface AccountKindSums {
 }
 
 /**
- * SQL for the money that came into and left each account in a period, by reason. A correction has no row of its own: what it took
- * back is subtracted from the reason that it corrects. If more was taken back than the period had, the remainder has the reason
- * `reversal_of_…`.
+ * SQL for the money that came into and left each account in a period, by reason. A correction has no row of its own: the amount
+ * that it took back is subtracted from the reason that it corrects. If the result is below 0, it gets the reason `reversal_of_…`.
  */
 export const moneyMoves = (shop: string, period: Period) => sql`(
   with moved as (
@@ -133,9 +132,10 @@ export const moneyMoves = (shop: string, period: Period) => sql`(
 )`
 
 /**
- * SQL that adjusts the sums of `ledger_day`. Records that were voided in the same period in which their money moved are
- * subtracted on both sides. Money that was entered as an expense but is none, such as what the owner took, moves from `expenses`
- * to `other_out`. The period is compared with the days on which the money moved, which can be later than the record's own day.
+ * SQL that adjusts the sums of `ledger_day`. A record whose money moved in the period, and moved back because the record was
+ * voided, is subtracted from both money in and money out. Money that was entered as an expense but is none, such as what the
+ * owner took, moves from `expenses` to `other_out`. The period is compared with the days on which the money moved, which can be
+ * later than the record's own day.
  */
 const moneyAdjustments = (shop: string, period: Period) => {
   const movedMoney = (entry: string) => sql`exists (

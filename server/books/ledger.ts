@@ -74,7 +74,7 @@ export async function postEntries(tx: Transaction, asker: Asker, entries: (NewEn
   if (filled.length) await saveEntries(tx, asker, filled)
 }
 
-/** A line with the columns of its table. */
+/** A line in the form in which its table stores it. */
 interface Row {
   account: string
   amount: Paisa
@@ -103,11 +103,11 @@ export interface Reversal {
   other_day?: Day
 }
 
-/** What `reverseEntries` returns about a corrected record, and the entries of its new version save. */
+/** What `reverseEntries` returns about a corrected record. The entries that replace the record need it. */
 export interface Corrected {
   /**
-   * Book the cash today instead of on the record's day, because the day of the old or the new version is closed. The reversal and
-   * the new entry both do so, and so does every later correction: only the difference changes today's cash.
+   * True if the old or the new version of the record is on a closed day. Then the cash of the reversal and of the new entry is
+   * booked today, so that today's cash changes only by the difference. Later corrections of the record do the same.
    */
   money_stays: boolean
   /** The day on which the record was first entered. The day on which it counts can be earlier. */

@@ -32,18 +32,19 @@ export interface Chunk {
   options: BulkOptions
   created: BulkImportResult['created']
   /**
-   * A check rolls back every chunk, so the database doesn't contain what earlier chunks have created. Only `known` lists that.
+   * True for a check. A check rolls back every chunk, so the database doesn't contain what earlier chunks have created. Only
+   * `known` lists that.
    */
   isCheck: boolean
-  /** What the sheet has created so far, in this chunk and earlier ones. */
+  /** What the sheet has created so far, by key, in this chunk and earlier ones. */
   known: Map<string, unknown>
-  /** What this chunk has found or created. */
+  /** A cache for this chunk: what it has found or created, by key. */
   inChunk: Map<string, unknown>
   /** The records that this chunk has created. They are saved with the import, so that it can be undone. */
   made: Set<CreatedRecord>
   /**
-   * Runs `work` for these rows, unless one of them has an error. If it is refused, its changes are rolled back and the refusal
-   * becomes an error of the rows.
+   * Runs `work` for these rows, unless one of them has an error. If `work` throws a refusal, its changes are rolled back, and the
+   * refusal becomes an error of the rows.
    */
   save(rows: Row[], work: () => Promise<unknown>): Promise<void>
 }

@@ -59,8 +59,8 @@ async function exportSheet(
 }
 
 /**
- * Adapts the title of the sheet to the goods that the shop trades. The rest stays, because a row without a category is a phone in
- * every shop.
+ * Adapts the sheet's title to the goods that the shop trades. The help texts stay about phones: in every shop, a row without a
+ * category is a phone.
  */
 const adaptTitle = (sheet: Sheet, { goods }: Asker): Sheet => ({
   ...sheet,
@@ -86,7 +86,7 @@ const helpLines = (hasSamples: boolean) => [
   ),
 ]
 
-/** `room`: the number of empty rows below them that are formatted for new entries. */
+/** Creates the workbook. `room`: the number of empty rows that are formatted below the given ones. */
 function workbook(
   name: string,
   { title, columns }: Sheet,

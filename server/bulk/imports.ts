@@ -55,7 +55,7 @@ export const imports = defineRoutes((on) => {
   })
 })
 
-/** Any server may be working on the import. If that server has died, this stays true for another minute. */
+/** True while a server works on the import. If that server has died, this stays true for another minute. */
 const isUnderWay = sql`not is_whole and run is not null and moved_at > now() - interval '1 minute'`
 
 /**

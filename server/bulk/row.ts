@@ -12,11 +12,11 @@ import type { Words } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
 import { type Column, hasLostLetters, type Lists, normalizeCell, words } from './columns.ts'
 
-/** One of the tabs that are read. `name` is `null` if there is only one. */
+/** A tab of the workbook. `name` is `null` if only one tab is read. */
 export interface Tab {
   at: number
   name: string | null
-  /** A CSV file in which letters may have turned into question marks. */
+  /** True for a CSV file in which letters may have turned into question marks. */
   isPlain: boolean
 }
 
@@ -36,7 +36,7 @@ export class Row {
   /** How much the row's purchase bill adds to what the shop owes. */
   unpaid_paisa: Paisa = 0
   private readonly days = new Map<string, Day>()
-  /** The columns in which its cell is merged with cells of other rows. */
+  /** The columns in which this row's cell is merged with cells of other rows. */
   readonly shared = new Set<string>()
   hasDayAbove = false
   private isSkipped = false
@@ -84,8 +84,8 @@ export class Row {
   }
 
   /**
-   * Ends the reading of the row. `beginAnew` removes every later message: those are about booking, and a row can be booked more
-   * than once.
+   * Ends the reading of the row. All later messages are about booking, and `beginAnew` removes them, because a row can be booked
+   * more than once.
    */
   endReading() {
     this.read = { errors: this.errors.length, notes: this.notes.length }
@@ -220,7 +220,7 @@ export class Row {
     const word = normalizeCell(typed)
     const matches = (names: string[]) => names.map(normalizeCell).includes(word)
     const list = this.lists[key] ?? []
-    // An option's own name takes precedence over another option's further names.
+    // Compare with the names of all options first, and only then with their other names (`also`).
     const chosen =
       list.find(({ value, name }) => matches([value, name.en, name.ur])) ??
       list.find(({ also = [] }) => matches(also))

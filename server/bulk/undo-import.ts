@@ -74,7 +74,7 @@ async function removePerson({ tx, asker, id }: UndoneRecord) {
   await deleteParty(tx, asker, { id })
 }
 
-/** Somebody has already deleted the record himself. */
+/** True if somebody has already deleted the record himself. */
 const isGone = (error: unknown) =>
   error instanceof Refusal && ['already_voided', 'not_found'].includes(error.body.code)
 

@@ -11,14 +11,14 @@ import type { Sheet } from './sheet.ts'
 interface Line {
   no: number
   cells: string[]
-  /** The columns in which its cell is merged with cells of other rows. */
+  /** The columns in which this row's cell is merged with cells of other rows. */
   shared: number[]
 }
 
 /** A tab of the workbook. A CSV file is one page without a name. */
 interface Page {
   name: string
-  /** A CSV file in which letters may have turned into question marks. */
+  /** True for a CSV file in which letters may have turned into question marks. */
   isPlain: boolean
   lines: Line[]
 }

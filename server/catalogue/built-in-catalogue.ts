@@ -100,7 +100,7 @@ function parseName(line: string): Name {
   return { name: name.trim(), name_ur: urdu?.trim() || null }
 }
 
-/** Must match the column `key` of the tables. */
+/** Calculates the same key as the generated column `key` of the tables. */
 const keyOf = (name: string) => name.replace(/\s/g, '').toLowerCase()
 
 /**

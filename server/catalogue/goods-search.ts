@@ -7,7 +7,7 @@ import { partyMatches } from '../parties/parties.ts'
 interface Searched {
   /** The column `words` of the goods. */
   words: Sql
-  /** Their numbers and barcodes, separated by spaces. */
+  /** The numbers and barcodes of the goods, separated by spaces. */
   codes?: Sql
   /** SQL for another place where this word may be found. */
   also?: (word: GoodsWord) => Sql | false
@@ -42,7 +42,7 @@ function containsAny(column: Sql, texts: string[]) {
   return sql`${column} like any((select ${all}::text[])::text[])`
 }
 
-/** For a `model` that is joined to its `brand`. */
+/** The searched text of a `model` that is joined to its `brand`. */
 export const modelWords = sql`(brand.words || model.words)`
 
 /** SQL for sorting: whether the goods' own name contains every typed word, without the other details. */

@@ -21,7 +21,7 @@ create table party (
   created_at timestamptz not null default now(),
   -- When the party was deleted. It is no longer in lists and pickers, but old bills still show its name.
   hidden_at timestamptz,
-  -- The digits in which a typed number is searched.
+  -- All digits of the party's numbers, for finding a typed number.
   digits text not null generated always as (
     regexp_replace(coalesce(phone, '') || ' ' || coalesce(whatsapp, '') || ' ' || coalesce(cnic, ''), '[^0-9 ]', '', 'g')
   ) stored,

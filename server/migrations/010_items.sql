@@ -16,7 +16,7 @@ create table barcode_series (
   last bigint not null
 );
 
--- Every barcode that the business has used. None is given to other goods, even after its own goods are gone.
+-- Every barcode that the business has used. None of them is given to other goods, even after the first goods are gone.
 create table own_barcode (
   business_id uuid not null references business (id),
   code text not null,

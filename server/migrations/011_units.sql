@@ -128,7 +128,7 @@ create table device_event (
   before jsonb not null,
   user_id uuid not null references app_user (id),
   -- If a bill is voided, its event stays, because the stock of past days includes it. A second event undoes it, and both are
-  -- marked.
+  -- marked as reversed.
   reversed boolean not null,
   undoes_seq int,
   primary key (shop_id, device_id, seq),

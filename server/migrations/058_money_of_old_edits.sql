@@ -1,4 +1,4 @@
--- Moves what older corrections took back from `reversal_of_…` to `correction_of_…`, where it is for newer ones.
+-- Older corrections are still summed under the reason `reversal_of_…`. Move them to `correction_of_…`, where newer ones are.
 with edits as (
   select line.shop_id, line.day, line.cash_account_id, replace(line.money_reason, 'reversal_of_', 'correction_of_') as why,
     sum(line.debit_paisa) as debit, sum(line.credit_paisa) as credit

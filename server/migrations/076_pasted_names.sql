@@ -9,6 +9,6 @@ create or replace function folded(words text) returns text language sql immutabl
     'اااایییکہہہہہہونے0123456789' || '0123456789' || repeat(' ', 19)
   ), ' +', ' ', 'g');
 
--- An update recalculates the generated columns of the row.
+-- Update the rows with such characters, to recalculate their generated columns.
 update party set name = name, city = city
 where concat(name, name_ur, city, address) ~ E'[\u00a0\u2010-\u2015\u202a-\u202e]';

@@ -8,7 +8,7 @@ from repair_job job
 where job.shop_id = log.shop_id and job.id = log.job_id and job.unfixed_on is not null and not log.unfixed
   and log.seq = (select max(seq) from repair_log last where last.shop_id = job.shop_id and last.job_id = job.id);
 
--- Cancelling the trip restores this in the repair, too.
+-- The repair's `unfixed` before the trip. Cancelling the trip restores it.
 alter table lab_trip add column unfixed_before boolean not null default false;
 update lab_trip trip set unfixed_before = true
 where status = 'at_lab' and (

@@ -10,7 +10,7 @@ create function pg_temp.stored_phone(written text) returns text language sql imm
   from translate(written, '٠١٢٣٤٥٦٧٨٩۰۱۲۳۴۵۶۷۸۹' || E' ().-\u00a0\u200e\u200f\u202a\u202b\u202c\u202d\u202e\u2066\u2067\u2068\u2069', '01234567890123456789') bare
 );
 
--- A number that is an identity card's is moved to that column.
+-- Some of the numbers are identity cards. Move them to that column.
 update party set phone = null, cnic = regexp_replace(bare, '^(\d{5})(\d{7})(\d)$', '\1-\2-\3')
 from (select shop_id as shop, id as who, translate(phone, ' -', '') as bare from party) written
 where shop_id = shop and id = who and bare ~ '^[1-9]\d{12}$' and coalesce(cnic, '') = '';

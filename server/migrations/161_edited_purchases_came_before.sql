@@ -1,3 +1,3 @@
--- Only for an edited purchase: the `seq` of the movement with which its first version brought the pieces, because they count from
--- then on. Null: the movement's own `seq`.
+-- Editing a purchase creates a new movement, but its pieces still count from the first one on. This is the `seq` of the first
+-- movement. Null: the purchase was not edited.
 alter table item_movement add column came_seq bigint;

@@ -47,12 +47,12 @@ export const partyKnownBy = sql`
 
 const searchedText = sql`party.names || ' ' || party.places || ' ' || party.digits`
 
-/** Further words of a search are ignored: nobody types more, and each word is compared with every party. */
+/** A search uses only this many words: nobody types more, and each word is compared with every party. */
 const maxWords = 8
 
 /**
- * Lists the parties that match a search. Names that only sound like the typed words come last: a user who doesn't find a customer
- * would enter him a second time. Otherwise the latest dealing comes first, and of open khatas the largest balance.
+ * Lists the parties that match a search, the latest dealing first. Open khatas are sorted by their balance instead. Names that
+ * only sound like the typed words come last: without them, a user who doesn't find a customer would enter him a second time.
  */
 async function listParties(
   tx: Transaction,
@@ -130,8 +130,8 @@ export async function changeParty(
   const party = await readKhata(tx, asker.shop, id)
   const isThisParty = sql`shop_id = ${asker.shop} and id = ${id}`
   const before = await readParty(tx, isThisParty)
-  // Save an unchanged number in its old format. Of two old khatas with one number, only the first was converted to today's
-  // format, and the other would now be refused as a duplicate.
+  // If the number didn't change, keep the format in which it is saved. Two old khatas can have one number in different formats,
+  // and in the same format the number would be refused as a duplicate.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
   const name = changes.name ?? party.name

@@ -60,7 +60,10 @@ async function findNextBarcode(tx: Transaction, asker: Asker, settings: OwnBarco
   }
 }
 
-/** Prints the barcode of a unit or item in stock, if it fits the barcode type: scanning the label then finds these goods. */
+/**
+ * Prints a test label. If a unit or item in stock has a barcode of this type, the label shows that barcode, so that scanning the
+ * label finds something.
+ */
 async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'GET /barcodes/test-label'>) {
   const paper = await createPaper(tx, asker, query)
   const saved = await readBarcodeSettings(tx, asker.shop)

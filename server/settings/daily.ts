@@ -85,7 +85,8 @@ export async function rescheduleJobs(database: Database, checkMachine: CheckMach
       }
       await scheduleDaily(tx, shop, settings, settings)
     })
-    // Ignore the refusal of `checkMachine`. If the clock is behind, every correct job looks as if it were due too late.
+    // Ignore the refusal of `checkMachine`. If the clock is behind, every correct job seems to be due too far in the future, and
+    // nothing must change.
     await planned.catch((error) => {
       if (!(error instanceof Refusal)) throw error
     })

@@ -6,7 +6,7 @@ import { listShopIds } from '../users/businesses.ts'
 
 export const storedFiles = (files: FileStore) =>
   defineRoutes((on) => {
-    // Not logged: the record that uses the picture is.
+    // `quiet`: the upload is not logged, but the record that uses the picture is.
     const upload = { who: shopStaff, uploadMegabytes: 15, quiet: true, ownTransactions: true } as const
     on.post('/files', upload, async (_, { shop }, { file }) => ({
       path: await files.keepPicture(shop, file.bytes),

@@ -14,7 +14,7 @@ export const printerTest = defineRoutes((on) => {
 /** Sizes in millimetres. */
 interface Sheet {
   name: string
-  /** The device chooses the pages by this name, as for other documents. */
+  /** The name of the paper size. A device needs it to turn the page into a PDF. */
   size: string
   page: string
   width: number

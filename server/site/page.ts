@@ -2,9 +2,9 @@ import { escapeHtml } from '../core/documents/html.ts'
 import { compact, type Site } from './site.ts'
 import * as words from './words.ts'
 
-/** Adds to the client's page what search engines, link previews and browsers without scripts read. */
+/** Adds metadata and texts to the client's page: for search engines, link previews and browsers without scripts. */
 export function completePage(html: string, site: Site): string {
-  // Replace by functions: in a replacement string, a "$" from a setting would have a special meaning.
+  // Pass functions to `replace`: in a string, a "$" from a setting would have a special meaning.
   return html
     .replace(/<title>.*<\/title>/, () => head(site))
     .replace('</body>', () => `${summary(site)}</body>`)

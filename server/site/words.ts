@@ -1,6 +1,6 @@
 import type { Site } from './site.ts'
 
-/* The texts for search and answer engines. Visitors read client/texts/landing.json instead: the two must say the same. */
+/* The texts for search engines and AI assistants. Visitors read client/texts/landing.json instead: the two must say the same. */
 
 export const urduName = 'ویلٹورا'
 export const title = 'Veltora Software Pakistan — Phones, Laptops, Accessories'

@@ -95,7 +95,10 @@ function findHoursRefusal({ hours_on, hours_from, hours_to }: RulesForUser) {
   return new Refusal('outside_hours', { from: hours_from, to: hours_to })
 }
 
-/** Whether a time of day is within these hours. From 22:00 to 02:00 includes midnight. Two equal times mean the whole day. */
+/**
+ * Whether a time of day is within these hours. They can include midnight, such as 22:00 to 02:00. Two equal times mean the whole
+ * day.
+ */
 export function isWithinHours(time: string, from: string, to: string): boolean {
   if (from === to) return true
   return from < to ? time >= from && time < to : time >= from || time < to

@@ -32,7 +32,7 @@ const kinds = {
 
 type Named = Record<'name' | 'brand' | 'compatible', string | null>
 
-/** Two covers with the same name, but for different phones, are two items. */
+/** The key for finding an item that already exists. Two covers with the same name, but for different phones, are two items. */
 const identityOf = ({ name, brand, compatible }: Named) =>
   JSON.stringify([name, brand, compatible]).toLowerCase().replace(/\s/g, '')
 

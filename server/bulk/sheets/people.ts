@@ -254,7 +254,7 @@ async function restorePeople(chunk: Chunk, { name, phone }: Person) {
   }
 }
 
-/** SQL that compares whole names, without regard to punctuation and keyboards. */
+/** SQL that is true for parties with exactly this name, whatever the punctuation and the keyboard. */
 const hasName = (name: string) =>
   sql`strpos(party.names, ${folded(name)}) > 0 and btrim(folded(name)) = ${folded(name)}`
 

@@ -73,8 +73,8 @@ export async function skipRepeatedPeople({ database, asker, continues, money }: 
   }
   match((said, him) => owesTheSame(said, him) && said.phone === him.phone, skipPerson)
   match((said, him) => owesTheSame(said, him) && mayHaveNumber(said, him), skipPerson)
-  // If other people of this earlier upload were found again, a different balance means a correction, not another person with the
-  // same name.
+  // Other people from this earlier upload are in the sheet again. So a person with the same name but another balance isn't a new
+  // one: his balance was corrected.
   match(
     (said, him) => repeated.has(him.import_id) && mayHaveNumber(said, him),
     ({ row }, { name, opening_paisa }) => {

@@ -252,7 +252,7 @@ async function refuseKnownNumbers(work: Planning, lines: Line[]) {
     const { row } = line
     for (const number of ownNumbers(line)) {
       const unit = known.get(number)
-      // Both IMEIs of a phone that the shop had before belong to the same phone.
+      // If the shop had the phone before, use the id of the unit, so that its two IMEIs count as one phone.
       const phoneKey = unit?.id ?? number
       const first = firstRows.get(phoneKey) ?? row
       firstRows.set(phoneKey, first)
