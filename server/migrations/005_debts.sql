@@ -36,8 +36,7 @@ alter table debt
   -- The sum of the debt's covers.
   add column covered_paisa bigint not null default 0 check (covered_paisa >= 0);
 alter table debt
-  -- What is still owed in the debt's own direction, and the credit, which is owed the other way. At most one of the two is above
-  -- 0.
+  -- `due_paisa`: what is still owed. `credit_paisa`: the credit, which is owed the other way. At least one of the two is 0.
   add column due_paisa bigint not null generated always as (greatest(amount_paisa - settled_paisa - covered_paisa, 0)) stored,
   add column credit_paisa bigint not null generated always as (greatest(settled_paisa - amount_paisa - covered_paisa, 0)) stored;
 drop index debt_open;

@@ -1,5 +1,5 @@
--- Changes how the daily sums count corrections. Money that a correction posts on another day than its record is still live money
--- of the record's own day. What a correction takes back gets a reason of its own (`correction_of_…`), so that it can be
+-- Changes how the daily sums count corrections. If a correction posts money on another day than its record, `live_paisa` still
+-- counts it on the record's own day. What a correction takes back gets a reason of its own (`correction_of_…`), so that it can be
 -- subtracted from what replaced it.
 create or replace function add_to_ledger_day() returns trigger language plpgsql as $$
 begin

@@ -7,7 +7,7 @@ where kind = 'message' and message.shop_id = later_job.shop_id and message.id::t
 -- When a running server last reported that it sends by this channel.
 alter table message_channel add column declared_at timestamptz not null default now();
 
--- Bills that were sent without a clear answer get `left_at` again, because the tax authority may have them.
+-- Set `left_at` for bills that were sent without a clear answer: it says that the tax authority may have the bill.
 update fbr_submission set left_at = created_at
 where status = 'rejected'
   and (last_error like 'The bill was sent, but no clear answer came.%' or last_error like 'بل بھیجا گیا مگر واضح جواب نہیں آیا۔%');

@@ -49,7 +49,7 @@ sales as (
   update sale_line line set round = first from back
   where line.shop_id = back.shop_id and line.device_id = back.device_id and round = any(rounds)
 ),
--- Keep only the present box items.
+-- Delete the box items of earlier rounds: only the latest ones are still true.
 boxes as (
   delete from device_accessory thing using back
   where thing.shop_id = back.shop_id and thing.device_id = back.device_id and round = any(rounds) and round < last

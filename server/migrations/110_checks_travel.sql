@@ -92,7 +92,8 @@ where (device.shop_id, device.id, device.round) = (
   )
   and (result = 'flagged' and verification_status <> 'flagged' or result = 'clear' and verification_status = 'pending');
 
--- Correcting a purchase begins a new round. The ID check already moved to it, so the history's entries about the check move, too.
+-- When a purchase is corrected, its units get a new round, and their ID checks move to that round. Move the entries about the
+-- checks in the units' history, too.
 with recursive edited as (
   select first.shop_id, first.device_id, first.round, next.id as bill
   from device_event first join purchase next on next.shop_id = first.shop_id and next.replaces_id = first.document_id

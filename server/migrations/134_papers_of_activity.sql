@@ -2,7 +2,8 @@
 -- sale somebody else sent.
 alter table activity add column paper_id uuid, add column of_user_id uuid references app_user (id);
 
--- Until now, both were found by the document's number and the timestamp. Only entries that the owner's lists show need them.
+-- Fill the new columns. Until now, the document was found by its number, and the other user by the timestamp. Only entries that
+-- the owner's lists show need the document.
 with told as (
   select shop_id, id, entity, ref from activity
   where entity in ('expense', 'purchase', 'invoice', 'repair') and (

@@ -1,6 +1,6 @@
--- If the cash is counted after midnight, it closes the evening before. Release 1.0.0 saved such a count for the new day, whose
--- own evening could then not be counted. Move each count to its evening, unless that day has a count already. Such a count stays,
--- and so do the counts of the following nights, which would each take the place of the one before.
+-- If the cash is counted after midnight, the count belongs to the evening before. Release 1.0.0 saved it for the new day, so the
+-- evening of that day could not be counted. Move each count to the day before, unless that day has a count already. In that case
+-- the count stays, and so do the counts of the nights after it.
 with count as (
   select shop_id, day, clock::date = day and clock::time < '06:00' as is_late,
     day - 1 is distinct from lag(day) over (partition by shop_id order by day) as is_first

@@ -1,5 +1,5 @@
--- A credit now pays other bills only with the part that no money has paid off. The server recalculates the parties that this
--- concerns when it starts: those with a used credit and free money.
+-- Only the part of a credit that no money has paid can now pay other bills. When the server starts, it recalculates the parties
+-- that have used a credit although they also have free money.
 insert into stale_count
 select distinct debt.shop_id, party_id from credit_use join debt on debt.shop_id = credit_use.shop_id and debt.document_id = credit_id
 where exists (

@@ -29,7 +29,7 @@ export async function createBusiness(
   return { shop, user: user.id }
 }
 
-/** Creates a shop with its first money accounts. A further branch has its own stock, khatas and money, too. */
+/** Creates a shop with its first money accounts: the first shop of a business, or a further branch. */
 export async function createShop(
   tx: Transaction,
   business: string,

@@ -18,9 +18,9 @@ interface VerifiedSecret {
 }
 
 /**
- * Returns the user of a verified secret, in the transaction that signs him in. Comparing takes long on purpose, so the secret may
- * have changed since: then it is refused. A change that starts now waits for this transaction, and then ends the new sign-in,
- * too.
+ * Returns the user of a verified password or PIN, unless it was changed since. Verifying takes long on purpose, so call this
+ * function in the transaction that signs the user in. It locks the user's row: a change that starts now has to wait, and then
+ * also ends the new sign-in.
  */
 export async function readVerifiedUser(
   tx: Transaction,
