@@ -3,7 +3,7 @@ import type { DeviceDetails } from '../../contract/stock/devices.ts'
 import { isImei, isSerial, lockCheckItems, takesImei } from '../../contract/stock/values.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { nameOf } from './units.ts'
+import { nameOf, type Unit } from './units.ts'
 
 /** What somebody says of a unit. */
 export type UnitInput = Omit<z.output<typeof DeviceDetails>, 'lock_checked'> & { lock_checked?: boolean }
@@ -41,12 +41,13 @@ export function cleanDetails({ lock_checked, ...said }: UnitInput): Omit<UnitInp
   }
 }
 
-/** Only a locked phone and a laptop may come without any number. */
-export function checkUnitNumbers(unit: UnitInput, label: string) {
+/** Only a laptop and a locked phone may come without any number, and a phone that the shop took in locked before (`old`). */
+export function checkUnitNumbers(unit: UnitInput, label: string, old?: Unit) {
   const { imei1, imei2, serial } = unit
   const named = { unit: nameOf({ label, imei1: imei1 ?? serial }) }
   const hasImei = takesImei(unit)
-  if (hasImei && !isImei(imei1) && !(unit.lock_type && !imei1)) throw new Refusal('bad_imei', named)
+  const mayLackImei = unit.lock_type || (old && !isImei(old.imei1))
+  if (hasImei && !isImei(imei1) && (imei1 || !mayLackImei)) throw new Refusal('bad_imei', named)
   if (imei2 && (!isImei(imei2) || imei2 === imei1)) throw new Refusal('bad_imei', named)
   const isSound = serial ? isSerial(serial) : hasImei || unit.category === 'laptop'
   if (!isSound) throw new Refusal('bad_serial', named)

@@ -198,14 +198,8 @@ async function checkEntries(
 ): Promise<Entry[]> {
   const devices = arriving.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
-    // A locked phone without an IMEI is read back with its barcode in that place, and an edited bill sends it so.
-    if (
-      device.lock_type &&
-      device.imei1 &&
-      (device.imei1 === device.barcode || /[A-Z]/i.test(device.imei1)) &&
-      !isImei(device.imei1)
-    )
-      Object.assign(device, { barcode: device.imei1, imei1: null })
+    // A phone that was bought locked and has no IMEI yet is read with its barcode in that place. Edited bills and transfers send it so.
+    if (device.imei1 === device.barcode && !isImei(device.imei1)) device.imei1 = null
     device.barcode = device.barcode?.toUpperCase() ?? null
   }
   const labels = await readLabels(tx, shop, devices)
@@ -225,21 +219,7 @@ async function checkEntries(
   return devices.map((device, index) => {
     const label = labels[index]!
     const named = { unit: nameOf({ label, imei1: device.imei1 ?? device.serial }) }
-    checkUnitNumbers(device, label)
-    const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
-    if (
-      needsLockCheck &&
-      !isFromBranch &&
-      !device.lock_type &&
-      Object.values(device.lock_checks ?? {}).includes('not_cleared')
-    )
-      throw new Refusal('lock_still_on', named)
-
     const own = numbersOf(device)
-    for (const number of own) {
-      const holder = known.find(({ numbers, isHeld }) => isHeld && numbers.includes(number))
-      if (holder) throw new Refusal('duplicate_imei', { number, ...describeUnitState(holder.unit) })
-    }
     const old = (
       identifyingNumbersOf(device).flatMap((number) =>
         known.filter(({ numbers }) => numbers.includes(number)),
@@ -249,6 +229,21 @@ async function checkEntries(
           unit.barcode === device.barcode && !isHeld && (unit.status === 'removed' || !own.length),
       )
     )?.unit
+    // The other branch has checked them already.
+    if (!isFromBranch) checkUnitNumbers(device, label, old)
+    const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
+    if (
+      needsLockCheck &&
+      !isFromBranch &&
+      !device.lock_type &&
+      Object.values(device.lock_checks ?? {}).includes('not_cleared')
+    )
+      throw new Refusal('lock_still_on', named)
+
+    for (const number of own) {
+      const holder = known.find(({ numbers, isHeld }) => isHeld && numbers.includes(number))
+      if (holder) throw new Refusal('duplicate_imei', { number, ...describeUnitState(holder.unit) })
+    }
     const isOthersNumber = known.some(
       ({ unit, numbers }) => unit.id !== old?.id && numbers.includes(device.barcode ?? ''),
     )

@@ -1,4 +1,4 @@
-import { screen, waitFor, within } from '@testing-library/react'
+import { cleanup, screen, waitFor, within } from '@testing-library/react'
 import type { ComponentProps } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
@@ -69,6 +69,17 @@ test.each([
     expect(isDisabled(submit())).toBe(isHeld)
   },
 )
+
+test('only a unit that the shop took in without an IMEI is saved without one, and never with half of one', async () => {
+  const { saved } = await openForm({ unit_id: 'unit', imei1: '' }, {}, { again: true })
+  expect(await saved()).toMatchObject({ imei1: '' })
+  type(field('IMEI'), imei.slice(1))
+  expect(isDisabled(submit())).toBe(true)
+  cleanup()
+  await openForm({ unit_id: 'other' }, {}, { again: true })
+  type(field('IMEI'), '')
+  expect(isDisabled(submit())).toBe(true)
+})
 
 test('an IMEI in Urdu digits is looked up, and a wrong check digit only warns', async () => {
   const { requests, saved } = await openForm(

@@ -83,6 +83,7 @@ export function DeviceForm({
 
   const obstacles = listInvalidFields(line, {
     edit,
+    mayLackImei: Boolean(initial.unit_id) && takesImei(initial) && !initial.imei1,
     isNumberHeld: isNumberTaken(lookup) || isTwice,
     arePiecesBad: pieces.areBad,
     asksLockCheck,

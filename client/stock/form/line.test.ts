@@ -90,7 +90,13 @@ test.each<Case & { edit?: boolean; waits: string[] }>([
   { rule: 'and so can a Wi-Fi tablet', line: { category: 'tablet' }, edit: true, waits: [] },
 ])('saving: $rule', ({ line, edit = false, waits }) => {
   expect(
-    listInvalidFields(aLine(line), { edit, isNumberHeld: false, arePiecesBad: false, asksLockCheck: false }),
+    listInvalidFields(aLine(line), {
+      edit,
+      mayLackImei: false,
+      isNumberHeld: false,
+      arePiecesBad: false,
+      asksLockCheck: false,
+    }),
   ).toEqual(waits)
 })
 

@@ -56,6 +56,8 @@ export function lockCheckError(line: Line) {
 interface Circumstances {
   /** A unit in stock is corrected: its number and prices are not this form's to change. */
   edit: boolean
+  /** A unit of a saved bill that was bought locked, and whose IMEI nobody knows yet. */
+  mayLackImei: boolean
   /** Another unit in the shop, or in the caller's list, has its IMEI or serial number. */
   isNumberHeld: boolean
   arePiecesBad: boolean
@@ -65,12 +67,13 @@ interface Circumstances {
 /** The labels of the fields that keep the line from being saved, in the form's order. */
 export function listInvalidFields(
   line: Line,
-  { edit, isNumberHeld, arePiecesBad, asksLockCheck }: Circumstances,
+  { edit, mayLackImei, isNumberHeld, arePiecesBad, asksLockCheck }: Circumstances,
 ) {
   const hasImei = takesImei(line)
+  const asksImei = hasImei && !edit && !(mayLackImei && !line.imei1)
   const lacksSerial = isSerialInvalid(line) || (line.category !== 'laptop' && !line.serial.trim())
   return inTheWay([
-    ['stock.imei', hasImei && !edit && (!isImei(line.imei1) || isNumberHeld)],
+    ['stock.imei', asksImei && (!isImei(line.imei1) || isNumberHeld)],
     ['devcat.serial', hasImei ? isSerialInvalid(line) : !edit && (lacksSerial || isNumberHeld)],
     [hasImei ? 'many.next' : 'many.nextSerial', arePiecesBad],
     ['stock.brand', !line.brand_id],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
@@ -81,6 +82,36 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   expect((await send(crypto.randomUUID())).code).toBe('already_replaced')
   expect((await owner.get('/devices')).body).toMatchObject([{ id: unit }])
   expect(await readLedger(id)).toEqual({ cash: -3000, people: -40_000, inventory: 43_000 })
+  await checkBooks(id)
+})
+
+test('a phone whose lock is gone and that has no IMEI yet goes on in its edited purchase, and to a branch and back', async () => {
+  const { id, owner, openBranch } = await startShop()
+  const branch = await openBranch()
+  const other = await phoneLine(40_000)
+  const { device } = await phoneLine(9_000, { imei1: null, condition: 'used', lock_type: 'icloud' })
+  let bill = await buy(owner, { devices: [{ device, cost: 9_000 }, other] })
+  const unit = bill.lines[0]!.device_id!
+  const { barcode } = await expectOk<Device>(owner.patch(`/devices/${unit}`, { lock_type: null }))
+  const { kind, party_id } = bill
+  const replace = (imei1: string | null) =>
+    owner.post(`/purchases/${bill.id}/replace`, {
+      ...{ kind, party_id, paid: 0, reason },
+      devices: [{ device: { ...device, lock_type: null, imei1, barcode }, cost: 9_500 }, other],
+    })
+  expect((await replace('12345')).code).toBe('bad_imei')
+  for (const imei1 of [null, barcode]) {
+    bill = await expectOk(replace(imei1))
+    expect(bill.lines).toMatchObject([{ device_id: unit, unit_cost: 9_500 }, { unit_cost: 40_000 }])
+  }
+
+  const send = (from: TestUser, to_shop_id: string, device_id: string) =>
+    expectOk(from.post('/transfers', { to_shop_id, devices: [device_id], items: [] }))
+  await send(owner, branch.id, unit)
+  const [there] = (await branch.owner.get('/devices')).body
+  expect(there).toMatchObject({ barcode, cost_price: 9_500 })
+  await send(branch.owner, id, there.id)
+  expect((await owner.get(`/devices/${unit}`)).body).toMatchObject({ status: 'in_stock', barcode })
   await checkBooks(id)
 })
 
