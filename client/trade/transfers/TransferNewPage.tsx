@@ -93,6 +93,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   const { missed, isLooking } = useGoodsScans(
     (unit) => setUnits((chosen) => (chosen.some(({ id }) => id === unit.id) ? chosen : [...chosen, unit])),
     (item) => setItems((chosen) => withPiece(chosen, item)),
+    { isLocked: sending.isPending },
   )
 
   const cost =
@@ -110,74 +111,77 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   return (
     <Columns>
       <Column>
-        <ChoiceCards
-          label="transfer.to"
-          help="transfer.to"
-          options={branches.map(({ id, name, city }) => ({
-            value: id,
-            text: { en: name },
-            ...(city && { hint: { en: city } }),
-          }))}
-          value={branch}
-          onChange={setBranch}
-        />
-        {missed && <MissedScan missed={missed} />}
-        {showsUnits && (
+        {/* What is being sent stays as the other branch will read it. */}
+        <fieldset disabled={sending.isPending} className="min-w-0 space-y-4">
+          <ChoiceCards
+            label="transfer.to"
+            help="transfer.to"
+            options={branches.map(({ id, name, city }) => ({
+              value: id,
+              text: { en: name },
+              ...(city && { hint: { en: city } }),
+            }))}
+            value={branch}
+            onChange={setBranch}
+          />
+          {missed && <MissedScan missed={missed} />}
+          {showsUnits && (
+            <Section
+              title="transfer.phones"
+              help="transfer.phones"
+              right={
+                <ChipButton
+                  icon={<Plus size={18} />}
+                  text="transfer.addPhone"
+                  onClick={() => setPicker('units')}
+                />
+              }
+            >
+              {!units.length && <Text text="transfer.noPhones" tone="muted" />}
+              {units.length > 0 && (
+                <CardList>
+                  {units.map((unit) => (
+                    <div key={unit.id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center pe-1">
+                      <DeviceRow d={unit} />
+                      <IconButton
+                        icon={<X size={18} />}
+                        label="transfer.remove"
+                        onClick={() => setUnits(units.filter((other) => other !== unit))}
+                      />
+                    </div>
+                  ))}
+                </CardList>
+              )}
+            </Section>
+          )}
           <Section
-            title="transfer.phones"
-            help="transfer.phones"
+            title="transfer.items"
+            help="transfer.items"
             right={
               <ChipButton
                 icon={<Plus size={18} />}
-                text="transfer.addPhone"
-                onClick={() => setPicker('units')}
+                text="transfer.addItem"
+                onClick={() => setPicker('items')}
               />
             }
           >
-            {!units.length && <Text text="transfer.noPhones" tone="muted" />}
-            {units.length > 0 && (
+            {!items.length && <Text text="transfer.noItems" tone="muted" />}
+            {items.length > 0 && (
               <CardList>
-                {units.map((unit) => (
-                  <div key={unit.id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center pe-1">
-                    <DeviceRow d={unit} />
-                    <IconButton
-                      icon={<X size={18} />}
-                      label="transfer.remove"
-                      onClick={() => setUnits(units.filter((other) => other !== unit))}
-                    />
-                  </div>
+                {items.map((line) => (
+                  <ChosenItemRow
+                    key={line.item.id}
+                    {...line}
+                    onChange={(qty) =>
+                      setItems(items.map((other) => (other === line ? { ...line, qty } : other)))
+                    }
+                    onRemove={() => setItems(items.filter((other) => other !== line))}
+                  />
                 ))}
               </CardList>
             )}
           </Section>
-        )}
-        <Section
-          title="transfer.items"
-          help="transfer.items"
-          right={
-            <ChipButton
-              icon={<Plus size={18} />}
-              text="transfer.addItem"
-              onClick={() => setPicker('items')}
-            />
-          }
-        >
-          {!items.length && <Text text="transfer.noItems" tone="muted" />}
-          {items.length > 0 && (
-            <CardList>
-              {items.map((line) => (
-                <ChosenItemRow
-                  key={line.item.id}
-                  {...line}
-                  onChange={(qty) =>
-                    setItems(items.map((other) => (other === line ? { ...line, qty } : other)))
-                  }
-                  onRemove={() => setItems(items.filter((other) => other !== line))}
-                />
-              ))}
-            </CardList>
-          )}
-        </Section>
+        </fieldset>
       </Column>
       <Column stays>
         <TextField label="transfer.note" maxLength={500} value={note} onChange={setNote} />

@@ -18,11 +18,17 @@ type Scanned = { unit: Device } | { item: ItemRow } | { missed: Missed }
  * Puts what is scanned among the goods that go. Gives the last code that missed, until one is taken, and whether one is still
  * being looked up: sent without it, it would lie in the parcel and stand in this shop's stock.
  */
-export function useGoodsScans(addUnit: (unit: Device) => void, addItem: (item: ItemRow) => void) {
+export function useGoodsScans(
+  addUnit: (unit: Device) => void,
+  addItem: (item: ItemRow) => void,
+  { isLocked = false } = {},
+) {
   const [missed, setMissed] = useState<Missed>()
   const [awaited, setAwaited] = useState(0)
   useBarcodeScan(
     async (code) => {
+      // The transfer is being sent, and this would not be on it.
+      if (isLocked) return beep('error')
       const before = missed
       setAwaited((count) => count + 1)
       const scanned = await lookUp(code).catch((error: unknown): Scanned => ({ missed: { error } }))

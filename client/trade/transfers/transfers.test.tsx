@@ -135,6 +135,22 @@ test('a transfer waits for the scans that are still being looked up, and names o
   screen.getByText('Item not found')
 })
 
+test('what is scanned while the transfer is being sent is not added to its list', async () => {
+  onTestFinished(installScanListener())
+  let arrive = (_: { id: string }) => {}
+  const requests = mockServer({
+    'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
+    'GET /devices/:id': aRecord(Device, { id: 'a15', status: 'in_stock' }),
+    'POST /transfers': () => new Promise((given) => (arrive = given)),
+  })
+  await openScreen(<TransferNewPage />, 'owner', '/transfers/new?device=a15')
+  await act(async () => screen.getByRole('button', { name: 'Send now' }).click())
+  await scan('PHONE')
+  expect(requests.map(({ address }) => address)).not.toContain('GET /barcodes/lookup')
+  expect(isDisabled(screen.getByRole('button', { name: 'Add a phone' }))).toBe(true)
+  await act(async () => arrive({ id: 'made' }))
+})
+
 test('a shop of accessories alone is asked for its items once', async () => {
   mockServer({ 'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }] })
   await openScreen(<TransferNewPage />)
