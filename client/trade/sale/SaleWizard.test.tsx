@@ -25,6 +25,7 @@ import {
   refusal,
 } from '../../testing/server.ts'
 import { type Bill, newBill, saleLineOf } from './bill.ts'
+import { resumeHeldSale } from './held/resume.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
 
@@ -540,6 +541,21 @@ test('resuming a held sale holds the bill in progress first, and brings nothing 
   await screen.findByText(/^Sale held/)
   expect(sent(requests, 'POST /sales/held')[1]!.body).toMatchObject({ label: 'Ali', total: 45_000, items: 1 })
   expect([total(), values('Cash given by the customer')]).toEqual(['Rs. 200', ['']])
+})
+
+test('a held cart brings no more than its goods and terms: whoever sent it may have allowed a loss, or named a bill to replace', async () => {
+  const { lossOk, replaces, reason, cashGiven } = newBill()
+  const sneaked = {
+    lossOk: true,
+    replaces: { id: 'bill' },
+    reason: 'Typed wrong',
+    cashGiven: '9',
+    key: 'sent',
+  }
+  const cart = { lines: [], misc: [glass], discount: '50', ...sneaked }
+  const { bill } = await resumeHeldSale(aRecord(HeldSale, { cart }))
+  expect(bill).toMatchObject({ misc: [glass], discount: '50', lossOk, replaces, reason, cashGiven })
+  expect(bill).not.toHaveProperty('key')
 })
 
 test('the items of a held sale go at their prices of now, but for those that were typed', async () => {

@@ -1,26 +1,31 @@
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
-import { newPaymentDraft, type PaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { type Bill, type CartLine, newBill, refreshLineUnit } from '../bill.ts'
 
-/** A bill without what is settled when the customer is back: the cash he gives, and what has to be allowed. */
-type SaleCart = Omit<
-  Bill,
-  'payment' | 'cashGiven' | 'toKhata' | 'overrideReason' | 'lossOk' | 'replaces' | 'reason'
-> & { pay: PaymentDraft }
+/** What of a bill is held. The cash that the customer gives, and what has to be allowed, are settled when he is back. */
+const cartOf = ({
+  payment: pay,
+  cashGiven,
+  toKhata,
+  overrideReason,
+  lossOk,
+  replaces,
+  reason,
+  ...kept
+}: Bill) => ({ ...kept, pay })
+type SaleCart = ReturnType<typeof cartOf>
 
 export const maxNameLength = 80
 
 /** Under the name that was typed, or the customer's. */
 export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
-  const { payment: pay, cashGiven, toKhata, overrideReason, lossOk, replaces, reason, ...kept } = bill
-  const { lines, misc, party } = kept
+  const { lines, misc, party } = bill
   return {
     label: name.trim() || party?.name.slice(0, maxNameLength) || null,
     total,
     items: lines.length + misc.length,
-    cart: { ...kept, pay, lines: lines.map((line) => ({ ...line })) } satisfies SaleCart,
+    cart: { ...cartOf(bill), lines: lines.map((line) => ({ ...line })) },
   }
 }
 
@@ -34,11 +39,13 @@ export interface Resumed {
 
 /** A held cart as a bill, without the units that are gone. It fails while that can't be told of one. */
 export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
-  const { pay = newPaymentDraft(), ...cart } = held.cart as unknown as Partial<SaleCart>
-  const checked = await Promise.all((cart.lines ?? []).map(checkLine))
+  // Nothing else that the cart may hold: a salesman could have sent the owner's leave to sell at a loss along.
+  const fields = Object.entries(cartOf(newBill())).map(([name, blank]) => [name, held.cart[name] ?? blank])
+  const { pay, ...cart } = Object.fromEntries(fields) as SaleCart
+  const checked = await Promise.all(cart.lines.map(checkLine))
   const lines = checked.filter((line) => typeof line !== 'string')
   // What an item costs is looked up anew, unless its price was typed.
-  const misc = (cart.misc ?? []).map(({ priced_for, ...line }) => line)
+  const misc = cart.misc.map(({ priced_for, ...line }) => line)
   return {
     gone: checked.length - lines.length,
     areSold: !checked.includes('away'),
