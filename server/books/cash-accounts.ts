@@ -21,14 +21,23 @@ export async function accountFor(
   payment: PaymentDetails | null | undefined,
 ): Promise<string> {
   const kind = kindFor(payment)
-  // Remove the word "Bank" before comparing: a shop names its account "Meezan" or "Alfalah 0123".
-  const bank = payment?.method === 'online' ? payment.bank.toLowerCase().replace(/ ?\bbank\b ?/, '') : ''
-  const known = await tx.find<{ id: string }>(sql`
-      select id from cash_account
+  // Compare without the word "Bank": a shop names its account "Meezan" or "Alfalah 0123".
+  const bank = payment?.method === 'online' ? withoutBank(payment.bank) : ''
+  const accounts = await tx.list<{ id: string; name: string }>(sql`
+      select id, name from cash_account
       where shop_id = ${shop} and kind = ${kind} and hidden_at is null
-      order by is_default desc, strpos(lower(name), ${bank}) > 0 desc, created_at, id limit 1`)
+      order by is_default desc, created_at, id`)
+  const named = accounts.filter(({ name }) => bank && withoutBank(name).includes(bank))
+  // The shortest name fits best: "MCB" is not "MCB Islamic".
+  const [known = accounts[0]] = named.sort((one, other) => one.name.length - other.name.length)
   return known?.id ?? (await openAccount(tx, shop, today, kind))
 }
+
+const withoutBank = (name: string) =>
+  name
+    .toLowerCase()
+    .replace(/\s*\bbank\b\s*/, ' ')
+    .trim()
 
 function kindFor(payment: PaymentDetails | null | undefined): CashAccountKind {
   if (!payment) return 'cash'

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { addDays } from '../../contract/days.ts'
+import type { CashAccount } from '../../contract/ledger/accounts.ts'
 import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
+import { addParty, expectOk } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
 test('money moves between accounts and back, and an account goes only when it is empty', async () => {
@@ -167,4 +169,36 @@ test('an expense is corrected in its place, and a category in use can not be del
   const [latest] = (await owner.get('/expenses')).body
   expect(latest).toMatchObject({ id: spent.id, category_name: 'Parking and tolls' })
   await checkBooks(shop.id)
+})
+
+test('money for a bank goes into the account of that name, and not of one that is named alike', async () => {
+  const { owner } = await startShop()
+  const party = await addParty(owner)
+  for (const name of ['MCB Islamic', 'MCB', 'Zarai Taraqiati Bank (ZTBL)', 'Alfalah 0123'])
+    await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name }))
+  const paid = {
+    'MCB Islamic': 100,
+    MCB: 20,
+    'Zarai Taraqiati Bank (ZTBL)': 3,
+    'Bank Alfalah': 4_000,
+    UBL: 50_000,
+  }
+  for (const [bank, amount] of Object.entries(paid))
+    await expectOk(
+      owner.post('/payments', {
+        party_id: party.id,
+        direction: 'in',
+        amount,
+        payment: { method: 'online', bank },
+      }),
+    )
+  const accounts: CashAccount[] = (await owner.get('/ledger/accounts')).body
+  expect(Object.fromEntries(accounts.map(({ name, balance }) => [name, balance]))).toEqual({
+    'Cash (galla)': 0,
+    Bank: 50_000,
+    'MCB Islamic': 100,
+    MCB: 20,
+    'Zarai Taraqiati Bank (ZTBL)': 3,
+    'Alfalah 0123': 4_000,
+  })
 })
