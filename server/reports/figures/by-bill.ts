@@ -5,28 +5,34 @@ import type { BillKind } from '../../trade/bill-kinds.ts'
 import { duePaisa, isLive, isSentBack, paidPaisa, saleStatus } from '../../trade/bill-sql.ts'
 import { bucketOf, fillBuckets, type Period, within } from './periods.ts'
 
-/* By bill: the period's bills that are not deleted, tax included. What came back later is taken off the bill it came from. */
+/*
+ * These sums count by bill: they include the live bills of the period, with tax. What was returned later is subtracted from the
+ * bill that it came from.
+ */
 
-/** The `where` of a period's live bills. */
+/** SQL condition for the live bills of a period. */
 export const liveBills = (bill: BillKind, shop: string, period: Period) =>
   sql`${rawSql(bill)}.shop_id = ${shop} and ${within(period, `${bill}.day`)} and ${isLive(bill)}`
 
-/** What a bill counts for. `total_paisa` alone is what was billed. */
+/** The total of a bill minus what was returned. `total_paisa` alone is the amount that was billed. */
 export const keptPaisa = {
   sale: sql`greatest(sale.total_paisa - sale.returned_paisa, 0)`,
   purchase: sql`greatest(purchase.total_paisa - purchase.returned_paisa, 0)`,
 }
 
-/** What was not paid at the counter. A traded-in phone counts as paid. */
+/** The part of a bill that wasn't paid when it was made. A phone that was traded in counts as paid. */
 export const onCreditPaisa = {
   sale: sql`(sale.total_paisa - sale.paid_paisa - sale.set_off_paisa)`,
   purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.set_off_paisa, 0)`,
 }
 
-/** Of a row named `line` of `sale_line`. Over the lines that are kept (`isKept`) it is the profit before expenses. */
+/**
+ * The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that weren't voided or returned
+ * (`isKept`).
+ */
 export const lineProfitPaisa = sql`(line.net_total_paisa - line.tax_paisa - line.cost_paisa)`
 
-/** `open`, `partially_paid`, `paid`, `returned` or `void`, today. Needs `withDebt`. */
+/** Today's status of a bill: `open`, `partially_paid`, `paid`, `returned` or `void`. The query must join `withDebt`. */
 export const billStatus = {
   sale: saleStatus,
   purchase: sql`case
@@ -38,19 +44,19 @@ export const billStatus = {
   end`,
 }
 
-/** The same of a live bill in the audit's words: `unpaid`, `partial`, `paid`, `returned`. */
+/** The status of a live bill in the words of the audit: `unpaid`, `partial`, `paid` or `returned`. */
 export const payStatus = (bill: BillKind) =>
   sql`replace(replace(${billStatus[bill]}, 'partially_paid', 'partial'), 'open', 'unpaid')`
 
 interface BillSums {
   bills: number
-  /** Also those that came back later. */
+  /** Includes phones that were returned later. */
   phones: number
   billed_paisa: Paisa
-  /** Less what came back of these bills, on any day: `sales_total`. */
+  /** `billed_paisa` minus everything that was returned from these bills, on any day. Answers call this `sales_total`. */
   total_paisa: Paisa
   on_credit_paisa: Paisa
-  /** Paid by the other phone of an exchange. */
+  /** Paid with the other phone of an exchange. */
   exchanged_paisa: Paisa
 }
 
@@ -66,7 +72,7 @@ export const sumBills = (tx: Transaction, bill: BillKind, shop: string, period: 
       coalesce(sum(set_off_paisa), 0)::bigint as exchanged_paisa
     from ${rawSql(bill)} where ${liveBills(bill, shop, period)}`)
 
-/** `total_paisa` of `sumBills` for every bucket of the period. */
+/** Calculates `total_paisa` of `sumBills` for each bucket of the period, such as each day or month. */
 export async function listBillTotals(tx: Transaction, bill: BillKind, shop: string, period: Period) {
   const rows = await tx.list<{ bucket: Day; total_paisa: Paisa }>(sql`
     select ${bucketOf(period)} as bucket, sum(${keptPaisa[bill]})::bigint as total_paisa
@@ -79,11 +85,11 @@ interface ReturnSums {
   phones: number
   amount_paisa: Paisa
   refund_paisa: Paisa
-  /** The cut of the shop, or of the seller. */
+  /** What the shop kept back from the customer, or the supplier from the shop. */
   kept_paisa: Paisa
 }
 
-/** The live returns that were made in the period, of whichever day their bills are. */
+/** Sums the live returns that were made in the period. Their bills can be older. */
 export const sumReturns = (tx: Transaction, kind: BillKind, shop: string, period: Period) =>
   tx.one<ReturnSums>(sql`
     select count(*) as count, coalesce(sum((

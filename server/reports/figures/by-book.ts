@@ -5,8 +5,8 @@ import { type Asker, canManage } from '../../core/http/requests.ts'
 import { bucketOf, listBuckets, type Period, within } from './periods.ts'
 
 /*
- * By book: a return counts on the day it came back, tax is left out, and so is whatever was deleted or corrected,
- * together with its counter entry. Every profit of a period that any screen shows comes from here.
+ * These sums count by book: a return counts on the day on which it was made, and tax is left out. Entries that were reversed are
+ * left out together with their reversals. Every profit that a screen shows for a period is calculated here.
  */
 
 export type Profit = ReturnType<typeof workOutProfit>
@@ -24,8 +24,8 @@ export const readProfit = async (
   )
 
 /**
- * `from ${returnedLines(shop, period)} line`: what customers brought back in the period, of whichever day its bill is. By these
- * amounts the period's net sales and its profit on sales are less than those of the lines sold in it.
+ * SQL for `from ${returnedLines(shop, period)} line`: the sale lines that customers returned in the period, even if the sales are
+ * older. Subtract their amounts from those of the lines sold in the period to get its net sales and its profit on sales.
  */
 export const returnedLines = (shop: string, period: Period) => sql`(
   select line.sale_id, line.device_id, line.item_id, line.label, line.qty, back.day, line.net_total_paisa - line.tax_paisa as revenue_paisa,
@@ -36,7 +36,7 @@ export const returnedLines = (shop: string, period: Period) => sql`(
   where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.kind = 'sale' and back.voided_at is null
 )`
 
-/** The same for every bucket of the period. */
+/** Calculates the profit for each bucket of the period. */
 export async function listProfits(tx: Transaction, shop: string, period: Period, reader?: Reader) {
   const sums = await listAsJson<AccountSum & { bucket: Day }>(
     tx,
@@ -50,17 +50,19 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
   }))
 }
 
-/** Name him wherever every role is shown the expenses. */
+/** The user who reads the figures. Pass him on every route that also shows expenses to salesmen and technicians. */
 export type Reader = Pick<Asker, 'user'>
 
-/** Goods are written off at their cost, so staff get the expenses without them. */
+/**
+ * Leaves written-off goods out of the expenses that salesmen and technicians see: the amounts would reveal what the goods cost.
+ */
 const isResultFor = (reader: Reader | undefined) => sql`account not in ('cash', 'people', 'inventory')
   ${reader && !canManage(reader) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : emptySql}`
 
 interface AccountSum {
   account: string
   why: string
-  /** Above 0 on the debit side. */
+  /** Positive: debit. Negative: credit. */
   paisa: Paisa
 }
 
@@ -75,13 +77,13 @@ function workOutProfit(sums: AccountSum[]) {
   const spent = [...new Set(sums.map((sum) => sum.account))]
     .filter((account) => account === 'purchases' || account.startsWith('expense:'))
     .map((account) => [account.replace('expense:', ''), debited(account)] as const)
-  // Typed purchase lines and expenses of the category of that name are one line.
+  // Merge two accounts that are shown as one line: free-text purchase lines, and expenses of the category "purchases".
   const expenses = [...new Set(spent.map(([key]) => key))]
     .map((key) => [key, sumOf(spent, ([its, paisa]) => (its === key ? paisa : 0))] as const)
     .filter(([, paisa]) => paisa !== 0)
     .sort((a, b) => b[1] - a[1] || a[0].localeCompare(b[0]))
 
-  // Lost stock and typed purchase lines: no money left for them as an expense.
+  // Lost stock and free-text purchase lines count as expenses, but no payment was entered as an expense for them.
   const inGoods = sums.filter(
     ({ account, why }) => why !== 'expense' && (account === 'purchases' || account.startsWith('expense:')),
   )
@@ -98,27 +100,31 @@ function workOutProfit(sums: AccountSum[]) {
     net_sales_paisa: netSales,
     cogs_paisa: debited('cogs'),
     gross_profit_paisa: grossProfit,
-    /** Paisa by the category's key, biggest first. Lost stock and typed purchase lines are among them, drawings not. */
+    /**
+     * Amounts by the category's key, the largest first. Includes lost stock and free-text purchase lines, but not what the owner
+     * took for himself.
+     */
     expenses: Object.fromEntries(expenses) as Record<string, Paisa>,
     total_expenses_paisa: totalExpenses,
-    /** Of them what was no expense of money: lost stock, typed purchase lines. */
+    /** The part of the expenses that was never paid as an expense: lost stock and free-text purchase lines. */
     expenses_in_goods_paisa: sumOf(inGoods, (sum) => sum.paisa),
     operating_profit_paisa: operatingProfit,
     repair_income_paisa: credited('repair_income'),
     other_income_paisa: credited('other_income'),
     net_profit_paisa: netProfit,
-    /** On the period's bills. What returns gave back of it stands apart. */
+    /** The tax on the period's bills. Tax that was refunded with returns is in `tax_returned_paisa`. */
     tax_collected_paisa: credited('tax_payable', others) + sumOf(taxPaid, (sum) => sum.paisa),
     tax_returned_paisa: debited('tax_payable', returns),
-    /** To the government. */
+    /** Paid to the government. */
     tax_paid_paisa: sumOf(taxPaid, (sum) => sum.paisa),
     owner_drawing_paisa: debited('owner_drawing'),
   }
 }
 
 /**
- * Every account of the ledger at the end of a day, above 0 on the debit side, with every entry as it then stood: they add
- * up to 0. Money is `cash:<id>`; all khatas together are `people`, whose two sides `sumKhatasOn` tells.
+ * Lists the balance of every account of the ledger at the end of a day. Positive: debit. Negative: credit. All balances add up to
+ * 0. A document that was voided later is still included. Money accounts have the key `cash:<id>`. All khatas together are
+ * `people`: `sumKhatasOn` splits them into what people owe the shop and what the shop owes.
  */
 export const listBalances = (tx: Transaction, shop: string, day: Day) =>
   tx.list<{ key: string; balance_paisa: Paisa }>(sql`

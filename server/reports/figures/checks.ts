@@ -7,16 +7,17 @@ import { countDays, type Period, readInChunks, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /**
- * The six checks of the books. Each sets what is kept against what follows from the records. Money, the khatas' total and the
- * shelf are always held to the whole history; single entries, khatas, sold units and payments are looked at when the
- * period touched them, so "all time" looks at every one.
+ * Runs the six checks of the books. Each check compares stored figures with what the records add up to. The cash accounts, the
+ * total of all khatas and the units on the shelf are always checked over the whole history. Single journal entries, khatas, sold
+ * units and payments are checked only if they changed in the period, so "all time" checks all of them.
  */
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
     const compare = (days: Period, units?: Sql) => comparePairs(tx, comparisons(shop, days, units)[key])
     const parts = addsUp.includes(key) ? await readInChunks(period, (stretch) => compare(stretch)) : []
-    // A unit is looked at from its first day on. Over years that is nearly each of them, a sixteenth at a time.
+    // This check reads the whole history of each unit that changed in the period, and over years nearly every unit changes. Check
+    // a sixteenth of the units at a time, so that no statement takes long.
     if (key === 'stock_units' && countDays(period) > 366)
       for (const digit of '0123456789abcdef') parts.push(await compare(period, idBeginsWith(digit)))
     if (!parts.length) parts.push(await compare(period))
@@ -39,18 +40,24 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
 const idBeginsWith = (digit: string) =>
   sql`id between ${`${digit}0000000-0000-0000-0000-000000000000`} and ${`${digit}fffffff-ffff-ffff-ffff-ffffffffffff`}`
 
-/** Each of their days holds by itself. The others also hold the period to what was before it. */
+/**
+ * The checks that can read a long period in chunks, because each day is correct or wrong by itself. The other checks also compare
+ * the period with what was before it.
+ */
 const addsUp: BooksCheck['key'][] = ['groups_balanced', 'allocations']
 
 const comparePairs = (tx: Transaction, pairs: Sql) =>
-  // Without `offset 0` a pair is worked out anew for each sum that names it.
+  // Without `offset 0`, PostgreSQL calculates the two figures again for every sum that uses them.
   tx.one<{ left: number; right: number; diff: number; name: string | null }>(sql`
     select coalesce(sum(kept) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
       greatest(sum(abs(kept - counted)) filter (where is_summed), sum(abs(kept - counted)) filter (where not is_summed), 0)::bigint as diff,
       (array_agg(name order by abs(kept - counted) desc) filter (where kept <> counted and name is not null))[1] as name
     from (${pairs} offset 0) pair (name, kept, counted, is_summed)`)
 
-/** Rows of a name, two figures that must be the same, and whether they go into the sums that the report prints. */
+/**
+ * For each check, SQL that returns rows of four values: a name, two figures that must be equal, and whether the figures are
+ * included in the sums that the report prints.
+ */
 const comparisons = (
   shop: string,
   period: Period,
@@ -60,7 +67,7 @@ const comparisons = (
     select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
   ))`,
 ): Record<BooksCheck['key'], Sql> => ({
-  // The period's own lines, between the daily sums before and after it, must lead to what the account holds.
+  // The balance of an account must equal the journal lines of the period plus the daily sums before and after it.
   cash: sql`
     select name, balance_paisa, coalesce(paisa, 0) + (
       select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day
@@ -71,7 +78,7 @@ const comparisons = (
       where shop_id = ${shop} and ${within(period)} and account = 'cash' group by 1
     ) moved using (id) where shop_id = ${shop}`,
 
-  // Each entry by itself, and the daily sums from which profit is read against those same lines.
+  // Each journal entry must balance. The daily sums, from which profits are read, must match the journal lines.
   groups_balanced: sql`
     with line as materialized (
       select entry_id, account, sum(debit_paisa)::bigint as debit, sum(credit_paisa)::bigint as credit
@@ -98,13 +105,15 @@ const comparisons = (
       )) group by 1
     ) moved using (id) where shop_id = ${shop}`,
 
-  // Each unit from its first day on: what came less what left is what lies on the shelf.
+  // For each unit, the number of times it came onto the shelf minus the number of times it left must be 1 if it is on the shelf
+  // now, otherwise 0.
   stock_units: sql`
     select imei1, (${onShelf})::int,
       (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
     from device where shop_id = ${shop} and ${units}`,
 
-  // No payment pays more than it brought, a deleted one nothing; no bill counts as paid what no payment or credit gave it.
+  // A payment must not pay more than its amount, and a voided payment must pay nothing. What a bill counts as paid must equal its
+  // allocations and credit uses.
   allocations: sql`
     select no, 1, (given = allocated_paisa and given <= case when voided_at is null then amount_paisa else 0 end)::int, true
     from payment cross join lateral (

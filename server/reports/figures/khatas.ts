@@ -6,9 +6,12 @@ import type { BillKind } from '../../trade/bill-kinds.ts'
 import { liveBills } from './by-bill.ts'
 import { mapDays, type Period, within } from './periods.ts'
 
-/* A khata on a past day is today's, less what moved it since: last month costs the same in a shop's first year and its tenth. */
+/*
+ * The balance of a khata on a past day is today's balance minus what has changed it since. So a report of last month stays fast,
+ * however old the shop is.
+ */
 
-/** The two sides are never netted against each other. */
+/** Two sums over all khatas: what people owe the shop, and what the shop owes. They are never offset against each other. */
 export interface KhataSums {
   receivable_paisa: Paisa
   payable_paisa: Paisa
@@ -16,14 +19,14 @@ export interface KhataSums {
   payable_parties: number
 }
 
-/** All khatas at the end of the named days: `{ opening: dayBefore(period), closing: period.date_to }`. */
+/** Sums all khatas at the end of each given day, for example `{ opening: dayBefore(period), closing: period.date_to }`. */
 export async function sumKhatasOn<Name extends string>(
   tx: Transaction,
   shop: string,
   days: Record<Name, Day>,
 ): Promise<Record<Name, KhataSums>> {
   const ends = [...new Set(Object.values<Day>(days))].sort()
-  // One row for how they stand now, and one for what changed after each of the days, up to the next.
+  // Read one row with today's sums, and for each of the days a row with what changed after it, up to the next of the days.
   const parts = await tx.list<KhataSums & { after: Day | null }>(sql`
     with moved as (
       select party_id, width_bucket(day - 1, ${ends}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa
@@ -57,7 +60,10 @@ export async function sumKhatasOn<Name extends string>(
   })
 }
 
-/** `from ${khatasOn(shop, day)} khata`: `party_id` and `balance_paisa` of everybody whose khata was open at the end of a day. */
+/**
+ * SQL for `from ${khatasOn(shop, day)} khata`: `party_id` and `balance_paisa` of every party whose balance wasn't 0 at the end of
+ * a day.
+ */
 export const khatasOn = (shop: string, day: Day) => sql`(
   select party_id, sum(paisa)::bigint as balance_paisa from (
     select id as party_id, balance_paisa as paisa from party where shop_id = ${shop} and balance_paisa <> 0
@@ -66,7 +72,10 @@ export const khatasOn = (shop: string, day: Day) => sql`(
   ) part group by party_id having sum(paisa) <> 0
 )`
 
-/** Whether a movement raises what people owe the shop. Opening + each movement times its sign = closing. */
+/**
+ * 1: the movement raises what people owe the shop. -1: it lowers that amount. The opening balance plus each movement times its
+ * sign is the closing balance.
+ */
 export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
   udhaar_given: 1,
   received: -1,
@@ -82,15 +91,17 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
 }
 
 /**
- * What moved all khatas together: by what of the period's papers still stands, as in every other report. `undone` is the rest,
- * which left one day and came on another: what was deleted or corrected later, and what of earlier days was in the period. What
- * the two phones of an exchange paid of each other was never udhaar, though both bills stand on the khata in full.
+ * Sums by kind what changed all khatas together in the period. Like other reports, the kinds include only documents that are live
+ * today. The rest is in `undone`: the period's documents that were voided or edited later, and older documents that were voided
+ * or edited in the period. In an exchange, the amount that one phone pays for the other isn't counted as udhaar, although both
+ * bills are posted to the khata in full.
  */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`
     select why, sum(debit_paisa - credit_paisa)::bigint as paisa, sum(live_paisa)::bigint as live_paisa from ledger_day
     where shop_id = ${shop} and ${within(period)} and account = 'people' group by why`)
-  // By the bills: the price of a purchase may be corrected when its day is closed, and is then booked on a later one.
+  // Read the udhaar from the bills, not from the ledger: if the price of a purchase is corrected after its day was closed, the
+  // ledger has the difference on a later day.
   const unpaid = (bill: BillKind) => sql`(
     select coalesce(sum(total_paisa - paid_paisa - set_off_paisa), 0)::bigint
     from ${rawSql(bill)} where ${liveBills(bill, shop, period)}
@@ -111,5 +122,8 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
   return { ...standing, undone }
 }
 
-/** Of a row named `debt`: a bill, repair or lab's charge on which something is due today. Its first test is that of an index. */
+/**
+ * Whether a row named `debt` is a bill, repair or lab's charge that isn't fully paid today. `due_paisa > 0` lets the database use
+ * an index.
+ */
 export const isUnpaidBill = sql`(debt.due_paisa > 0 and debt.document_type <> 'opening_balance')`

@@ -7,12 +7,15 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { mapDays, type Period } from './periods.ts'
 
 /*
- * Money by reason. Every entry counts on its own day: what a deleted bill gives back goes out on the day of the delete. Only
- * what was undone within the asked days counts as never moved. What the owner took and the sales tax that was paid over are no
- * expenses: they stand under other.
+ * Money in and out, by reason. Each entry counts on its own day: if a bill is voided, its money goes back on the day of the void.
+ * If both days are in the period, neither counts. What the owner took for himself and sales tax paid to the government are not
+ * expenses: they count as `other_out`.
  */
 
-/** The reasons of each side in the order in which they are listed, and what the day report calls them. */
+/**
+ * The reasons for money in and money out, in the order in which reports list them. The value is the heading under which the day
+ * report shows the reason.
+ */
 export const moneyReasons = {
   in: {
     sales_now: 'sales',
@@ -37,23 +40,29 @@ export const moneyReasons = {
 } as const satisfies Record<Side, Partial<Record<MoneyReason, string>>>
 
 type Side = 'in' | 'out'
-/** Paisa by reason, in the order above; after them corrections from the other side, then `reversal_of_…`. No zeros. */
+/**
+ * Amounts by reason, in the order of `moneyReasons`. Corrections can add reasons of the other side. The reasons `reversal_of_…`
+ * come last. Amounts of 0 are left out.
+ */
 type ByReason = Record<string, Paisa>
 
 export interface Flows {
   in: ByReason
   out: ByReason
-  /** Moves between the shop's own accounts stand on both sides. */
+  /** Transfers between the shop's own accounts are included on both sides. */
   in_paisa: Paisa
   out_paisa: Paisa
-  /** Without those moves and their undoing. */
+  /** Without these transfers and their reversals. */
   inflows_paisa: Paisa
   outflows_paisa: Paisa
-  /** What moved for a reason, without all that was deleted or corrected: udhaar received, paid to people, transfers. */
+  /**
+   * Returns the amount for a reason without voided and corrected records. Used for received udhaar, payments to people and
+   * transfers.
+   */
   live: (reason: MoneyReason) => Paisa
 }
 
-/** Of all money accounts together, and by `of(id)` of one. */
+/** Sums the money in and out of all money accounts together. `of(id)` returns the same sums for one account. */
 export async function readFlows(tx: Transaction, shop: string, period: Period) {
   const moves = await tx.list<Move>(sql`
     select cash_account_id, why, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_paisa)::bigint as live
@@ -91,7 +100,7 @@ function flowsOf(moves: Move[]): Flows {
 
 type Group<S extends Side> = (typeof moneyReasons)[S][keyof (typeof moneyReasons)[S]] & string
 
-/** One side under the day report's few headings, each of them there. */
+/** Groups money in or out under the few headings of the day report. A heading without money has the amount 0. */
 export function groupReasons<S extends Side>(flows: Flows, side: S) {
   const headings: Record<string, string> = moneyReasons[side]
   const amounts = Object.entries(flows[side])
@@ -103,7 +112,7 @@ export function groupReasons<S extends Side>(flows: Flows, side: S) {
   ) as Record<Group<S>, Paisa>
 }
 
-/** At the end of a day. */
+/** The money that the shop had at the end of a day, by where it was. */
 export async function sumHeldOn(tx: Transaction, shop: string, day: Day) {
   const accounts = await listMoneyOn(tx, shop, { day })
   const held = (...kinds: CashAccountKind[]) =>
@@ -125,8 +134,9 @@ interface MoneyAccount<Name extends string> {
 }
 
 /**
- * Each money account at the end of the named days, `{ opening: dayBefore(period), closing: period.date_to }`: what it holds
- * now, less what moved it since. Deleted accounts are among them, for they may have held money then.
+ * Lists the balance of each money account at the end of each given day, for example `{ opening: dayBefore(period), closing:
+ * period.date_to }`. A past balance is today's balance minus what has changed it since. Deleted accounts are included, because
+ * they may have had money on that day.
  */
 export async function listMoneyOn<Name extends string>(
   tx: Transaction,

@@ -2,14 +2,18 @@ import { startOfDay } from '../../../contract/days.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Period } from './periods.ts'
 
-/** The first moment after the period. */
+/** The timestamp at which the period ends: midnight after its last day. */
 export const endOf = ({ date_to }: Period) => sql`(${startOfDay(date_to)}::timestamptz + interval '24 hours')`
 
-/** For each mix of kinds the people who are not deleted: all of them, those known by the period's end, those added in it. */
+/**
+ * Counts the parties that aren't deleted, for each combination of kinds, such as customer and supplier. `today` counts all of
+ * them, `by_then` those that existed at the end of the period, and `added` those that were added in it.
+ */
 export function countPartiesByKinds(tx: Transaction, shop: string, period: Period) {
   const people = sql`party where shop_id = ${shop} and hidden_at is null`
   const ofMix = sql`${people} and kinds = mix.kinds`
-  // The index leads from one mix to the next and counts each. `group by kinds` would compare the lists of all people, in twice the time.
+  // Find each next combination through the index, and count its parties. `group by kinds` takes twice as long, because it
+  // compares the lists of all parties.
   return tx.list<{ kinds: string[]; today: number; by_then: number; added: number }>(sql`
     with recursive mix (kinds) as (
       select min(kinds) from ${people}

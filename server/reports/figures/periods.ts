@@ -5,7 +5,7 @@ import { rawSql, type Sql, sql, type Transaction } from '../../core/database/dat
 import { type Asker, canManage } from '../../core/http/requests.ts'
 import { countDays, firstOfMonth, type Period, readInChunks, readPeriod, within } from '../../core/periods.ts'
 
-// Subjects below the reports are asked for days too.
+// These functions are defined in `core`, because subjects below the reports use them, too.
 export { changePct, countDays, type Period, readInChunks, readPeriod, within }
 
 export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
@@ -14,30 +14,33 @@ export const lastDays = (days: number, day: Day): Period => ({
   date_from: addDays(day, 1 - days),
   date_to: day,
 })
-/** An opening balance is the one at the end of this day. */
+/** The day before the period. Its closing balance is the period's opening balance. */
 export const dayBefore = (period: Period) => addDays(period.date_from, -1)
 
 const startOfNextDay = (day: Day) => startOfDay(addDays(day, 1))
 
-/** `within` for a column that holds a moment. */
+/** Like `within`, for a column that contains a timestamp. */
 export const happenedIn = ({ date_from, date_to }: Period, column: string) =>
   sql`${rawSql(column)} >= ${startOfDay(date_from)} and ${rawSql(column)} < ${startOfNextDay(date_to)}`
 
-/** The day of a balance: never after today, and for staff never before. */
+/** The day on which a balance is calculated: never after today. Salesmen and technicians always get today's balance. */
 export const readAsOf = (asker: Pick<Asker, 'day' | 'user'>, asked: Day = asker.day) =>
   asked < asker.day && canManage(asker) ? asked : asker.day
 
 export interface AuditPeriod extends Period {
   days: number
-  /** The asked day, else the period's last. */
+  /** The day on which balances are calculated. Default: the last day of the period. */
   as_of: Day
-  /** The same, but only if a day was asked for. */
+  /** Like `as_of`, but `undefined` if the request names no day. */
   asked_as_of: Day | undefined
-  /** As many days just before it. Before all time nothing has happened, so its figures are zeros. */
+  /** The same number of days immediately before the period. For "all time", nothing happened in them, so their figures are 0. */
   previous: Period
 }
 
-/** Staff get today whatever they ask, as in the day report: else the audit would tell them what that keeps back. */
+/**
+ * Salesmen and technicians always get today, as in the day report. Otherwise the audit would show them the past days that the day
+ * report hides.
+ */
 export async function readAuditPeriod(
   tx: Transaction,
   asker: Pick<Asker, 'shop' | 'day' | 'user'>,
@@ -71,7 +74,10 @@ export const presets = {
   this_year: (today) => ({ date_from: `${today.slice(0, 4)}-01-01`, date_to: today }),
 } satisfies Record<string, (today: Day) => Period>
 
-/** The first day with any record. A repair without an advance and a unit without a cost leave none in the books. */
+/**
+ * Finds the first day with any record. Repairs and units have to be searched, too: a repair without an advance and a unit without
+ * a cost have no entry in the ledger.
+ */
 export async function findFirstDay(tx: Transaction, shop: string): Promise<Day | null> {
   const { first } = await tx.one<{ first: Day | null }>(sql`
     select least(
@@ -87,7 +93,10 @@ const mondayOf = (day: Day): Day => addDays(day, -((new Date(day).getUTCDay() + 
 export const granularityOf = (period: Period): Granularity =>
   countDays(period) <= 31 ? 'day' : countDays(period) <= 180 ? 'week' : 'month'
 
-/** The first day of each bar of a chart: of every day, week (from Monday) or month, but never before the period. */
+/**
+ * Lists the first day of each bucket. A bucket is one bar of a chart: a day, a week from Monday, or a month. The first bucket
+ * never begins before the period.
+ */
 export function listBuckets(period: Period): Day[] {
   const startsOne = {
     day: () => true,
@@ -98,13 +107,13 @@ export function listBuckets(period: Period): Day[] {
   return days.filter((day, index) => index === 0 || startsOne(day))
 }
 
-/** The bucket of a day's column: `select ${bucketOf(period, 'sale.day')} as bucket, … group by 1`. */
+/** SQL for the bucket to which a day belongs: `select ${bucketOf(period, 'sale.day')} as bucket, … group by 1`. */
 export const bucketOf = (period: Period, column = 'day'): Sql =>
   granularityOf(period) === 'day'
     ? rawSql(column)
     : sql`greatest(date_trunc(${granularityOf(period)}, ${rawSql(column)}::timestamp)::date, ${period.date_from}::date)`
 
-/** A row for every bucket, oldest first: `blank` where nothing happened. */
+/** Returns one row for each bucket, the oldest first. Buckets without a row get the values of `blank`. */
 export function fillBuckets<Row extends { bucket: Day }>(
   period: Period,
   rows: Row[],
@@ -114,7 +123,7 @@ export function fillBuckets<Row extends { bucket: Day }>(
   return listBuckets(period).map((bucket) => found.get(bucket) ?? ({ bucket, ...blank } as Row))
 }
 
-/** Days by name, `{ opening, closing }`, become their figures by the same names. */
+/** Calculates a figure for each named day: `{ opening: day, closing: day }` becomes `{ opening: figure, closing: figure }`. */
 export const mapDays = <Name extends string, Figure>(
   days: Record<Name, Day>,
   figureOf: (day: Day) => Figure,
@@ -124,7 +133,7 @@ export const mapDays = <Name extends string, Figure>(
     Figure
   >
 
-/** The four days on which the audit tells a balance. */
+/** The four days for which the audit shows balances. */
 export const balanceDays = (period: AuditPeriod, today: Day) => ({
   opening: dayBefore(period),
   closing: period.date_to,

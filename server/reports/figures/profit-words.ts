@@ -1,6 +1,6 @@
 import type { Words } from '../../core/documents/paper.ts'
 
-/** The lines of a profit statement, from sales down to the real profit. */
+/** The labels of a profit statement, from sales down to net profit. */
 export const profitWords = {
   gross_sales: { en: 'Sales before discounts', ur: 'رعایت سے پہلے فروخت' },
   discounts: { en: 'Discounts given', ur: 'دی گئی رعایت' },

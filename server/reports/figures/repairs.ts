@@ -5,16 +5,19 @@ import { type Period, within } from './periods.ts'
 
 interface ClosedRepairs {
   not_fixed: number
-  /** Customers' phones that were given back repaired, and what was billed for them. */
+  /** The number of customers' phones that were returned repaired. `income` is what was billed for them. */
   bills: number
   income: Paisa
-  /** What of it is still owed. */
+  /** The part of `income` that is still owed. */
   due: Paisa
   parts: Paisa
   labs: Paisa
 }
 
-/** The jobs that ended in a period: only then do their bills and costs count, as in the books. Own phones bear theirs in their cost. */
+/**
+ * Sums the repairs that were closed in the period. As in the books, bills and costs count only when the repair is closed. Repairs
+ * of the shop's own phones are left out of the amounts: their costs are part of the phone's cost.
+ */
 export const sumClosedRepairs = (tx: Transaction, shop: string, period: Period) =>
   tx.one<ClosedRepairs>(sql`
     select count(*) filter (where status = 'returned_unrepaired') as not_fixed,

@@ -6,7 +6,7 @@ type InRupees<Figures> = {
     : Name]: Name extends `${string}_paisa` ? Rupees : Figures[Name]
 }
 
-/** Figures on their way out: `net_sales_paisa` becomes `net_sales`, in rupees. All else stays. */
+/** Converts figures for an answer: `net_sales_paisa` becomes `net_sales`, in rupees. Other fields stay the same. */
 export const inRupees = <Figures extends object>(figures: Figures) =>
   Object.fromEntries(
     Object.entries(figures).map(([name, value]) =>
@@ -14,7 +14,7 @@ export const inRupees = <Figures extends object>(figures: Figures) =>
     ),
   ) as InRupees<Figures>
 
-/** The same for amounts by a key: by reason, by category. */
+/** Converts amounts that are stored by a key, such as a reason or category, into rupees. */
 export const eachInRupees = <Key extends string>(amounts: Record<Key, Paisa>) =>
   Object.fromEntries(Object.entries<Paisa>(amounts).map(([key, paisa]) => [key, toRupees(paisa)])) as Record<
     Key,

@@ -7,24 +7,25 @@ import type { Asker } from '../../core/http/requests.ts'
 import { cameInOn, onShelf } from '../../stock/unit-sql.ts'
 import { mapDays } from './periods.ts'
 
-/* "In stock" is what lies on the shelf. On a past day it is today's, with the moves since taken back. */
+/* A unit is in stock while it is on the shelf. The stock of a past day is today's stock without the moves since that day. */
 
 type At = Pick<Asker, 'shop' | 'day'>
 
 const shelf = `('${shelfStatuses.join("', '")}')`
-/** Of a row of `device_event`: 1 onto the shelf, -1 off it, else 0. */
+/** For a row of `device_event`: 1 if the unit came onto the shelf, -1 if it left the shelf, otherwise 0. */
 export const shelfMove = rawSql(`((to_status in ${shelf})::int - (from_status in ${shelf})::int)`)
 
 /**
- * `from ${shelfOn(asker, day)} stood join device …`: the units in stock at the end of a day, as `id`, and with the
- * `cost_paisa`, `asking_paisa` and `came_in_on` that they had then.
+ * SQL for `from ${shelfOn(asker, day)} stood join device …`: the `id` of each unit that was in stock at the end of a day, with
+ * the `cost_paisa`, `asking_paisa` and `came_in_on` that it had then.
  */
 export function shelfOn({ shop, day: today }: At, day: Day): Sql {
   if (day >= today)
     return sql`(
       select id, cost_paisa, asking_paisa, ${cameInOn} as came_in_on from device where shop_id = ${shop} and ${onShelf}
     )`
-  // An event keeps what it changed: the first one after the day knows how a column stood.
+  // Each event saves the old values of the columns that it changed. So the first event after the day that changed a column has
+  // the value of that day.
   const stood = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
     select before -> '${rawSql(column)}' from device_event
     where shop_id = ${shop} and device_id = there.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1
@@ -52,7 +53,7 @@ interface StockSums {
   asking_value_paisa: Paisa
 }
 
-/** The units in stock at the end of the named days. */
+/** Sums the units that were in stock at the end of each given day. */
 export async function sumStockOn<Name extends string>(tx: Transaction, asker: At, days: Record<Name, Day>) {
   const sums = new Map<Day, StockSums>()
   for (const day of new Set(Object.values<Day>(days)))
@@ -67,8 +68,8 @@ export async function sumStockOn<Name extends string>(tx: Transaction, asker: At
 }
 
 /**
- * What asks for a look, most serious first: tests of a row named `device` that is `availableQty`. One unit may meet several.
- * Those that tell of its cost are only for who may see it.
+ * What the owner should look into, the most serious first. Each alert is an SQL condition on a row named `device` that is in
+ * stock. A unit can match several alerts. Alerts that reveal its cost are left out if the user may not see costs.
  */
 export function stockAlerts(
   prefs: ShopSettings['audit_prefs'],
@@ -91,12 +92,13 @@ export function stockAlerts(
       low_margin: sql`(device.cost_paisa > 0
         and (device.asking_paisa - device.cost_paisa) * 100 < ${prefs.low_margin_pct}::numeric * device.cost_paisa)`,
     }),
-    // Two returns take five events, and few units have as many.
+    // Test `last_seq` first, because this is fast: a unit that was returned twice has at least five events, and few units have
+    // that many.
     repeat_returns: sql`(device.last_seq > 4 and ${timesReturned} >= 2)`,
   }
 }
 
-/** How often customers have brought the unit back. */
+/** How many times customers have returned the unit. */
 export const timesReturned = sql`(
   select count(*) from device_event event
   where event.shop_id = device.shop_id and event.device_id = device.id and event.type = 'sale_returned' and not event.reversed
