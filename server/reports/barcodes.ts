@@ -13,7 +13,9 @@ export const barcodes = defineRoutes((on) => {
   on.get('/barcodes/lookup', { who: shopStaff }, lookUp)
 })
 
-/** What a scanned code belongs to. One that the shop doesn't know is an answer too: it can be added. */
+/**
+ * Finds what a scanned code belongs to. If the shop doesn't know the code, the answer says so, and the screen offers to add it.
+ */
 async function lookUp(
   tx: Transaction,
   asker: Asker,
@@ -59,7 +61,8 @@ async function findUnit(
 ): Promise<Found> {
   const own = sql`from device where shop_id = ${shop}`
   const key = serialKey(code)
-  // The maker's code stands on every box of a model: it names a unit only while one alone has it.
+  // The maker's code is printed on every box of a model. So it identifies a unit only if no other unit on the shelf has the same
+  // code.
   const hits = byItsBox
     ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${own} and manufacturer_code = ${code} and ${onShelf} having count(*) = 1`
     : sql`
@@ -100,7 +103,7 @@ async function findRepair(tx: Transaction, shop: string, no: string): Promise<Fo
 }
 
 async function findSale(tx: Transaction, shop: string, no: string): Promise<Found> {
-  // Bare digits are a maker's code, not the bill of that number.
+  // A code of digits only is a maker's code, not the number of a bill.
   if (!/\D/.test(no)) return
   const sale = await findSaleOf(tx, shop, no)
   return sale && { kind: 'sale', matched: 'Bill number', sale: { id: sale.id, no: sale.no } }

@@ -17,7 +17,7 @@ import { sumKhatasOn } from './figures/khatas.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 import { inRupees } from './figures/rupees.ts'
 
-/** The home screen's figures and its charts. */
+/** The figures and charts of the home screen. */
 export const dashboard = defineRoutes((on) => {
   on.get('/reports/dashboard', { who: shopStaff }, readDashboard)
   on.get('/reports/trends', { who: shopStaff }, readTrends)
@@ -64,14 +64,17 @@ const countWhatIsOpen = (tx: Transaction, shop: string) =>
       (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,
       (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow(shop)}) as low_stock_items`)
 
-/** The units in stock, and what all goods of the shop are worth: at cost the stock in the books, as on the stock page. */
+/**
+ * Counts the units in stock, and sums what all goods of the shop are worth. The sum at cost is the stock value in the ledger, as
+ * on the stock page.
+ */
 const sumGoods = (tx: Transaction, shop: string) =>
   tx.one<{ units: number; cost_value_paisa: Paisa; asking_value_paisa: Paisa }>(sql`
     select sum(units)::int as units, sum(cost)::bigint as cost_value_paisa, sum(asking)::bigint as asking_value_paisa from (
       select count(*) filter (where ${onShelf}) as units, coalesce(sum(cost_paisa), 0) as cost, coalesce(sum(asking_paisa), 0) as asking
       from device where shop_id = ${shop} and ${onHand}
       union all
-      -- What was sold past zero has no price to ask.
+      -- The quantity is negative if more was sold than was entered. Such items add nothing to the asking value.
       select 0, coalesce(sum(value_paisa), 0), coalesce(sum(greatest(qty, 0) * price_paisa), 0)
       from item where shop_id = ${shop} and ${isListed}
     ) goods`)

@@ -9,7 +9,7 @@ import type { BillKind } from '../trade/bill-kinds.ts'
 import { duePaisa, goodsOf, isSentBack, lineText, withDebt } from '../trade/bill-sql.ts'
 import { documentNumberFromCode } from '../trade/paper/codes.ts'
 
-/** Every bill of the shop in one list: sales, purchases, returns both ways, customers' repairs. */
+/** Lists every bill of the shop: sales, purchases, returns in both directions, and customers' repairs. */
 export const invoices = defineRoutes((on) => {
   on.get('/invoices', { who: shopStaff }, listInvoices)
 })
@@ -20,16 +20,17 @@ type Table = 'sale' | 'purchase' | 'bill_return' | 'repair_job'
 async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const { shop } = asker
   const filter = { ...request, q: request.q && (await documentNumberFromCode(tx, shop, request.q)) }
-  // Of each kind an index finds the newest, so the years before them are not read.
+  // For each kind of bill, an index finds the newest ones, so that older years aren't read.
   const newest = sql`day desc, created_at desc limit ${filter.limit}`
   const candidates = listFound(asker, filter).map((found) => sql`(${found} order by ${newest})`)
   if (!candidates.length) return { rows: [], to_get: 0, to_give: 0 }
-  // The bill of the typed number may be older than hundreds that have these digits somewhere.
+  // If a bill number was typed, find that bill with a query of its own. It may be older than hundreds of bills that have the same
+  // digits somewhere.
   const isMeant = filter.q ? matchesDocumentNumber(sql`no`, filter.q) : sql`false`
   if (filter.q) candidates.push(...listFound(asker, filter, { fits: () => isMeant }))
   const meantFirst = sql`case when ${isMeant} then 0 else 1 end`
   const named = filter.q ? whatIsNamed(shop, filter.q) : emptySql
-  // Names and goods are looked up only for the rows that are shown.
+  // Read names and goods only for the rows that are shown.
   const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
     ${named} select coalesce(json_agg(json_build_object(
       'id', id, 'kind', kind, 'no', no, 'date', day, 'ref_id', ref_id, 'total', rupees(total), 'due', rupees(due), 'state', state,
@@ -48,7 +49,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   return { rows, ...dues }
 }
 
-/** A query for each kind of bill that is asked for and that he may see. A return owes nothing. */
+/** Returns a query for each kind of bill that was requested and that the user may see. On returns, nothing is due. */
 function listFound(
   asker: Asker,
   filter: Filter,
@@ -71,7 +72,7 @@ function listFound(
       select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,
         case when voided_at is not null then 'void' else 'returned' end
       from bill_return ${where('bill_return')} and (kind = 'sale' or ${canManage(asker)})`,
-    // A job on the shop's own phone is no bill, and its sum is a cost.
+    // Leave out repairs of the shop's own phones: they aren't bills, and their total is a cost.
     repair: sql`
       select id, 'repair', no, repair_job.day, repair_job.created_at, repair_job.party_id, null::uuid,
         case when total_paisa = 0 and closed_on is null then estimate_paisa else total_paisa end, ${duePaisa},
@@ -103,7 +104,7 @@ function goodsShown(shop: string) {
   end`
 }
 
-/** A search looks through all days. */
+/** Condition for the search text, or for the requested days if there is none. A search finds bills of any day. */
 function fitsFilter(table: Table, { q, ...days }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return within(days, `${table}.day`)
@@ -125,7 +126,10 @@ const inNumbers = (q: string) =>
     .replace(/(\d)-(?=\d)|\s/g, '$1')
     .toLowerCase()
 
-/** Whose bills `fitsFilter` finds, and the lines with a unit of that number: looked up once for all kinds of bills. */
+/**
+ * SQL for the parties that match the search text, and the bill lines with a matching IMEI. `fitsFilter` uses them for every kind
+ * of bill, so they are found only once.
+ */
 function whatIsNamed(shop: string, q: string): Sql {
   const number = inNumbers(q)
   const linesWithUnit = (of: BillKind) => sql`(

@@ -13,7 +13,10 @@ import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '
 import { type Period, within } from '../core/periods.ts'
 import { isKept } from '../trade/bill-sql.ts'
 
-/* Six reports on accessories, open to every role. An order by cost would tell the cost: only those who see it get one. */
+/*
+ * Six reports on accessories, for every role. A list that is sorted by cost would reveal the costs. So users who may not see
+ * costs get another order.
+ */
 
 export const itemReports = defineRoutes((on) => {
   on.get('/accessories/reports/low-stock', { who: shopStaff }, (tx, asker) => readOrderList(tx, asker.shop))
@@ -26,7 +29,7 @@ export const itemReports = defineRoutes((on) => {
 
 const named = sql`item.id, ${itemLabel} as name, item.sku, item.qty`
 
-/** What was sold of each item in these days. Tax is no income. */
+/** What was sold of each item on these days. The revenue is without tax. */
 const sold = (shop: string, dates: Period) => sql`(
   select item_id, sum(qty) as pieces, sum(net_total_paisa - tax_paisa)::bigint as revenue,
     sum(net_total_paisa - tax_paisa - cost_paisa)::bigint as profit
@@ -35,7 +38,7 @@ const sold = (shop: string, dates: Period) => sql`(
   group by item_id
 )`
 
-/** The few items that were sold are looked up one by one (`offset 0`), however many the shop has. */
+/** `offset 0` makes PostgreSQL look up the few sold items one by one, instead of reading all items of the shop. */
 const soldItems = (shop: string, dates: Period) => sql`${sold(shop, dates)} sold
   cross join lateral (select * from item where shop_id = ${shop} and id = item_id offset 0) item`
 
@@ -61,7 +64,7 @@ async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
   return { count: groups.flatMap(({ lines }) => lines).length, groups }
 }
 
-/** Its cost is that of the books, to the paisa. */
+/** The value of all items. The cost is exactly the amount in the ledger. */
 async function readValue(tx: Transaction, shop: string): Promise<ItemsValue> {
   const cost = sql`coalesce(sum(value_paisa), 0)::bigint`
   const retail = sql`coalesce(sum(qty * price_paisa), 0)::bigint`

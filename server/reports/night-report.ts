@@ -22,7 +22,7 @@ import { oneDay } from './figures/periods.ts'
 import { sumClosedRepairs } from './figures/repairs.ts'
 import { sumStockOn } from './figures/stock.ts'
 
-/** The day's hisaab as a message to the owner: every night, and whenever he asks for it. */
+/** Sends the day's hisaab to the owner, when he asks for it. `nightReportWorker` sends it every night. */
 export const nightReport = (environment: Environment) =>
   defineRoutes((on) => {
     const workers = messageWorkers(environment)
@@ -39,10 +39,11 @@ export const nightReport = (environment: Environment) =>
   })
 
 export const nightReportWorker = dailyWorker('night_report', async (tx, shop, day, wishes) => {
-  // Who has the report sent after midnight means the day that has just closed.
+  // If the report is sent after midnight, it covers the day that has just ended.
   const reported = wishes.daily_report_time < businessDayEnds ? addDays(day, -1) : day
   const topic = `night_report ${reported}`
-  // One that a clock running ahead has dated knows only half of the day.
+  // Ignore a report that is dated in the future. It was written while the computer's clock was ahead, so it covers only half of
+  // the day.
   const isWritten = await tx.find(sql`
     select 1 as yes from message where shop_id = ${shop} and topic = ${topic} and created_at <= now() limit 1`)
   if (isWritten) return
@@ -63,7 +64,7 @@ async function writeReportNow(tx: Transaction, asker: Asker) {
   })
   const day = businessDayOf(asker.at)
   const topic = `asked_report ${day}`
-  // A second tap sends nothing twice.
+  // If the owner taps a second time within a minute, nothing is sent again.
   const justSent = await listMessages(
     tx,
     sql`shop_id = ${asker.shop} and topic = ${topic} and sent_at > now() - interval '1 minute'
@@ -73,7 +74,7 @@ async function writeReportNow(tx: Transaction, asker: Asker) {
   return [...justSent, ...(await writeReport(tx, asker.shop, topic, day, open))]
 }
 
-/** Of the WhatsApp message, where there is one: only that can be sent by hand. */
+/** Returns the WhatsApp message if there is one, because only that can also be sent by hand. Otherwise returns the e-mail. */
 async function tellOutcome(
   database: Database,
   shop: string,
@@ -125,7 +126,7 @@ async function writeReport(
     ]),
   ]
   const isUrdu = language === 'ur'
-  // Without the marks around it, a date after Urdu words reads backwards.
+  // Put direction marks around the date. Without them, a date after Urdu words is shown in reverse.
   const subject = isUrdu
     ? `دن کا حساب \u200e${formatDay(day)}\u200f: ${shopName}`
     : `${shopName}: hisaab of ${formatDay(day)}`

@@ -26,8 +26,8 @@ const sixMonths = 183
 async function readPriceHint(tx: Transaction, asker: Asker, question: Question): Promise<PriceHint> {
   const ofModel = sql`device.shop_id = ${asker.shop} and device.model_id = ${question.model_id}
     and device.id is distinct from ${question.exclude_device_id ?? null}::uuid`
-  // What the model was sold for, newest first: the price as it was agreed, less its share of the bill's discount. And what its
-  // seller got for it: a unit's cost also holds its freight and repairs.
+  // Read for how much units of the model were sold, the newest sale first. The price is the agreed price minus the line's share
+  // of the bill's discount. The cost is what the seller got, because the unit's own cost also includes freight and repairs.
   const sold = await tx.list<Sold>(sql`
     select line.day, line.unit_price_paisa - line.discount_paisa as price_paisa,
       coalesce(bought.net_cost_paisa, line.cost_paisa) as cost_paisa, line.days_in_stock, device.storage_id, line.condition
@@ -39,7 +39,7 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
     where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and ${isKept}
     order by line.day desc, sale.created_at desc, line.position desc`)
   const { basis, sales } = mostAlike(sold, question)
-  // They stand under one heading with the sales.
+  // Select units in stock by the same criteria as the sales, because one heading covers both.
   const { condition = null, storage_id = null } = question
   const asAlike = [
     ofModel,
@@ -64,7 +64,7 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
     in_stock_same: shelf.count,
     stock_asking_low: toRupees(shelf.low ?? 0),
     stock_asking_high: toRupees(shelf.high ?? 0),
-    // Nobody asks 43,275.
+    // Round to whole hundreds: nobody asks for 43,275.
     suggested: Math.round(toRupees(median(prices)) / 100) * 100,
   }
 }

@@ -7,7 +7,7 @@ import { listReturnRecords, type FullReturnRecord as Row } from '../trade/return
 import { sumBills } from './figures/by-bill.ts'
 import { type Period, readAuditPeriod, readPeriod, within } from './figures/periods.ts'
 
-/** What came back from customers in a period, and what went back to sellers. */
+/** What customers returned in a period, and what the shop returned to suppliers. */
 export const returnsReport = defineRoutes((on) => {
   on.get('/returns/report', { who: shopStaff }, (tx, asker, query) =>
     readReport(tx, asker, readPeriod(asker, query)),
@@ -61,7 +61,7 @@ function sumUp(all: Row[], kind: BillKind, phones_sold: number): ReturnsReport[B
 const total = (rows: Row[], field: 'amount' | 'refund' | 'kept' | 'to_khata' | 'profit_undone' | 'net') =>
   sumRupees(rows.map((row) => row[field]))
 
-/** The most frequent first. */
+/** Counts the returns for each key, the most frequent key first. */
 const countBy = <Key>(rows: Row[], keyOf: (row: Row) => Key) =>
   [...new Set(rows.map(keyOf))]
     .map((key) => {

@@ -43,7 +43,6 @@ import { unitMoney } from './units/money.ts'
 import { unitSheet } from './units/sheet.ts'
 
 export const reportRoutes = [
-  // One line a story.
   unitMoney,
   unitSheet,
   unitHistory,

@@ -11,7 +11,7 @@ import { staffOf } from '../users/staff.ts'
 import { keptPaisa, liveBills } from './figures/by-bill.ts'
 import { happenedIn, type Period, readPeriod, within } from './figures/periods.ts'
 
-/** Who did what: each user's figures, and the log behind them. */
+/** What each user did: his figures, and the activity log behind them. */
 export const staffActivity = defineRoutes((on) => {
   on.get('/staff-activity', { who: owner }, (tx, asker, query) =>
     listStaffActivity(tx, asker, readPeriod(asker, query)),
@@ -19,7 +19,10 @@ export const staffActivity = defineRoutes((on) => {
   on.get('/staff-activity/:user_id/log', { who: owner }, listLog)
 })
 
-/** Every user of the shop, also those who did nothing, and a provider who did something. Sales and purchases are by bill. */
+/**
+ * Lists every user of the shop, even if he did nothing, and the provider's staff if they did something. Returns are subtracted
+ * from sales and purchases.
+ */
 const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 'day'>, period: Period) =>
   tx.list<StaffActivityRow>(sql`
     with sold as (
@@ -38,7 +41,7 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
       select user_id, sum(amount_paisa) as paisa from expense
       where shop_id = ${shop} and ${within(period)} and voided_at is null group by 1
     ),
-    -- Those that he took in, and those that he fixed.
+    -- Repairs that the user took in, and repairs that he did.
     repairs as (
       select user_id, count(*) as jobs from (
         select user_id, id from repair_job where shop_id = ${shop} and ${within(period)} and status <> 'cancelled'
@@ -75,7 +78,7 @@ async function listLog(
       and ${await nextPageSql(tx, asker.shop, 'activity', before, ['at'])}`)
 }
 
-/** The newest entries of the whole shop. Here stands also what the provider did on a visit. */
+/** Lists the newest activities in the whole shop, including those of the provider's staff. */
 export const listLatestActivity = (tx: Transaction, shop: string, most: number) =>
   tx.list<ShopActivityEntry>(sql`
     select name as who, action, entity, ref, moment(at) as at

@@ -7,14 +7,17 @@ import { bothNames, type Words } from '../../core/documents/paper.ts'
 import { listBalances } from '../figures/by-book.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
 
-/* The chart of accounts, as the screens know it: the one account of all khatas is two here, to get and to give. */
+/*
+ * The chart of accounts as screens show it. The ledger has one account for all khatas, which is shown as two: what people owe the
+ * shop, and what the shop owes.
+ */
 
 export interface Account {
   key: string
   kind: AccountKind
-  /** What the shop calls it. The built-in ones have no name of their own. */
+  /** The name that the shop gave the account. Absent: a built-in account. */
   named?: { name: string; name_ur: string | null }
-  /** Listed only while it holds something: a deleted money account, a kind of expense. */
+  /** Hide the account while its balance is 0: a deleted money account, or an expense category. */
   isQuiet?: boolean
 }
 
@@ -36,16 +39,19 @@ const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
   branch_transfer: ['other', 'Moved to / from branches', 'برانچوں کو گیا / سے آیا'],
 }
 
-/** An account's name on paper. */
+/** The account's name for papers. */
 export function accountWords({ key, named }: Account): Words {
   const [, en = key, ur = key] = builtIn[key] ?? []
   return named ? bothNames(named.name, named.name_ur) : { en, ur }
 }
 
-/** What turns debit less credit into a balance on the account's own side. */
+/**
+ * 1 or -1: debits minus credits, multiplied by this sign, are the account's balance. A liability, for example, is positive on the
+ * credit side.
+ */
 export const sideOf = ({ kind }: Account) => (['liability', 'equity', 'income'].includes(kind) ? -1 : 1)
 
-/** Money first, the kinds of expenses last. */
+/** Lists money accounts first and expense categories last. */
 export async function listAccounts(tx: Transaction, shop: string): Promise<Account[]> {
   type Row = { key: string; is_quiet: boolean } & NonNullable<Account['named']>
   const money = await tx.list<Row>(sql`
@@ -64,13 +70,16 @@ export async function listAccounts(tx: Transaction, shop: string): Promise<Accou
 }
 
 export interface Balance extends Account {
-  /** Above 0 on the debit side. */
+  /** Positive: debit. Negative: credit. */
   paisa: Paisa
-  /** The people behind `receivable` and `payable`. */
+  /** The number of parties behind `receivable` and `payable`. */
   count?: number
 }
 
-/** Every account at the end of a day. The khatas come from the people's own balances, so a damaged one unbalances the books. */
+/**
+ * Lists every account with its balance at the end of a day. The khatas are summed from the parties' own balances, not from the
+ * ledger: if one of them is wrong, the balance sheet shows that the books don't balance.
+ */
 export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<Balance[]> {
   const balances = new Map((await listBalances(tx, shop, day)).map((one) => [one.key, one.balance_paisa]))
   const { khatas } = await sumKhatasOn(tx, shop, { khatas: day })
@@ -79,7 +88,7 @@ export async function listAccountsOn(tx: Transaction, shop: string, day: Day): P
     payable: { paisa: 0 - khatas.payable_paisa, count: khatas.payable_parties },
   }
   const known = await listAccounts(tx, shop)
-  // On a past day the books may hold expenses of a kind that was deleted since.
+  // On a past day, the ledger may contain expenses of a category that was deleted later.
   const gone = [...balances.keys()]
     .filter((key) => key.startsWith('expense:') && !known.some((account) => account.key === key))
     .map(deletedExpense)

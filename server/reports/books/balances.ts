@@ -5,7 +5,7 @@ import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { readAsOf } from '../figures/periods.ts'
 import { type Balance, listAccountsOn, sideOf } from './accounts.ts'
 
-/** Three ways to look at the same balances. */
+/** Three reports on the same balances: balance sheet, trial balance and chart of accounts. */
 export const bookBalances = defineRoutes((on) => {
   on.get('/reports/balance-sheet', { who: ownerOrManager }, async (tx, asker, { as_of }) =>
     balanceSheetOf(await listAccountsOn(tx, asker.shop, readAsOf(asker, as_of))),
@@ -35,7 +35,7 @@ function balanceSheetOf(accounts: Balance[]): BalanceSheet {
       'capital',
       ofKind('equity').filter((line) => !isDrawing(line)),
     ),
-    // As it stood: a bill that was deleted after the day is still in it.
+    // A bill that was voided after this day is still included in the profit.
     credited('profit', ofKind('income', 'expense')),
     credited('owner_drawing', accounts.filter(isDrawing)),
     credited('branch_transfer', ofKind('other')),

@@ -15,7 +15,7 @@ import { type Period, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from './accounts.ts'
 
-/** Every entry of one account. */
+/** Lists every journal line of one account. */
 export const generalLedger = defineRoutes((on) => {
   on.get('/reports/general-ledger', { who: ownerOrManager }, readLedgerPage)
   on.get('/exports/general-ledger', { who: ownerOrManager, ofYears: true }, exportLedger)
@@ -118,18 +118,21 @@ async function readAccount(tx: Transaction, shop: string, key: string): Promise<
 
 const isPeople = ({ key }: Account) => key === 'receivable' || key === 'payable'
 
-/** Of a line, or of a day's sums. */
+/** Condition for a row of `journal_line` or `ledger_day` that belongs to the account. */
 const isOf = (account: Account) =>
   account.key.startsWith('cash:')
     ? sql`cash_account_id = ${account.key.slice('cash:'.length)}`
     : sql`account = ${isPeople(account) ? 'people' : account.key} and cash_account_id is null`
 
-// The last test leads to the index of the accounts that are neither money nor a khata.
+// `party_id is null` lets the database use the index for accounts that are neither money accounts nor khatas.
 const linesOf = (shop: string, account: Account, period: Period) => sql`
   from journal_line where shop_id = ${shop} and ${within(period)} and ${isOf(account)}
     and ${isPeople(account) ? sql`true` : sql`party_id is null`}`
 
-/** Debit less credit. The khatas know their balance of today, so only the days since are read; other accounts add up their past. */
+/**
+ * The balance before a day, as debits minus credits. Khatas have a stored balance of today, so only the days since are
+ * subtracted. For other accounts, all earlier days are added up.
+ */
 function balanceBefore(shop: string, account: Account, day: Day) {
   const moved = (days: Sql) => sql`(
     select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${days} and ${isOf(account)}
@@ -142,7 +145,10 @@ function balanceBefore(shop: string, account: Account, day: Day) {
 type Row = Omit<LedgerRow, 'debit' | 'credit' | 'balance'> &
   Record<`${'debit' | 'credit' | 'balance'}_paisa`, Paisa>
 
-/** The oldest lines of the period, or all of them. Both sides of the khatas are one list, in which plus is owed to the shop. */
+/**
+ * Reads the first `limit` lines of the period. `null`: all lines. For khatas, both directions are in one list, and a positive
+ * balance is owed to the shop.
+ */
 async function readLedger(
   tx: Transaction,
   shop: string,

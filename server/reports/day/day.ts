@@ -14,7 +14,7 @@ import { oneDay, type Period, readPeriod, within } from '../figures/periods.ts'
 import { eachInRupees } from '../figures/rupees.ts'
 import { exportDay } from './export.ts'
 
-/** The hisaab: what was sold, what money came and went and why, and what was earned. */
+/** The hisaab of a day or period: what was sold, why money came in and went out, and the profit. */
 export const dayReport = defineRoutes((on) => {
   on.get('/reports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
@@ -33,7 +33,10 @@ export const dayReport = defineRoutes((on) => {
   })
 })
 
-/** Staff get today, and no refusal: their phone's clock may be on another day. */
+/**
+ * Salesmen and technicians always get today. A request for another day isn't refused, because the clock of their phone may be
+ * wrong.
+ */
 export const allowedPeriod = (asker: Asker, query: PeriodQuery): Period =>
   canManage(asker) ? readPeriod(asker, query) : oneDay(asker.day)
 
@@ -68,7 +71,7 @@ export async function readDayFigures(
   }
 }
 
-// A bill that an old phone paid in full has no account.
+// A bill has no money account if a traded-in phone paid all of it.
 const withAccount = sql`left join cash_account account on account.shop_id = sale.shop_id and account.id = sale.cash_account_id`
 const paidInto = sql`coalesce(account.kind, 'cash')`
 
@@ -87,7 +90,9 @@ async function sumReceived(tx: Transaction, shop: string, period: Period): Promi
   }
 }
 
-/** Quarter by quarter: five years at once take the embedded database 100 MB, which it never gives back. */
+/**
+ * Reads three months at a time. Five years in one statement take 100 MB of memory, which the embedded database never releases.
+ */
 async function listSoldLines(tx: Transaction, shop: string, period: Period) {
   const lists: string[] = []
   for (const stretch of splitPeriod(period, 92))
@@ -95,7 +100,7 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
   return lists
 }
 
-/** Each a `DayItem`. */
+/** SQL whose rows are of the type `DayItem`. */
 const soldLines = (shop: string, period: Period) => sql`
     select sale.id as invoice_id, label as name, sum(qty)::int as qty,
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,

@@ -6,7 +6,7 @@ import type { Paper, Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import type { Period } from '../figures/periods.ts'
 
-/** The screen's own figures, on paper. */
+/** Exports the figures that the screen shows. */
 export function exportDay(paper: Paper, period: Period, day: DayReport) {
   const isOneDay = period.date_from === period.date_to
   const amount = (
@@ -91,7 +91,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
   })
 }
 
-/** No table where no money moved. */
+/** A table with one row for each amount. Returns `false` if all amounts are 0. */
 function amountsBy<Key extends string>(
   title: Words,
   heading: Words,

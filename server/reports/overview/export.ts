@@ -18,7 +18,7 @@ const count = (en: string, ur: string, value: number, more?: Marks) => figure('c
 const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =>
   figure('rupees', en, ur, rupees, more)
 
-/** The screen's cards on paper. */
+/** The cards of the business overview, as sections of a paper. */
 export const overviewSections = (overview: BusinessOverview, withDevices: boolean): Section[] => [
   tradeSection(overview),
   moneySection(overview),

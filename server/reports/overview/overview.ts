@@ -20,7 +20,7 @@ import { listTopGoods } from '../tabs/top-sellers.ts'
 import { overviewSections } from './export.ts'
 import { countPeople, readDues, readPayments } from './people.ts'
 
-/** The shop's figures of some days, on one screen. */
+/** The main figures of the shop for some days, on one screen. */
 export const businessOverview = defineRoutes((on) => {
   on.get('/reports/overview', { who: shopStaff }, (tx, asker, query) =>
     readOverview(tx, asker, allowedPeriod(asker, query)),
@@ -99,7 +99,7 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
   return paisa
 }
 
-/** How the total was settled. */
+/** Sums how the period's bills were paid: with money, with the other phone of an exchange, or not yet (`credit`). */
 async function sumPaidAndDue(tx: Transaction, bill: BillKind, shop: string, period: Period) {
   const { byMoney, byPhone } = settledPaisa(bill)
   const stretches = await readInChunks(period, (stretch) =>
@@ -160,9 +160,9 @@ async function countAlerts(tx: Transaction, asker: Asker): Promise<BusinessOverv
   }
 }
 
-/** Transfers are those between branches, sent or received. */
+/** Counts the shop's documents. `transfers` are goods that were sent to or received from another branch. */
 function countDocuments(tx: Transaction, shop: string) {
-  // All less the deleted ones: indexes know both, and no paper is read.
+  // Count all rows and subtract the voided ones. Indexes answer both counts, so no row is read.
   const standing = (table: 'purchase' | 'payment') => sql`
     (select count(*) from ${rawSql(table)} where shop_id = ${shop})
     - (select count(*) from ${rawSql(table)} where shop_id = ${shop} and voided_at is not null)`

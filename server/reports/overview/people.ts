@@ -7,12 +7,16 @@ import { sumKhatasOn } from '../figures/khatas.ts'
 import { countPartiesByKinds } from '../figures/people.ts'
 import { type Period, readInChunks, within } from '../figures/periods.ts'
 
-/** A card lists the first few; the screen behind it has them all. */
+/** A card lists this many parties. The screen that it opens lists all of them. */
 const listedAtMost = 5
 
-/** Money with bills and repairs, and payments by themselves. Not: own transfers, opening money, expenses, refunds. */
+/**
+ * Sums money that was paid with bills and repairs, or as a payment of its own. Transfers between own accounts, opening balances,
+ * expenses and refunds are left out.
+ */
 export async function readPayments(tx: Transaction, shop: string, period: Period) {
-  // From the books, where a correction of what was paid has a day of its own, and a corrected purchase its right seller.
+  // Read purchases and repairs from the ledger: if the paid amount was corrected later, the correction counts on its own day. The
+  // seller of a purchase is read from the purchase, because he may have been corrected, too.
   const booked = (stretch: Period) => sql`
     select case type when 'purchase' then (select party_id from purchase where shop_id = ${shop} and id = document_id) else entry.party_id end,
       case money_reason when 'repairs' then 'in' else 'out' end,
@@ -59,7 +63,7 @@ export async function readPayments(tx: Transaction, shop: string, period: Period
 }
 
 interface Moved {
-  /** None of who paid at the counter without a name. */
+  /** `null`: a walk-in customer, who has no khata. */
   party_id: string | null
   direction: 'in' | 'out'
   count: number
@@ -83,7 +87,7 @@ async function nameLargest(tx: Transaction, shop: string, people: Moved[]): Prom
   }))
 }
 
-/** Other shops are dealers too. */
+/** Other shops count as dealers, too. */
 export async function countPeople(
   tx: Transaction,
   shop: string,

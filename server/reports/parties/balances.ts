@@ -7,12 +7,12 @@ import type { Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { listOpenItems, type OpenItem } from './open-items.ts'
 
-/** What exactly is still open, on which phone, bill or repair, and with whom. */
+/** Lists what exactly is still owed: on which phone, bill or repair, and by whom. */
 export const openBalances = defineRoutes((on) => {
   on.get('/balances', { who: ownerOrManager }, readOpenBalances)
 })
 
-/** Another shop both buys and sells. */
+/** The kinds of party in each view. Another shop is in two views, because it both buys and sells. */
 const kindsOf: Record<Exclude<BalanceView, 'imei'>, PartyKind[]> = {
   customer: ['customer', 'shop'],
   dealer: ['supplier', 'shop'],
@@ -36,7 +36,7 @@ async function readOpenBalances(
     const heading = view === 'imei' ? byPhone(open) : byParty(open)
     groups.get(heading.key)?.members.push(open) ?? groups.set(heading.key, { ...heading, members: [open] })
   }
-  // Phones before people, and of each the largest first.
+  // Sort phones before people. Within each group, the largest amounts come first.
   const ordered = [...groups.values()]
     .map(({ key, label, sub, members }) => ({
       key,
@@ -56,7 +56,7 @@ async function readOpenBalances(
 }
 
 function holdsAll({ party, units, item }: OpenItem, words: string[]) {
-  // Most of what is open in a shop of khatas is no document.
+  // Skip items without a document number. Most open items are such balances, and preparing their text for the search takes time.
   const document = item.no && folded([item.no, ...units.flat()].join(' '))
   return words.every((word) => party.called.includes(word) || document?.includes(word))
 }
@@ -67,7 +67,7 @@ type Heading = Pick<BalanceGroup, 'key' | 'label' | 'sub'>
 
 const byParty = ({ party }: OpenItem): Heading => ({ key: party.id, label: party.name, sub: party.known_by })
 
-/** A bill of several phones stands once, not under each of them. */
+/** A bill with several phones is listed once, in the group `unallocated`, not under each of its phones. */
 function byPhone(open: OpenItem): Heading {
   if (open.units.length > 1) return { key: 'unallocated', label: '', sub: null }
   const [imei, , model = null] = open.units[0] ?? []

@@ -13,7 +13,7 @@ import { lineProfitPaisa } from '../figures/by-bill.ts'
 import { readAsOf } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 
-/** All that the shop has done with one party, now or up to a day. */
+/** Everything that the shop has done with one party, up to today or an earlier day. */
 export const partyJourney = defineRoutes((on) => {
   on.get('/shop-audit/parties/:id/journey', { who: ownerOrManager }, readJourney)
   on.get('/exports/parties/:id/journey', { who: ownerOrManager }, exportJourney)
@@ -58,7 +58,7 @@ async function followParty(tx: Transaction, shop: string, id: string, day: Day) 
   const total = (kind: Dealing['kind'], figure: 'amount_paisa' | 'money_paisa' = 'amount_paisa') =>
     sumOf(all(kind), (dealing) => dealing[figure])
   const traded = (kind: BillKind) => {
-    // He may also have brought back the goods of a walk-in's bill.
+    // Subtract only returns of his own bills. The party may also have brought back goods that a walk-in customer had bought.
     const bills = new Set(all(kind).map((bill) => bill.id))
     const back = sumOf(all(`${kind}_return`), (one) => (bills.has(one.ref_id!) ? one.off_bill_paisa : 0))
     return { bills: bills.size, value_paisa: total(kind) - back }
@@ -91,13 +91,13 @@ async function followParty(tx: Transaction, shop: string, id: string, day: Day) 
 interface Dealing extends Omit<JourneyEvent, 'devices' | 'amount'> {
   labels: string[]
   amount_paisa: Paisa
-  /** The money that moved with it. */
+  /** The money that was paid with the document. */
   money_paisa: Paisa
-  /** Of a return: by how much its bill counts for less. A seller's cut stays on the bill. */
+  /** For a return: how much it reduces the total of its bill. What a seller kept back stays on the bill. */
   off_bill_paisa: Paisa
 }
 
-/** His live bills, payments and returns, the newest first. */
+/** Lists the party's live bills, payments and returns, the newest first. */
 function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
   const his = sql`shop_id = ${shop} and party_id = ${party} and day <= ${day} and voided_at is null`
   const phones = (bill: string, of: string, more = '') =>
@@ -128,7 +128,10 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
   )
 }
 
-/** The phones that stayed where they were sold to, and the profit: on the sales to him that of all goods. */
+/**
+ * Counts the phones that were traded with the party and not returned by this day, and sums the profit on them. The profit on
+ * sales to the party includes all other goods.
+ */
 function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
   const wasKept = sql`not line.is_void and line.day <= ${day} and (
     line.return_id is null or (select day from bill_return where shop_id = line.shop_id and id = line.return_id) > ${day}

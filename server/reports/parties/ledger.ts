@@ -10,7 +10,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/
 import { describeAmanat, describeKhata, type KhataLine } from '../../money/statements.ts'
 import { type BillKind, billKinds } from '../../trade/bill-kinds.ts'
 
-/** A party's khata with what was dealt in: the lines of each bill, return and old balance, and how each payment was made. */
+/** A party's khata with details: the lines of each bill, return and old balance, and how each payment was made. */
 export const partyLedger = defineRoutes((on) => {
   on.get('/exports/parties/:id/ledger', { who: shopStaff }, exportLedger)
 })
@@ -40,7 +40,10 @@ async function exportLedger(
   })
 }
 
-/** A document may stand on the khata several times: with its total, with what was paid, undone. Its lines are told once. */
+/**
+ * Adds the details of each document to its first row. A document can have several rows on the khata: its total, what was paid,
+ * its reversal.
+ */
 function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>) {
   return rows.map((row) => {
     const own = contents.get(row.document_id) ?? []
@@ -51,11 +54,11 @@ function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, stri
 
 const grouped = (rupees: number | string) => formatAmount(toPaisa(Number(rupees)), { decimals: 0 })
 
-/** Figures first: after an Urdu name on an English page they would run into it. */
+/** Numbers come before the name. After an Urdu name on an English page, they would be shown in the wrong place. */
 const sayLine = (qty: number | string, rate: number | string | null, name: string) =>
   rate === null ? `${qty} × ${name}` : `${qty} × ${grouped(rate)} · ${name}`
 
-/** What each of the party's documents is made of, by its id. */
+/** Describes the contents of each document of the party. The keys are the documents' ids. */
 async function readContents(tx: Transaction, paper: Paper, party: string) {
   const his = sql`shop_id = ${paper.shop} and party_id = ${party}`
   const contents = new Map<string, string[]>()
@@ -84,7 +87,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
     sql`select id, party_owes, items, settled_paisa from opening_balance where ${his} and items is not null`,
   )
   for (const { id, party_owes, items, settled_paisa } of balances) {
-    // Where the shop owes, it bought these goods.
+    // If the shop owes this balance, it bought these goods, and their prices are costs.
     const showsPrices = party_owes || paper.showsSecrets
     add(
       id,
@@ -115,7 +118,7 @@ interface OldBalance {
 interface Bill {
   id: string
   discount: Paisa
-  /** What came on top of its lines: a sale's tax, a purchase's freight. */
+  /** The amount added to the sum of the lines: tax on a sale, freight and other costs on a purchase. */
   added: Paisa
   lines: BillLine[]
 }
@@ -124,15 +127,15 @@ interface BillLine {
   qty: number
   price: number
   label: string
-  /** Of a unit. */
+  /** The IMEI or serial number. `null`: the line isn't a unit. */
   number: string | null
   return_id: string | null
 }
 
-/** Two lines of one item stay two, as on the bill. */
+/** Units that differ only in their IMEI become one row. Two lines with the same item stay separate, as on the bill. */
 const likeness = ({ number, ...line }: BillLine, at: number) => (number ? line : at)
 
-/** Deleted ones too: they stay on the khata, crossed out. */
+/** Lists voided bills, too: they stay on the khata, crossed out. */
 const listBills = (tx: Transaction, shop: string, party: string, bill: BillKind) =>
   listAsJson<Bill>(
     tx,

@@ -7,11 +7,11 @@ import { laterPayments } from '../../money/debts.ts'
 import { partyKnownBy } from '../../parties/parties.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 
-/* Every khata, taken apart into what is open on it: documents, len-den, and the rest. Together they make the khata. */
+/* Splits every khata into its open items: documents, len-den, and the rest. Their sum is the balance of the khata. */
 
 export interface OpenItem {
   party: Person
-  /** Above 0 the party owes it. */
+  /** Positive: the party owes it. Negative: the shop owes it. */
   paisa: Paisa
   units: Unit[]
   item: BalanceItem
@@ -20,10 +20,10 @@ export interface OpenItem {
 interface Person {
   id: string
   name: string
-  /** What tells him from his namesakes. */
+  /** Distinguishes the party from others with the same name. */
   known_by: string | null
   kinds: PartyKind[]
-  /** His names and numbers, folded. */
+  /** The party's names and numbers, normalized for the search. */
   called: string
 }
 
@@ -36,14 +36,14 @@ interface OpenDebt {
   party_id: string
   day: Day
   paisa: Paisa
-  /** What money that came after it has taken off. */
+  /** What was paid after the document was made. */
   later_paisa: Paisa
   document: [total: Paisa, paidWithIt: Paisa] | null
   units: Unit[] | null
   payments: [no: string | null, day: Day, paisa: Paisa][] | null
 }
 
-/** Of each party first his documents, the oldest first. */
+/** Lists the open items of each party: his documents, the oldest first, and then the rest. */
 export async function listOpenItems(tx: Transaction, shop: string): Promise<OpenItem[]> {
   const debts = groupByParty(await listOpenDebts(tx, shop))
   const loans = groupByParty(
@@ -54,7 +54,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
       from payment where shop_id = ${shop} and is_lending and voided_at is null and open_paisa > 0 group by party_id`,
     ),
   )
-  // A khata at nothing may still hold amounts both ways.
+  // Include khatas with the balance 0: they can have open items in both directions that add up to 0.
   const people = await listAsJson<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
@@ -128,7 +128,7 @@ const figuresOf = (table: string, total: string, paid: string) =>
     `(select array[${total}, ${paid}] from ${table} where shop_id = debt.shop_id and id = debt.document_id)`,
   )
 
-/** A due is about the phones that were kept, a credit about those that came back. */
+/** The units that an open amount is about: the kept ones if money is due, the returned ones if there is a credit. */
 const unitsOf = (bill: BillKind) =>
   rawSql(`(
     select json_agg(array[device.imei1, device.imei2, line.label] order by line.position)
@@ -149,7 +149,7 @@ const listOpenDebts = (tx: Transaction, shop: string) =>
     sql`
     select document_type as type, document_id as id, document_no as no, party_id, day,
       case direction when 'in' then due_paisa - credit_paisa else credit_paisa - due_paisa end as paisa,
-      -- What covers a credit went the other way: it is no part of what the document was paid.
+      -- If the document has a credit, its cover was paid in the other direction, so it isn't counted as paid.
       settled_paisa + case when due_paisa > 0 then covered_paisa else 0 end as later_paisa,
       case document_type
         when 'invoice' then ${figuresOf('sale', 'total_paisa', 'paid_paisa + set_off_paisa')}

@@ -16,7 +16,9 @@ import { withNames } from '../../stock/unit-sql.ts'
 import { listOnKhata } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
-/** The phones that were bought from a party or sold to him: how many of each model, and one by one as the list is scrolled. */
+/**
+ * The phones that were bought from a party or sold to him: the number of each model, and a paginated list of the single phones.
+ */
 export const partyPhones = defineRoutes((on) => {
   on.get('/parties/:id/units', { who: shopStaff }, readPartyUnits)
   on.get('/parties/:id/units/rows', { who: shopStaff }, listRows)
@@ -49,13 +51,13 @@ async function readPartyUnits(
   }
 }
 
-/** What is still owed on a phone, or on all phones of a model on its bill. */
+/** What is still owed on one phone, or on all phones of a model on one bill. */
 interface OpenPart {
   bill: Pick<UnitDeal['bill'], 'type' | 'id' | 'no'>
   brand_id: string
   model_id: string
   paisa: Paisa
-  /** Of a single phone. */
+  /** Only for a single phone. */
   line_id?: string
   device_id?: string
 }
@@ -75,8 +77,9 @@ const isChosen = (choice: Choice) => (part: Choice) =>
   (!choice.line_id || part.line_id === choice.line_id)
 
 /**
- * The oldest bill first. A dealer is owed for hundreds of lots of fifty phones alike: one by one they are looked at only
- * where the money must be shared among them, or where some of a bill are chosen.
+ * Lists what is still owed on phones, the oldest bill first. The shop can owe a dealer for hundreds of lots of fifty identical
+ * phones. So single phones are read only if the money must be divided among them, or if the request selects only some phones of a
+ * bill.
  */
 async function listOpen(tx: Transaction, shop: string, party: string, role: Role, choice: Choice = {}) {
   const side = rawSql(sides[role])
@@ -106,7 +109,10 @@ async function listOpen(tx: Transaction, shop: string, party: string, role: Role
     .filter(({ paisa }) => paisa > 0)
 }
 
-/** Nothing where what is due falls on several models, or on other goods too: then it is shared phone by phone. */
+/**
+ * Divides the amount that is due on a bill by model. Returns `undefined` if it is shared by several models, or by other goods:
+ * then `listOpenPhones` divides it phone by phone.
+ */
 function splitByModel({
   bill,
   total_paisa,
@@ -155,7 +161,7 @@ async function listDue(
   const shared = new Set(open.filter((part) => !isChosen(choice)(part)).map(({ bill }) => bill.id))
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
   for (const { bill, device_id, paisa } of open.filter(isChosen(choice))) {
-    // Else the money would lower the other phones of the bill alike.
+    // Name the phone if other phones of the bill weren't selected. Otherwise the payment would pay a part of them, too.
     const named = shared.has(bill.id) && { device_id }
     const key = named ? `${bill.id} ${device_id}` : bill.id
     dues.set(key, {
@@ -168,7 +174,7 @@ async function listDue(
   }
   const khata = await listOnKhata(tx, asker.shop, id)
   return [...dues.values()].map(({ paisa, ...due }) => {
-    // The phones of a bill are together asked for no more than the bill.
+    // Ask for no more than the khata still owes on the whole bill. The phones of the bill share that amount.
     const left = khata.get(due.document_id) ?? 0
     const asked = Math.min(paisa, left)
     khata.set(due.document_id, left - asked)
@@ -182,7 +188,8 @@ async function listRows(
   { id, model_id, before }: RequestTo<'GET /parties/:id/units/rows'>,
 ): Promise<PartyUnitRow[]> {
   const { shop } = asker
-  // The order alone would tell a salesman what the shop still owes.
+  // Salesmen may not see what the shop owes. So purchases with an open amount come first only for owners and managers: the order
+  // alone would reveal it.
   const isFirst = canManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
   const billPlace = sql`${isFirst}, day, created_at, bill.id`
   const place = sql`${billPlace}, -position, line.id`
@@ -190,7 +197,8 @@ async function listRows(
   const last = (columns: Sql) =>
     sql`select ${columns} from ${bills} join ${linesOfBill(shop)} where line.id = ${before}`
   if (before && !(await tx.find(last(sql`line.id`)))) throw new Refusal('not_found')
-  // Each bill has a line at least, and the first may have been shown in part: no more of them are needed.
+  // Read one bill more than the page has lines. Each bill has at least one line, and the previous page may have shown a part of
+  // the first bill.
   const lines = await tx.list<{ id: string; bill_id: string }>(sql`
     select line.id, bill.id as bill_id from (
       select * from ${bills}
@@ -216,7 +224,7 @@ async function listRows(
   )
 }
 
-/** His live bills with units on them. */
+/** SQL for the party's live bills that contain units. */
 const hisBills = (shop: string, party: string) => {
   const of = (role: Role) => sql`
     select ${role}::text as role, bill.id, bill.day, bill.created_at, coalesce(due_paisa, 0) > 0 as is_due
@@ -226,7 +234,7 @@ const hisBills = (shop: string, party: string) => {
   return sql`${of('bought_from')} union all ${of('sold_to')}`
 }
 
-/** To join to rows named `bill`. */
+/** SQL that is joined to rows named `bill`, and adds their lines with units. */
 const linesOfBill = (shop: string) => sql`lateral (
   select id, position, device_id from purchase_line where shop_id = ${shop} and purchase_id = bill.id and role = 'bought_from'
   union all

@@ -22,15 +22,15 @@ interface Unit {
   serial_key: string | null
   barcode: string
   manufacturer_code: string | null
-  /** When it last came onto the shelf, or left it. */
+  /** When the unit last came onto the shelf or left it. `null`: not since the count began. */
   moved_at: string | null
 }
 
 type Item = Omit<StockCountResult['found_items'][number], 'scanned'>
 
 /**
- * What was scanned against what should lie on the shelf. A code means what it means to a single scan (barcodes.ts). A unit
- * counts once, by whichever of its codes; an item counts at every scan.
+ * Compares the scanned codes with what should be on the shelf. A code is read in the same way as a single scan (`barcodes.ts`). A
+ * unit counts once, even if several of its codes were scanned. An item counts once for each scan.
  */
 async function checkCount(
   tx: Transaction,
@@ -60,11 +60,12 @@ async function checkCount(
   for (const { code, at } of scans) {
     const [named] = byNumber.get(serialKey(code)) ?? byBarcode.get(code.toUpperCase()) ?? []
     const [item] = itemsByCode.get(code.toUpperCase()) ?? []
-    // The maker's code stands on every box of a model: it names a unit only while one alone has it.
+    // The maker's code is printed on every box of a model. So it identifies a unit only if no other unit on the shelf has the
+    // same code.
     const boxed = byBox.get(code) ?? []
     const unit = named ?? (!item && boxed.length === 1 ? boxed[0] : undefined)
     if (unit && isOnShelf(unit.status)) seen.add(unit)
-    // It was on the shelf when it was scanned, and has been sold since: neither missing nor wrong.
+    // The unit was still on the shelf when it was scanned, and was sold later. So it is neither missing nor unexpected.
     else if (unit && hasMovedSince(unit, at)) continue
     else if (unit)
       unexpected.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
@@ -75,7 +76,7 @@ async function checkCount(
     }
   }
 
-  // What was bought since the last scan lies on the shelf, and nobody could have scanned it.
+  // Leave out units that came onto the shelf after the last scan: nobody could have scanned them.
   const counted = shelf.filter((unit) => seen.has(unit) || !hasMovedSince(unit, end))
   const brief = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
   return {
@@ -91,13 +92,16 @@ const hasMovedSince = ({ moved_at }: Unit, at: number) => moved_at !== null && D
 
 interface Scans {
   scanned: number
-  /** The moment of the last one. */
+  /** The timestamp of the last scan. */
   last: number
 }
 
 const givenBack = repairStatuses.filter((status) => stageOf(status) === 'given')
 
-/** What was scanned of each item, and what its books said then. An item that is gone whole has no scan, and is the worst. */
+/**
+ * Compares how often each item was scanned with its quantity in the books at that time. Items that nobody scanned are included,
+ * because all their pieces may be missing.
+ */
 async function countItems(
   tx: Transaction,
   shop: string,
@@ -119,11 +123,13 @@ async function countItems(
     moved_since as (
       select scan.id, sum(qty_delta)::int as qty from scan
       join item_movement movement on movement.shop_id = ${shop} and item_id = scan.id and at > last
-        -- What the count itself was booked by: else its difference would be there for ever, and be booked twice.
+        -- Ignore manual adjustments: the user books the result of the count with them. Otherwise the difference would never
+        -- disappear, and would be booked a second time.
         and not (${isManualAdjustment} or document_type = 'adjust_undo')
       group by scan.id
     ),
-    -- A phone that was fixed or fetched since the scan had its part on the shelf then, or still had it. What is fitted is said by fittedParts.
+    -- Pieces that were built into repaired phones at the time of the scan, by the same rule as fittedParts. The log of the repair
+    -- shows its status at that time: the phone may have been repaired or given back since.
     fitted as (
       select part.item_id as id, sum(part.qty)::int as qty
       from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id join scan on scan.id = part.item_id
@@ -136,14 +142,17 @@ async function countItems(
     )
     select item.id, ${itemLabel} as name, sku, coalesce(scanned, 0) as scanned, books.qty, coalesce(fitted.qty, 0) as fitted
     from item join scan using (id) left join moved_since using (id) left join fitted using (id),
-      -- A piece that nobody scanned and somebody has sold since was there after all.
+      -- If nobody scanned the item, ignore what was sold since the count: those pieces existed, so they aren't missing.
       lateral (select item.qty - case when scanned is null then greatest(0, moved_since.qty) else coalesce(moved_since.qty, 0) end as qty) books
     where item.shop_id = ${shop} and ${isListed} and (books.qty > 0 or scanned > 0)
     order by lower(item.name), lower(item.variant) nulls first, sku`,
   )
 }
 
-/** The shelf, and whatever else goes by one of the codes. Of two with one number, the one that holds it comes first. */
+/**
+ * Lists the units on the shelf, and all other units that have one of the scanned codes. If two units have the same number, the
+ * one that is still in the shop comes first.
+ */
 const listCandidates = (tx: Transaction, shop: string, codes: string[], since: Date) =>
   listAsJson<Unit>(
     tx,

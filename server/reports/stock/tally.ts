@@ -25,7 +25,7 @@ import { readTallyAccess } from '../../stock/shelf/tally-access.ts'
 import { onHand } from '../../stock/unit-sql.ts'
 import { modelText, statusWords } from '../../stock/unit-words.ts'
 
-/** The sheet on which the stock is counted by hand. */
+/** A printed sheet for counting the stock by hand. */
 export const stockTally = defineRoutes((on) => {
   on.get('/exports/stock-tally', { who: shopStaff }, exportTally)
 })
@@ -43,7 +43,7 @@ const secret = { secret: true }
 async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-tally'>) {
   const mayPrint = query.staff ? (await readTallyAccess(tx, asker)).allowed : canManage(asker)
   if (!mayPrint) throw new Refusal(query.staff ? 'tally_not_allowed' : 'forbidden')
-  // On this sheet all money is a secret, and so are the sellers.
+  // On the staff's copy, all prices and the names of the sellers are secrets.
   const paper = { ...(await createPaper(tx, asker, query)), showsSecrets: !query.staff }
   const units = sortRowsBy(await listForPaper(tx, asker, onHand), modelText, true)
   const items = await listAsJson<Item>(
@@ -130,7 +130,10 @@ async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, uni
   )
 }
 
-/** The sheet lists what is out on amanat too, which "on hand" is not: where there is some, the figure says that it holds it. */
+/**
+ * This sheet also lists phones that are out on amanat, although "on hand" usually excludes them. If there are any, the label says
+ * that they are included.
+ */
 const withAmanat = (units: Device[], en: string, ur: string): [en: string, ur: string] =>
   units.some(({ status }) => status === 'on_loan') ? [`${en}, with amanat`, `${ur}، امانت سمیت`] : [en, ur]
 
@@ -152,14 +155,14 @@ function modelTable(units: Device[]) {
 
 function unitTable(paper: Paper, units: Device[]) {
   const of = unitColumnsOn(paper)
-  // Where to look for one that is not on its shelf, or why it lies apart.
+  // Shows where a unit is if it isn't on the shelf, or that it is reserved.
   const whereabouts = column('text', 'Where', 'کہاں', (unit: Device) => {
     const away = unit.status !== 'in_stock' && paper.say(statusWords[unit.status])
     const kept = unit.reserved_party_id && paper.say({ en: 'Reserved', ur: 'ریزرو' })
     return [away, kept, unit.location].filter(Boolean).join(' · ')
   })
 
-  /** On the page a unit takes two lines; a workbook has a column for each fact. */
+  /** In a PDF, the facts of a unit share one column, on two lines. In a workbook, each fact has its own column. */
   const twoLines = (
     kind: 'text' | 'code',
     above: Column<Device>,

@@ -22,7 +22,7 @@ interface ModelWorth {
   paisa: Paisa
 }
 
-/** The most valuable brand first, and in it the most valuable model: by the prices that the asker may know. */
+/** Lists brands by value, and the models of each brand by value. Users who may not see costs get the asking prices as values. */
 const listModels = (tx: Transaction, asker: Asker) =>
   tx.list<ModelWorth>(sql`
     with worth as (
@@ -90,11 +90,11 @@ interface Variant {
   count: number
   cost_paisa: Paisa
   asking_paisa: Paisa | null
-  /** Of those that have a price. */
+  /** The average of the asking prices. Units without a price are ignored. */
   asking_each_paisa: Paisa | null
 }
 
-/** A line for each model and memory. Where its units differ in price, the price of one is their mean. */
+/** Exports one row for each model and storage size. If the prices of its units differ, the price of one is their average. */
 async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-cost'>) {
   const paper = await createPaper(tx, asker, query)
   const variants = await tx.list<Variant>(sql`

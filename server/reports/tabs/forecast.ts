@@ -12,7 +12,7 @@ import { listBillTotals } from '../figures/by-bill.ts'
 import { countDays, lastDays, type Period, within } from '../figures/periods.ts'
 import { modelName, modelOrLabel } from './top-sellers.ts'
 
-/** The next seven days, guessed from the last four weeks, and the models that will run out. */
+/** Estimates the sales of the next seven days from the last four weeks, and shows which models will run out. */
 export const forecast = defineRoutes((on) => {
   on.get('/reports/forecast', { who: ownerOrManager }, readForecast)
   on.get('/exports/forecast', { who: ownerOrManager }, async (tx, asker, query) =>
@@ -38,9 +38,9 @@ async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
   const next = Array.from({ length: 7 }, (_, index) => {
     const date = addDays(asker.day, index + 1)
     const alike = known.filter(({ bucket }) => daysBetween(bucket, date) % 7 === 0)
-    // A shop that is three days old has not seen every weekday.
+    // A shop that has traded for only three days has no sales for some weekdays. Use the average of all its days for them.
     const days = alike.length ? alike : known
-    // In whole rupees, so that the days add up to their total on the screen.
+    // Round to whole rupees, so that the days add up to the total on the screen.
     return { date, expected: Math.round(toRupees(sold(days)) / days.length) }
   })
   return {
@@ -52,7 +52,7 @@ async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
   }
 }
 
-/** From the first sale on. Until noon the day that has just begun counts for none. */
+/** The days on which the shop has traded, from its first sale. Today counts only from noon on. */
 async function findTradingDays(tx: Transaction, { shop, day, at }: Asker): Promise<Period> {
   const { first } = await tx.one<{ first: Day | null }>(
     sql`select min(day) as first from sale where shop_id = ${shop} and voided_at is null`,
@@ -61,7 +61,7 @@ async function findTradingDays(tx: Transaction, { shop, day, at }: Asker): Promi
   return { date_from: first && first < last ? first : last, date_to: last }
 }
 
-/** What runs out soonest comes first, what does not sell last. */
+/** Models that run out soonest come first. Models that don't sell come last. */
 const listModels = (tx: Transaction, { shop, day }: Asker, days: number) =>
   tx.list<Forecast['models'][number]>(sql`
     with counted as (
@@ -115,7 +115,7 @@ async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
         ur: 'پچھلے 4 ہفتوں کی فروخت سے نکالا گیا۔ یہ اندازہ ہے، وعدہ نہیں۔',
       },
     ]),
-    // A shop of accessories has no models.
+    // Leave the table out if there are no models: the shop sells only accessories.
     ...(guess.models.length
       ? [
           table(

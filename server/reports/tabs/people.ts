@@ -10,10 +10,10 @@ import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { shopDaySql } from '../../core/periods.ts'
 import { partyIsListed } from '../../parties/parties.ts'
 
-/** Everybody with whom the shop deals, also those whose khata is clear. */
+/** A list of all people with whom the shop deals, including those whose balance is 0. */
 export const peopleList = defineRoutes((on) => {
   on.get('/exports/parties', { who: ownerOrManager }, async (tx, asker, query) => {
-    // Everybody's number leaves the shop.
+    // Log the export, because the file contains everybody's phone number.
     await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `people.${query.format}` })
     return exportReport(await createPaper(tx, asker, query), {
       file: 'people',
@@ -24,7 +24,7 @@ export const peopleList = defineRoutes((on) => {
   })
 })
 
-/** The shop's day on which a row of `party` was added. */
+/** The day on which a row of `party` was created. */
 const addedOn = shopDaySql(sql`party.created_at`)
 
 const kindWords: Record<PartyKind, Words> = {

@@ -45,7 +45,10 @@ async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<
   })
 }
 
-/** The statement, from sales down to the real profit. What is taken off stands below zero, so each bold line is the sum of those above. */
+/**
+ * The profit statement, from sales down to net profit. Subtracted amounts are negative, so each bold line is the sum of the lines
+ * above it.
+ */
 async function profitLossBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
   const profit = await readProfit(tx, shop, period)
   const accounts = await listAccounts(tx, shop)

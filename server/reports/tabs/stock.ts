@@ -10,7 +10,7 @@ import { type Asker, defineRoutes, ownerOrManager, shopStaff } from '../../core/
 import { cameInOn, joinedLabel, lockOn, lockUnchecked, onShelf, withNames } from '../../stock/unit-sql.ts'
 import { inRupees } from '../figures/rupees.ts'
 
-/** What lies on the shelf now, by its age and by its type. */
+/** The stock on the shelf now, by age and by category. */
 export const stockTabs = defineRoutes((on) => {
   on.get('/reports/stock-ageing', { who: shopStaff }, async (tx, asker) =>
     (await listAgeBuckets(tx, asker)).map(inRupees),

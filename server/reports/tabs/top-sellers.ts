@@ -33,12 +33,12 @@ interface Goods extends Pick<TopSeller, 'kind' | 'name' | 'qty'> {
   profit_paisa: Paisa
 }
 
-/** "Samsung Galaxy A15", of a row that has a `model_id`. */
+/** SQL for the name of a model, such as "Samsung Galaxy A15". The row needs a `model_id`. */
 export const modelName = sql`(
   select brand.name || ' ' || model.name from model join brand on brand.id = model.brand_id where model.id = model_id
 )`
 
-/** Of a bill's row named `line`: a device counts for its model, all other goods for their name. */
+/** SQL for a bill's line that is named `line`. A unit is grouped by its model, other goods by their name. */
 export const modelOrLabel = sql`
   case when line.device_id is not null then (select model_id from device where shop_id = line.shop_id and id = line.device_id) end as model_id,
   case when line.device_id is null then line.label end as label`
@@ -48,7 +48,10 @@ const sums = {
   purchase: sql`sum(pieces) as qty, sum(landed_cost_paisa) as amount_paisa, 0 as tax_paisa, 0 as profit_paisa`,
 }
 
-/** What was sold or bought most, by pieces. `modelsFirst`: where few are shown, covers and cables would leave no phone among them. */
+/**
+ * Lists the goods of which the most pieces were sold or bought. `modelsFirst` lists phones before other goods: a short list would
+ * otherwise show only covers and cables.
+ */
 export async function listTopGoods(
   tx: Transaction,
   bill: BillKind,

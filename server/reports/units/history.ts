@@ -11,7 +11,7 @@ import { checkResultText, checkSkipped, faultText, statusOf } from '../../stock/
 import { readUnit } from '../../stock/units.ts'
 import { readUnitMoney } from './money.ts'
 
-/** All that happened to a unit, as a paper: for the police, an insurer, or a quarrel about who had it when. */
+/** The whole history of a unit as a paper: for the police, an insurance company, or a dispute about who had the phone when. */
 export const unitHistory = defineRoutes((on) => {
   on.get('/exports/devices/:id/history', { who: shopStaff }, exportHistory)
 })
@@ -102,7 +102,7 @@ const titles: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'event
   payment_in: { en: 'Received', ur: 'پیسے ملے' },
   return_sale: { en: 'Sale returned', ur: 'گاہک سے واپس آیا' },
   return_purchase: { en: 'Returned to seller', ur: 'بیچنے والے کو واپس' },
-  // A purchase stands there itself: this is old stock, or a piece made a unit.
+  // Purchases have an entry of their own. This one is for old stock, and for a piece of an item that became a unit.
   purchased: { en: 'Came into stock', ur: 'اسٹاک میں آیا' },
   verified: { en: 'Verified', ur: 'تصدیق ہوئی' },
   loaned_out: { en: 'Loaned out', ur: 'امانت پر دیا' },

@@ -9,7 +9,7 @@ import type { BillKind } from '../../trade/bill-kinds.ts'
 import { listOnKhata } from '../../trade/installments/plans.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
-/** What one unit was bought and sold for, what is still owed on it, and all that happened to it. */
+/** What one unit was bought and sold for, what is still owed on it, and its whole history. */
 export const unitMoney = defineRoutes((on) => {
   on.get('/devices/:id/money', { who: shopStaff }, async (tx, { shop }, { id }) =>
     readUnitMoney(tx, shop, await readUnit(tx, shop, id)),
@@ -55,7 +55,10 @@ async function listDealsOf(tx: Transaction, shop: string, side: BillKind, unit: 
 
 const orNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRupees(paisa))
 
-/** Nobody is asked for more on a phone than on its whole bill. */
+/**
+ * Calculates which part of the amount due on a phone isn't asked for. A party is never asked to pay more for a phone than the
+ * khata still owes on its whole bill.
+ */
 async function readHeld(tx: Transaction, shop: string, { bill, remaining_paisa }: UnitDeal) {
   if (!remaining_paisa) return 0
   const khata = await listOnKhata(tx, shop, bill.party_id!)
@@ -87,7 +90,7 @@ const toSide = ({ bill, ...deal }: UnitDeal, asking_paisa?: Paisa | null): Omit<
   })),
 })
 
-/** The history in its order, with the payments between its events where they happened, and never before their bill. */
+/** Merges payments into the unit's history by time. A payment never comes before its bill. */
 function weave(device_id: string, history: DeviceHistoryEntry[], deals: UnitDeal[]): UnitTimelineEntry[] {
   const timeline: UnitTimelineEntry[] = []
   let waiting: UnitTimelineEntry[] = []
@@ -106,7 +109,7 @@ const kinds = {
   invoice: { bill: 'sale', payment: 'payment_in', back: 'return_sale', left: 'receivable_after' },
 } as const
 
-/** An event as the timeline tells it, and after a bill its payments. */
+/** Converts an event into a timeline entry. The payments of a bill follow its entry. */
 function tell(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): UnitTimelineEntry[] {
   const { type, at, user_name, document_id } = event
   const isBill = type === 'purchased' || type === 'sold'
@@ -135,7 +138,7 @@ function tell(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): 
     ]
   }
 
-  // Who the bill names now: its party may have been put right since.
+  // Use the party that the bill names now, because it may have been corrected after the event.
   const { bill, returned } = deal
   const kind = kinds[bill.type]
   const ofBill = {
@@ -158,7 +161,7 @@ function tell(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): 
     [kind.left]: toRupees(left),
   }
   return [
-    // Of a sale the data say why it went out before its ID check.
+    // The data of a sale contain the reason if the phone was sold before its ID check.
     { ...ofBill, ...figures, kind: kind.bill, date: bill.day, data: event.data, user_name },
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       left -= amount_paisa

@@ -23,7 +23,7 @@ import {
   statusOf,
 } from '../../stock/unit-words.ts'
 
-/** One unit's details on paper, to hand to a customer or to keep with the phone. */
+/** A printed page with the details of one unit, to give to a customer or to keep with the phone. */
 export const unitSheet = defineRoutes((on) => {
   on.get('/devices/sheet-options', { who: shopStaff }, async (tx, asker) => {
     const hasMobiles = !(await readGoods(tx, asker.shop))
@@ -57,10 +57,13 @@ const allFields = [
 ] as const
 type Field = (typeof allFields)[number]
 
-/** Laptops have none of these: their "IMEI" would stand beside the serial number under the same name. */
+/**
+ * Shops that sell only laptops don't get these fields. There, "IMEI" is labelled "serial number", which would be on the page
+ * twice.
+ */
 const ofMobiles: Field[] = ['imei', 'imei2', 'pta']
 
-/** What a customer may read. */
+/** The fields that a customer may see. */
 const defaultFields = allFields.filter((field) => !['status', 'seller', 'cost', 'notes'].includes(field))
 
 const offeredTo = (asker: Asker) =>
@@ -101,7 +104,7 @@ const givers = {
   brand: { en: 'from the company', ur: 'کمپنی کی طرف سے' },
 }
 
-/** The lines of each field. What was never recorded has no value, and is left off the paper. */
+/** The lines for each field. Facts that were never recorded have no value, and are left out of the page. */
 function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> {
   const { say } = paper
   const join = (parts: unknown[], between = ' · ') => parts.filter(Boolean).join(between)
@@ -111,7 +114,7 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
   const inTheBox = unit.accessories.filter(({ came_with }) => came_with)
   return {
     status: [figure('text', 'Status', 'اسٹیٹس', statusOf(unit))],
-    // A phone that came locked may have only our own label in that place.
+    // If a phone was locked when it was bought, its IMEI field may contain the shop's own barcode.
     imei: [figure('code', 'IMEI', 'IMEI', takesImei(unit) && isImei(unit.imei1) ? unit.imei1 : null)],
     imei2: [figure('code', 'IMEI 2', 'IMEI 2', unit.imei2)],
     serial: [figure('code', 'Serial no.', 'سیریل نمبر', unit.serial)],
