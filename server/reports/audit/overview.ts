@@ -26,7 +26,7 @@ export const auditOverview = defineRoutes((on) => {
   )
 })
 
-/** The whole shop on one page: what the period brought, how it stood before and after, and what asks for a look now. */
+/** The whole shop on one page: the figures of the period, the balances before and after it, and what needs attention now. */
 export async function readAuditOverview(
   tx: Transaction,
   asker: Asker,

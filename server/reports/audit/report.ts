@@ -15,7 +15,7 @@ export const auditReport = defineRoutes((on) => {
 
 const mostRows = { summary: 10, detail: 100 }
 
-/** One document of the asked sections, without those that are not for this reader. */
+/** Exports the requested sections as one document. Sections that the user may not see are left out. */
 async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET /shop-audit/report'>) {
   const period = await readAuditPeriod(tx, asker, query)
   const paper = await createPaper(tx, asker, query)
@@ -46,7 +46,7 @@ const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): Wo
   ur: `بیلنس \u2066${formatDay(as_of)}\u2069 تک · رقمیں \u2068${currency.symbol}\u2069 میں`,
 })
 
-/** What an accountant must know before he leans on it. */
+/** Notes that an accountant needs before he relies on the report. */
 const basis = (most: number, firstDay: string | null) => [
   notes(
     [

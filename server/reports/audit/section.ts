@@ -7,8 +7,8 @@ import type { Asker } from '../../core/http/requests.ts'
 import { type AuditPeriod, readAuditPeriod } from '../figures/periods.ts'
 
 /**
- * A section of the audit on paper. It is written from the answer that its screen reads, so both hold the same figures.
- * `false`: not for this reader.
+ * Creates a section of the audit as a paper. The section uses the answer that its screen gets, so both show the same figures.
+ * `false`: leave the section out for this user or shop.
  */
 export type AuditSection = (
   tx: Transaction,
@@ -19,17 +19,19 @@ export type AuditSection = (
 
 interface SectionForm {
   paper: Paper
-  /** How many rows of a list are shown. */
+  /** The maximum number of rows in a list. */
   most: number
 }
 
-/** A list's title, which says so where the list is cut: its total is then that of the rows shown. */
+/**
+ * The title of a list. If the list is cut off, the title says how many rows are shown, because the total below covers only those.
+ */
 export const listTitle = (en: string, ur: string, most: number, all: number): Words =>
   all > most ? { en: `${en} (${most} of ${all})`, ur: `${ur} (${all} میں سے ${most})` } : { en, ur }
 
 export const summed = { total: 'sum' } as const
 
-/** The first column of a series. */
+/** The first column of a table that has one row for each bucket. */
 export const bucketColumn = (granularity: Granularity): Column<{ bucket: Day }> => bucketColumns[granularity]
 
 const bucketColumns: Record<Granularity, Column<{ bucket: Day }>> = {
@@ -38,10 +40,10 @@ const bucketColumns: Record<Granularity, Column<{ bucket: Day }>> = {
   month: column('code', 'Month', 'مہینہ', (row) => row.bucket.slice(0, 7)),
 }
 
-/** The screens take a section's notes in English only. */
+/** Screens get the notes of a section only in English. */
 export const inEnglish = (notes: Words[]) => notes.map(({ en }) => en)
 
-/** The rule of a route, from what reads a section's answer for a period. */
+/** Converts a function that reads a section for a period into the function of a route. */
 export const forAuditPeriod =
   <Query extends object, Answer>(
     read: (tx: Transaction, asker: Asker, period: AuditPeriod, query: Query) => Promise<Answer>,

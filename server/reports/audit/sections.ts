@@ -15,9 +15,8 @@ import { checksSection, insightsSection, summarySection } from './summary.ts'
 import { purchasesSection, salesSection } from './trade/paper.ts'
 import { udhaarSection } from './udhaar/paper.ts'
 
-/** What writes each section of the audit's report. */
+/** The function that creates each section of the audit report. */
 export const auditSections: Record<AuditSectionName, AuditSection> = {
-  // Money and trade.
   summary: summarySection,
   insights: insightsSection,
   sales: salesSection,
@@ -28,7 +27,6 @@ export const auditSections: Record<AuditSectionName, AuditSection> = {
   tax: taxSection,
   repairs: repairsSection,
   checks: checksSection,
-  // People and goods.
   customers: customersSection,
   suppliers: suppliersSection,
   udhaar: udhaarSection,
@@ -37,7 +35,6 @@ export const auditSections: Record<AuditSectionName, AuditSection> = {
   verification: verificationSection,
   products: productsSection,
   invoices: invoicesSection,
-  // Len-den and staff.
   lending: lendingSection,
   staff: staffSection,
   security: securitySection,

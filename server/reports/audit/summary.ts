@@ -9,7 +9,7 @@ import { type BalanceDay, changePct } from '../figures/periods.ts'
 import { readAuditOverview } from './overview.ts'
 import { type AuditSection, summed } from './section.ts'
 
-/* The audit's first page on paper: its figures, what they say in words, and the checks of the books. */
+/* The first page of the audit as a paper: its figures, what they mean in words, and the checks of the books. */
 
 export const summarySection: AuditSection = async (tx, asker, period, { paper }) => {
   const { sales, profit, purchases, expenses, money, stock, debt } = await readAuditOverview(
@@ -21,7 +21,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     name: adaptDeviceCount({ en, ur }, paper.goods),
     on,
   })
-  // A shop of accessories alone is not told that it has no phones.
+  // If the shop sells only accessories and has no phones, leave out the rows about phones.
   const hasPhones =
     paper.goods !== 'items' || stock.opening.count + stock.closing.count + stock.current.count > 0
   const hasAsOf = period.as_of !== period.date_to
@@ -104,7 +104,7 @@ function listInsights(
   const all: Insight[] = []
   const say = (mark: Insight['mark'], en: string, ur: string) => all.push({ mark, en, ur })
   const rs = (amount: Rupees) => paper.rupees(Math.abs(amount))
-  /** A change against the period before, where there is one. */
+  /** Adds a sentence that compares a figure with the previous period, if the previous period has one. */
   const compare = (en: string, ur: string, now: Rupees, before: Rupees, goodWay: 1 | -1) => {
     const pct = changePct(now, before)
     if (!pct) return

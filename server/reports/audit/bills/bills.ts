@@ -12,7 +12,7 @@ export const auditBills = defineRoutes((on) => {
   )
 })
 
-/** One user's documents of one kind, the voided ones apart. */
+/** The number and total of one user's documents of one kind. Live and voided documents are counted separately. */
 interface Pile {
   kind: AuditDocKind
   user_id: string

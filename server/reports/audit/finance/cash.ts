@@ -23,7 +23,7 @@ const howToRead = [
   },
 ]
 
-/** Follows the money through the period: start + in − out = end, for each account and for all. */
+/** Shows how the money changed in the period: start + in − out = end, for each account and for all together. */
 export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
   const flows = await readFlows(tx, asker.shop, period)
   const all = await listMoneyOn(tx, asker.shop, balanceDays(period, asker.day))

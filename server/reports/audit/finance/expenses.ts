@@ -10,7 +10,7 @@ import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf, within } from '../../figures/periods.ts'
 import { type AuditSection, inEnglish, summed } from '../section.ts'
 
-/** Staff get the expenses without lost stock. */
+/** Explains the figures. Salesmen and technicians get the expenses without lost stock, so they get another text. */
 const howToRead = (asker: Asker) => [
   {
     en: 'What the owner took out and sales tax paid to the government are listed, but are no expenses and no part of the total.',
@@ -27,7 +27,10 @@ const howToRead = (asker: Asker) => [
       },
 ]
 
-/** The amounts are those of profit and loss; who spent them, and from where, only the entries know. */
+/**
+ * The amounts are the same as in the profit and loss report. Who spent the money, and from which account, is read from the single
+ * expenses.
+ */
 export async function readAuditExpenses(
   tx: Transaction,
   asker: Asker,
@@ -79,7 +82,10 @@ export async function readAuditExpenses(
   }
 }
 
-/** Biggest first, and among them what is no expense. */
+/**
+ * Lists the amounts by category, the largest first. Includes what isn't an expense: money that the owner took, and sales tax that
+ * was paid to the government.
+ */
 const amountsOf = ({ expenses, owner_drawing_paisa, tax_paid_paisa }: Profit) =>
   Object.entries({ ...expenses, owner_drawing: owner_drawing_paisa, tax_payable: tax_paid_paisa })
     .filter(([, paisa]) => paisa !== 0)

@@ -10,7 +10,7 @@ import { listTitle, summed } from '../section.ts'
 
 type Remittance = AuditInternational['rows'][number]
 
-/** Money from and to abroad, newest first. What a sale brought above its bill is one remittance with that sale. */
+/** Lists money from and to abroad, the newest first. If a customer sent more than his sale cost, the whole amount is one row. */
 export async function readAuditInternational(
   tx: Transaction,
   asker: Asker,

@@ -67,10 +67,10 @@ const tax: Line[] = [
 ]
 const drawings: Line = ['owner_drawing', { en: 'Apart: owner took out', ur: 'الگ: مالک نے نکالے' }]
 
-/** What is taken off stands below zero, so each bold line is the sum of those above. */
+/** Subtracted amounts are negative, so each bold line is the sum of the lines above it. */
 export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => {
   const pnl = await readAuditPnl(tx, asker, period)
-  // The frame hides columns, not rows.
+  // `secret` hides only columns and tables. Secret rows must be left out here.
   const lines = paper.showsSecrets
     ? [...upToSales, ...downToProfit, ...tax, drawings]
     : [...upToSales, ...tax]

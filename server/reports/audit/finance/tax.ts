@@ -22,7 +22,7 @@ const howToRead = [
 
 export async function readAuditTax(tx: Transaction, { shop }: Asker, period: Period): Promise<AuditTax> {
   const { tax_collected_paisa, tax_returned_paisa } = await readProfit(tx, shop, period)
-  // A bill whose goods have rates of their own shows that of the line with the most tax.
+  // If the lines of a bill have different tax rates, show the rate of the line with the most tax.
   const rows = await listAsJson<AuditTax['rows'][number]>(
     tx,
     sql`

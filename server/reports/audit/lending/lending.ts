@@ -26,7 +26,7 @@ export const auditLending = defineRoutes((on) => {
 
 type RowOf<List extends keyof AuditLending> = AuditLending[List] extends (infer Row)[] ? Row : never
 
-/** Money given and taken without a bill. Deleted entries count nowhere but in `voided`. */
+/** Money that was lent or borrowed without a bill. Voided entries are included only in `voided`. */
 export async function readAuditLending(
   tx: Transaction,
   { shop, day: today }: Asker,
@@ -87,7 +87,7 @@ export async function readAuditLending(
 const moved = (direction: 'in' | 'out', period: Period): Sql =>
   sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${within(period)}), 0))`
 
-/** Nobody is late who owes the shop nothing in all, or with more than he owes. */
+/** Whether an entry is past its due date. A party isn't late if his whole khata owes the shop nothing. */
 const isLate = (today: Day) => sql`(due_date < ${today} and (direction = 'in' or balance_paisa > 0))`
 
 const dueStatus = (today: Day) => sql`case

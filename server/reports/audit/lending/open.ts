@@ -5,16 +5,17 @@ import { sql, type Transaction } from '../../../core/database/database.ts'
 import { type OpenAmount, replayFreeMoney } from '../../../money/free-money.ts'
 import { readFreeMoney } from '../../../money/recount.ts'
 
-/** Over rows of `payment`: above 0 the party owes the shop. */
+/** Sum over rows of `payment`. Positive: the party owes the shop. Negative: the shop owes the party. */
 export const openPaisa = sql`sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint`
 
 /**
- * The len-den that was open at the end of a day. Only today's is stored: of everybody whose khata has moved since, the free
- * money is followed once more, and only up to that day.
+ * Calculates the open len-den at the end of a day. Only today's amounts are stored. So for each party whose khata has changed
+ * since that day, the free money is calculated again up to that day.
  */
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
   const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
-  // What stood then and is gone now: entries whose undoing counts later, and parts that went against later bills.
+  // Amounts that were open on that day, but aren't stored as open now: entries that were voided later, and parts that were
+  // allocated to later bills.
   const gone = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
     select id || ' then' as id, party_id, 'loan' as kind, direction, paisa, day || ' ' || moment(at) as when from (
       select *, amount_paisa as paisa from payment
@@ -50,13 +51,13 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
   return bothSides(open)
 }
 
-/** Of a deleted row of `payment`: a corrected entry took its place, so it was not cancelled. */
+/** Whether a voided row of `payment` was replaced by an edited one. Such a row wasn't cancelled. */
 export const wasEdited = sql`exists (
   select from journal_entry undoing
   where undoing.shop_id = payment.shop_id and undoing.document_id = payment.id and undoing.cause = 'correction'
 )`
 
-/** Each person's open len-den, added up by who owes. */
+/** Sums the open len-den of all parties, separately for what they owe the shop and what the shop owes them. */
 export function bothSides(open: Paisa[]): OpenLending {
   const side = (sign: 1 | -1) => {
     const his = open.filter((paisa) => Math.sign(paisa) === sign)

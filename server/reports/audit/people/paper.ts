@@ -7,7 +7,7 @@ import { countParties, isCounted, type Ranking, rankParties } from './rankings.t
 interface List {
   metric: AuditPeopleMetric
   title: Words
-  /** What is ranked by. */
+  /** The label of the figure by which the parties are ranked. */
   value: Words
   secret?: boolean
 }

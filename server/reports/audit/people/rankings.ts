@@ -27,7 +27,7 @@ export type Ranking = Omit<AuditRankings, 'counts'>
 export const isCounted = (metric: AuditPeopleMetric) =>
   metric === 'customers_bills' || metric === 'suppliers_devices'
 
-/** The first `most` of all who have a value. */
+/** Ranks the parties by a figure, and returns the first `most` of them. Parties with the value 0 are left out. */
 export async function rankParties(
   tx: Transaction,
   asker: Asker,
@@ -35,7 +35,7 @@ export async function rankParties(
   metric: AuditPeopleMetric,
   most: number,
 ): Promise<Ranking> {
-  // Who may not see what was paid must not read it from the order either.
+  // Sort suppliers by the number of bills if the user may not see what was paid to them: an order by amount would reveal it.
   const order = rawSql(metric === 'suppliers_purchases' && !canManage(asker) ? 'count' : 'value')
   const found = await tx.list<
     Omit<Ranking['rows'][number], 'rank' | 'share'> & Record<'value' | 'parties' | 'total', number>
@@ -60,13 +60,13 @@ export async function rankParties(
   }
 }
 
-/** Each party with his value, and the bills or phones behind it. */
+/** SQL for the value of each party, and the number of bills or phones behind it. */
 function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
   const ofBills = (bill: BillKind, value: Sql, lines = sql``) => sql`
     select party_id, ${value}, count(*) from ${rawSql(bill)} ${lines}
     where ${liveBills(bill, shop, period)} and party_id is not null group by party_id`
   const keptLines = sql`line.shop_id = ${shop} and ${within(period, 'line.day')} and ${isKept}`
-  // Which bills were unpaid is known only of today.
+  // The number of unpaid bills is known only for today. On past days it is 0.
   const ofKhatas = (sign: 1 | -1, direction: 'in' | 'out') => sql`
     select party_id, balance_paisa * ${sign}, coalesce(bills, 0) from ${khatasOn(shop, period.as_of)} khata
     left join (

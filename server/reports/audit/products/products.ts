@@ -42,7 +42,8 @@ export async function readProducts(
 ): Promise<Products> {
   const { top_share, low_units } = (await readShopSettings(tx, shop)).audit_prefs
   const sold = await listSold(tx, shop, period, group)
-  // Of all goods also where the rows are those of devices alone, and with what pieces sold past zero turned out to cost.
+  // These totals cover all goods, even if the rows list only phones and other devices. They also include cost corrections for
+  // pieces that were sold before their purchase was entered.
   const { net_sales_paisa, gross_profit_paisa } = await readProfit(tx, shop, period)
   const allUnits = sumOf(sold, (row) => row.units)
   const classOf = (units: number): ProductClass =>
@@ -68,7 +69,7 @@ export async function readProducts(
 
 const revenuePaisa = sql`(line.net_total_paisa - line.tax_paisa)`
 
-/** What makes devices one row, as a column of theirs, and what that row is called. */
+/** How units are grouped into rows: the column of `device` with the group's key, and SQL for the group's label. */
 const groups: Record<ProductGroup, { by: Sql; label: Sql }> = {
   model: { by: sql`model_id`, label: modelName },
   brand: { by: sql`brand_id`, label: sql`(select name from brand where id = brand_id)` },
@@ -81,7 +82,10 @@ type Sold = Pick<
 > &
   Record<'revenue_paisa' | 'profit_paisa', Paisa>
 
-/** By book, so that the rows add up to the period's net sales: what came back in it is taken off, whenever it was sold. */
+/**
+ * The lines of the period, counted by book, so that the rows add up to its net sales: a return is subtracted if it was made in
+ * the period, even if the goods were sold earlier.
+ */
 const soldLines = (shop: string, period: Period) => sql`(
   select day, device_id, item_id, label, qty, 0 as returned, ${revenuePaisa} as revenue_paisa, ${lineProfitPaisa} as profit_paisa, days_in_stock
   from sale_line line where shop_id = ${shop} and ${within(period)} and not is_void
@@ -89,15 +93,18 @@ const soldLines = (shop: string, period: Period) => sql`(
   select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
 )`
 
-/** What a stretch of days adds to a row. `days` in stock were counted for `held` of its devices. */
+/**
+ * What one chunk of the period adds to a row. `days` is the total time that its units were in stock before they were sold, and
+ * `held` the number of these units.
+ */
 interface Part extends Omit<Sold, 'in_stock' | 'avg_holding_days'> {
   days: number | null
   held: number
-  /** Several items may have one name. None of devices, nor of what was only typed. */
+  /** Several items can have the same name, and then share a row. `null`: a unit or a free-text line. */
   item_id: string | null
 }
 
-/** The most pieces first. What came back whole keeps its row, with none sold. */
+/** Lists sold goods, those with the most pieces first. Goods that were all returned keep their row, with 0 sold. */
 async function listSold(tx: Transaction, shop: string, period: Period, group: ProductGroup): Promise<Sold[]> {
   const { by, label } = groups[group]
   const sums = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
@@ -140,7 +147,7 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
     .sort((a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label))
 }
 
-/** Devices by what makes them one row, items by their id. */
+/** Counts the stock: units by the group's column, items by their id. */
 async function countInStock(tx: Transaction, shop: string, by: Sql) {
   const found = await listAsJson<{ key: string; qty: number }>(
     tx,
@@ -152,7 +159,7 @@ async function countInStock(tx: Transaction, shop: string, by: Sql) {
   return new Map(found.map(({ key, qty }) => [key, qty]))
 }
 
-/** Of the same goods as the rows. */
+/** Sums sales and purchases for each bucket, for the same goods as the rows. */
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
   const ofRows = group === 'model' ? sql`true` : sql`device_id is not null`
   const found = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`

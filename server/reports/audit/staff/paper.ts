@@ -126,7 +126,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
     .join(' · ')
 }
 
-/** A name stays on its side of the arrow, whichever way it is written. */
+/** Isolates the writing direction of a name, so that an Urdu name doesn't move to the other side of the arrow. */
 const isolated = (name: string) => `\u2068${name}\u2069`
 
 const kindWords: Record<SecurityKind, Words> = {
@@ -150,7 +150,7 @@ const kindWords: Record<SecurityKind, Words> = {
   drawer: { en: 'Drawer short or over', ur: 'گلہ کم یا زیادہ' },
 }
 
-/** "Admin action" alone would not say which. */
+/** Describes what was done, because the label "Admin action" alone doesn't say it. */
 const deedWords: Record<string, Words> = {
   send: { en: 'Sent in another’s name', ur: 'دوسرے کے نام سے بھیجا' },
   new_number: { en: 'Login number changed at the server', ur: 'سرور پر لاگ اِن نمبر بدلا گیا' },

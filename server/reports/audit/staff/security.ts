@@ -10,7 +10,7 @@ import { readShopSettings } from '../../../core/shop-settings.ts'
 import { type Period, readAuditPeriod, readInChunks } from '../../figures/periods.ts'
 import { securitySources } from './security/sources.ts'
 
-/** Every record that bent a price or a rule, and who has more of them than he should. */
+/** Lists every record that changed a price or broke a rule, and flags users who have too many of them. */
 export const auditSecurity = defineRoutes((on) => {
   on.get('/shop-audit/security', { who: owner }, async (tx, asker, { kind, ...query }) =>
     readSecurity(tx, asker.shop, await readAuditPeriod(tx, asker, query), { kind }),
@@ -31,7 +31,7 @@ export async function readSecurity(
 
   const sources = securitySources(shop, period)
   const found: SecurityEvent[] = []
-  // Each by itself: a till has its turn in between.
+  // Read each kind of record with a statement of its own, so that other requests get their turn in between.
   for (const one of listed)
     found.push(
       ...(await tx.list<SecurityEvent>(sql`
@@ -45,7 +45,7 @@ export async function readSecurity(
   return { ...counted, rows }
 }
 
-/** The counts alone: those who are flagged first, then those with the most. */
+/** Counts the records without listing them. Flagged users come first, then those with the most records. */
 export async function countSecurity(
   tx: Transaction,
   shop: string,

@@ -14,7 +14,10 @@ export const auditStaff = defineRoutes((on) => {
   )
 })
 
-/** Everybody who entered something in the period, the best seller first. Bills count as they were written. */
+/**
+ * Lists everybody who entered something in the period, the user with the highest sales first. Returns aren't subtracted from the
+ * sales.
+ */
 export async function readAuditStaff(tx: Transaction, asker: Asker, period: Period): Promise<AuditStaff> {
   const { shop } = asker
   const live = sql`shop_id = ${shop} and ${within(period)} and voided_at is null`
@@ -23,7 +26,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
     return new Map(rows.map(({ user_id, ...part }) => [user_id, part as NonNullable<AuditStaffRow[Part]>]))
   }
 
-  // What came back in the period takes its profit from who had sold it.
+  // The profit on returned goods is subtracted from the user who had sold them.
   const sales = await byUser<'sales'>(sql`
     select user_id, rupees(coalesce(billed, 0)) as billed, coalesce(bills, 0) as bills, rupees(coalesce(discount, 0)) as discount,
       rupees(coalesce(profit, 0) - coalesce(lost, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
@@ -51,7 +54,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
   const watched = isOwner ? (await countSecurity(tx, shop, period)).by_user : []
   const security = new Map(watched.map(({ user_id, flags, kinds }) => [user_id, { flags, kinds }]))
 
-  // Who has only bought would be an empty card to those who see no purchases.
+  // Leave out purchases if the asker may not see them. Otherwise a user who only bought goods would have an empty card.
   const parts = Object.entries({
     sales,
     ...(canManage(asker) && { purchases }),

@@ -25,7 +25,7 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
     ([kind, test]) =>
       sql`json_object_agg(id, ${kind === 'repeat_returns' ? timesReturned : sql`0`}) filter (where ${test}) as ${rawSql(kind)}`,
   )
-  // Of each kind the units that meet it, with how often they came back.
+  // For each alert, read the ids of the units that match it. For `repeat_returns`, also read how often each unit was returned.
   const met = await tx.one<Record<AuditAlertKind, Record<string, number> | null>>(
     sql`select ${joinSql(tests)} from device where shop_id = ${asker.shop} and ${onShelf}`,
   )

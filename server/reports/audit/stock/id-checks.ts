@@ -14,7 +14,7 @@ export const auditIdChecks = defineRoutes((on) => {
   )
 })
 
-/** The order in which the screen tells them. */
+/** In the order in which the screen shows them. */
 export const checkStatuses = ['clear', 'pending', 'flagged', 'not_required'] as const
 
 export async function readIdChecks(
@@ -25,7 +25,7 @@ export async function readIdChecks(
   type Count = { status: VerificationStatus; units: number }
   const inStock = await tx.list<Count>(sql`
     select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${onShelf} group by 1`)
-  // Status by status: the index counts the units of all years faster than they can be grouped.
+  // Count each status separately: the index makes this faster than grouping the units of all years.
   const ever = await tx.list<Count>(sql`
     select asked as status, (select count(*) from device where shop_id = ${shop} and ${isKnown} and verification_status = asked) as units
     from unnest(${checkStatuses}::text[]) asked`)
@@ -71,7 +71,8 @@ async function listSkippers(tx: Transaction, shop: string, period: Period) {
   return users.map((user) => ({
     ...user,
     share: sharePct(user.bypasses, user.intakes),
-    // Who skips often and buys nothing in has no share, and is all the more worth a look.
+    // Multiply instead of comparing `share`: a user who skips checks but buys nothing has no share, and needs attention even
+    // more.
     unusual:
       user.flagged_bypassed > 0 ||
       (user.bypasses >= bypass_min && user.bypasses * 100 >= bypass_share * user.intakes),

@@ -58,14 +58,14 @@ export async function readInventory(tx: Transaction, asker: Asker, day: Day) {
   } satisfies AuditInventory
 }
 
-/** The most units first. */
+/** Groups the units by brand or supplier, the largest group first. */
 function groupsOf(units: ShelfUnit[], name: 'brand' | 'supplier_id') {
   const groups = new Map<string | null, [ShelfUnit, ...ShelfUnit[]]>()
   for (const unit of units) groups.get(unit[name])?.push(unit) ?? groups.set(unit[name], [unit])
   return [...groups.values()].sort((a, b) => b.length - a.length)
 }
 
-/** Of those that have the measure, the five with the most of it. */
+/** Returns the five units with the highest value of `measure`. Units for which it is `null` are left out. */
 const firstFive = (units: ShelfUnit[], measure: (unit: ShelfUnit) => number | null) =>
   units
     .filter((unit) => measure(unit) !== null)

@@ -31,10 +31,10 @@ import { readInventory } from './inventory.ts'
 const secret = true
 
 export const inventorySection: AuditSection = async (tx, asker, period, { paper, most }) => {
-  // Like its screen it tells of today unless a day is chosen, whatever the period.
+  // Like the screen, this section shows today's stock unless the user chose a day. The period doesn't matter.
   const day = period.asked_as_of ?? asker.day
   const stock = await readInventory(tx, asker, day)
-  // It tells of devices alone: among nothing but accessories, "In stock: 0" would be untrue.
+  // This section covers only phones and other devices. For a shop that sells only accessories, "In stock: 0" would be wrong.
   if (paper.goods === 'items' && !stock.count) return false
   const split = <Key>(en: string, ur: string, rows: (Worth & { key: Key })[], nameOf: (key: Key) => Text) =>
     table(
@@ -46,7 +46,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
     figures([
       figure('day', 'On', 'بتاریخ', day),
       figure('count', 'In stock', 'اسٹاک میں', stock.count),
-      // Where every device is now, "in stock" and "faulty" stand apart.
+      // Here, "in stock" includes faulty units. Further down, "Where every device is now" lists them separately.
       day === asker.day && figure('count', 'Of it faulty', 'ان میں خراب', stock.status_counts.faulty || null),
       figure('count', 'Without asking price', 'بغیر قیمت کے', stock.unpriced || null),
       figure('rupees', 'At cost', 'لاگت پر', stock.cost_value, { secret }),
@@ -224,7 +224,8 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
           column('text', 'By', 'کس نے', (row) => row.user_name),
           column('text', 'Seller', 'بیچنے والا', (row) => row.party_name),
           column('text', 'Reason', 'وجہ', (row) => row.reason),
-          // Nearly all were only pending. Without that column the table fits an upright page.
+          // Show only "flagged", because nearly all other units were pending. If the column is empty, it is left out, and the
+          // table fits a portrait page.
           column('text', 'Was', 'پہلے', ({ previous }) =>
             previous === 'flagged' ? checkWords.flagged : null,
           ),

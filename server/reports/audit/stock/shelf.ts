@@ -12,7 +12,7 @@ import { joinedLabel, withNames } from '../../../stock/unit-sql.ts'
 import { marginPct } from '../../figures/shares.ts'
 import { shelfOn } from '../../figures/stock.ts'
 
-/** A unit in stock on a day, with the prices, the age and the seller that it had then. */
+/** A unit that was in stock on a certain day, with the prices, age and seller that it had then. */
 export interface ShelfUnit {
   device_id: string
   label: string
@@ -24,18 +24,19 @@ export interface ShelfUnit {
   verification_status: VerificationStatus
   intake_date: Day
   days: number
-  /** 0: none was recorded. */
+  /** 0: no cost was recorded. */
   cost_paisa: Paisa
   asking_paisa: Paisa | null
   supplier_id: string | null
   supplier: string | null
 }
 
-/** The oldest first. */
+/** Lists the units that were in stock on a day, the oldest first. */
 export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   const { shop } = asker
-  // It may have been sold and bought from somebody else since: it was in the last round that had begun by then and was not undone.
-  // Other events don't tell, because one that is dated back belongs to a later round.
+  // Find the purchase of the round in which the unit was on that day: it may have been sold and bought again since. This is the
+  // last round that had begun by then and wasn't undone. Other events can't be used, because a backdated event belongs to a later
+  // round.
   const purchase =
     day >= asker.day
       ? sql`device.source_id`
@@ -62,11 +63,11 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   )
 }
 
-/** Only of a unit that has both prices. */
+/** `null`: the unit has no cost or no asking price. */
 export const marginOf = ({ cost_paisa, asking_paisa }: ShelfUnit): Paisa | null =>
   cost_paisa && asking_paisa ? asking_paisa - cost_paisa : null
 
-/** What every list says of a unit. */
+/** The fields that every list shows for a unit. */
 export function describeUnit(unit: ShelfUnit) {
   const { device_id, label, imei1, days, cost_paisa } = unit
   const margin = marginOf(unit)

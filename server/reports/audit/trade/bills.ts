@@ -25,7 +25,7 @@ import {
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
 
-/* The period's sale or purchase bills, summed every way that the audit shows them. In rupees. */
+/* Sums the sales or purchases of a period in all the ways that the audit shows them. The results are in rupees. */
 
 const nothing = {
   bills: 0,
@@ -38,7 +38,7 @@ const nothing = {
   due_paisa: 0,
   discount_paisa: 0,
   phones: 0,
-  /** Phones among them. */
+  /** Includes phones. */
   pieces: 0,
   tax_paisa: 0,
   profit_paisa: 0,
@@ -47,7 +47,7 @@ export const noBills = inRupees(nothing)
 const sums = Object.keys(nothing) as (keyof typeof nothing)[]
 type BillGroup = typeof nothing & { part: string; key: string | null; name: string | null }
 
-/** What the two kinds of bills count differently. */
+/** The SQL in which sales and purchases differ. */
 const own = {
   sale: {
     lines: sql`sum(qty) as pieces, sum(${lineProfitPaisa}) as profit`,
@@ -97,7 +97,7 @@ export async function sumTrade(
   }
 }
 
-/** Biggest first within each `part`. */
+/** Returns the groups of all parts. Within each `part`, the group with the largest amount comes first. */
 async function listGroups(
   tx: Transaction,
   kind: BillKind,
@@ -189,7 +189,7 @@ interface TradeBill {
   amount: number
 }
 
-/** As many as a person would scroll through: the others are found by narrowing. */
+/** Lists the newest 200 bills, because nobody scrolls through more. The user can find the others with the filters. */
 export const listNewestBills = (
   tx: Transaction,
   kind: BillKind,
@@ -210,7 +210,7 @@ export const listNewestBills = (
   )
 }
 
-/** What went back to suppliers on the period's days, however old its bill is. The filters choose by that bill. */
+/** Sums what was returned to suppliers in the period, even if the purchases are older. The filters apply to the purchases. */
 export const sumSentBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
   tx.one<{ returns: number; returns_amount: number }>(sql`
     select count(*) as returns, rupees(coalesce(sum(back.amount_paisa), 0)) as returns_amount
@@ -220,7 +220,7 @@ export const sumSentBack = (tx: Transaction, shop: string, period: Period, filte
       where ${narrowed('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
     )`)
 
-/** What customers brought back on the period's days, by who had sold it. The filters choose by its bill. */
+/** Sums what customers returned in the period, by the user who had sold the goods. The filters apply to the sales. */
 export const listTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
   tx.list<{ user_id: string; user_name: string; returned: number; profit: number }>(sql`
     select user_id, (select name from app_user where id = user_id) as user_name, rupees(sum(revenue_paisa)) as returned,
@@ -228,7 +228,7 @@ export const listTakenBack = (tx: Transaction, shop: string, period: Period, fil
     from sale ${withDebt('sale')} join ${returnedLines(shop, period)} line on line.sale_id = sale.id
     where ${narrowed('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id order by user_name`)
 
-/** The same by who took it back. */
+/** Counts what customers returned in the period, by the user who took the goods back. The filters apply to the sales. */
 export const countTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
   tx.list<{ user_id: string; user_name: string; returns: number }>(sql`
     select back.user_id, (select name from app_user where id = back.user_id) as user_name, count(*) as returns from bill_return back

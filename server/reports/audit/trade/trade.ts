@@ -23,13 +23,14 @@ export async function readAuditSales(
   const { status, user_id, q } = filters
   const takenBack = await listTakenBack(tx, shop, period, { status, q })
   const takenBy = await countTakenBack(tx, shop, period, { status, q })
-  // Whoever has only a return to his name stands after those who sold.
+  // Users who have only returns come after those who sold something.
   const others = [...takenBack, ...takenBy].filter(
     ({ user_id }, at, all) =>
       !users.some((user) => user.key === user_id) && all.findIndex((one) => one.user_id === user_id) === at,
   )
   const chosen = takenBack.filter((one) => !user_id || one.user_id === user_id)
-  // What pieces sold past zero turned out to cost is of no bill, but of all together.
+  // Without filters, use the profit from the books. It also includes cost corrections for pieces that were sold before their
+  // purchase was entered. These corrections belong to no single bill.
   const profit =
     status || user_id || q
       ? less(all.profit, ...chosen.map((one) => one.profit))

@@ -1,14 +1,14 @@
 import { type Day, daysBetween } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 
-/** A khata on one side, with the bills that are unpaid on that side, the newest first. */
+/** A khata that isn't settled, with the unpaid bills in the same direction, the newest first. */
 export interface OpenKhata {
   party_id: string
   name: string
   name_ur: string | null
   paisa: Paisa
   last_payment: Day | null
-  /** `later`: what of it is promised for a day that is still to come. */
+  /** `later`: the part of `due` that is promised for a future day. */
   bills: [day: Day, promised: Day | null, due: Paisa, document_id: string, later: Paisa][]
 }
 
@@ -18,12 +18,15 @@ const lateness = ['not_due', '1-7', '8-30', '31-60', '61+', 'no_due_date']
 const bandOf = (days: number, first: string) =>
   days <= 7 ? first : days <= 30 ? '8-30' : days <= 60 ? '31-60' : '61+'
 
-/** How old and how late one side of the khatas is. A whole khata is as old as its oldest unpaid bill; each bill is late by itself. */
+/**
+ * Calculates how old and how late the open khatas in one direction are. A khata is as old as its oldest unpaid bill. Lateness is
+ * calculated for each bill separately.
+ */
 export function ageDebts(khatas: OpenKhata[], today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
   const byAge: Share[] = []
   const byLateness: Share[] = []
-  /** What counts of each bill. */
+  /** How much of each unpaid bill counts. See `withinKhata`. */
   const dues = new Map<string, Paisa>()
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party
@@ -60,8 +63,8 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
 }
 
 /**
- * Nobody is late with more than his khata holds: an advance, or what is owed the other way, counts against what is due, and there
- * against his oldest bills.
+ * Reduces the unpaid bills to the balance of the khata. If the party has an advance, or the shop owes him something, he isn't
+ * late with that part. It is subtracted from his oldest bills first.
  */
 function withinKhata(bills: OpenKhata['bills'], khata: Paisa) {
   let left = khata

@@ -40,7 +40,10 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
   } satisfies AuditUdhaar
 }
 
-/** Those who owe the shop (`in`), or whom it owes: the biggest first. Who paid a part with his bill or at the repair desk has paid, too. */
+/**
+ * Lists the parties who owe the shop (`in`) or whom the shop owes (`out`), the largest balance first. The last payment can also
+ * be money that was paid with a bill or a repair.
+ */
 const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction: 'in' | 'out') =>
   listAsJson<OpenKhata>(
     tx,
@@ -63,7 +66,7 @@ const listOpenKhatas = (tx: Transaction, { shop, day: today }: Asker, direction:
     order by paisa desc, name, id`,
   )
 
-/** On the day of the balances that hold it. */
+/** The open len-den is a part of the khatas' balances, so it is calculated for the same day. */
 async function readOpenLending(tx: Transaction, shop: string, day: Day, today: Day) {
   if (day >= today) return sumOpenLending(tx, shop)
   const { owed_to_shop, shop_owes } = await sumOpenLendingOn(tx, shop, day)
@@ -91,7 +94,7 @@ async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string,
     where debt.shop_id = ${shop} and document_type = ${billKinds[bill].document} and ${isUnpaidBill}
       and device_id is not null and return_id is null
     group by document_id, document_no, debt.day, due_date, party.name, label`
-  // What is due on a purchase tells what its phones cost.
+  // Leave out purchases if the user may not see costs: the amount due on a purchase reveals what its phones cost.
   const bills = canManage(asker) ? [onBills('sale'), onBills('purchase')] : [onBills('sale')]
   const phones = await listAsJson<Omit<AuditUdhaar['phones'][number], 'doc_remaining'>>(
     tx,

@@ -2,7 +2,7 @@ import { joinSql, rawSql, type Sql, sql } from '../../../../core/database/databa
 import { unitLabel } from '../../../../stock/unit-sql.ts'
 import { happenedIn, type Period } from '../../../figures/periods.ts'
 
-/* What the sources of the security list are written with. */
+/* Helpers for the queries of the security list. */
 
 const fieldTypes = {
   user_id: 'uuid',
@@ -11,7 +11,7 @@ const fieldTypes = {
   ref: 'text',
   before: 'float8',
   after: 'float8',
-  // In their place where no figure has changed.
+  // Used instead of `before` and `after` if a text has changed, not a number.
   was: 'text',
   becomes: 'text',
   reason: 'text',
@@ -22,7 +22,10 @@ const fieldTypes = {
 }
 export type Fields = Partial<Record<keyof typeof fieldTypes, Sql>>
 
-/** The same columns for every source. Who and when are the table's own unless named; all else is empty. */
+/**
+ * Returns the same columns for every source. If `user_id` and `at` aren't given, the table's columns with these names are used.
+ * All other columns are then `null`.
+ */
 export function columns(given: Fields): Sql {
   const fields: Fields = { user_id: sql`user_id`, at: sql`at`, ...given }
   return joinSql(
@@ -35,10 +38,10 @@ export function columns(given: Fields): Sql {
 
 export const dayFirst = (day: Sql) => sql`to_char(${day}, 'DD-MM-YYYY')`
 
-/** The screen to which a row leads. */
+/** The record whose screen opens when the user taps the row. */
 export const link = (type: string, id: Sql) => sql`json_build_object('type', ${type}::text, 'id', ${id})`
 
-/** Of a group: the name of the one that it is about, or of the first and the last. */
+/** SQL for the name of a group: the name of its only record, or the first and the last name, such as "Cable … Charger". */
 export const firstAndLast = (name: Sql) =>
   sql`concat_ws(' … ', min(${name}), nullif(max(${name}), min(${name})))`
 
@@ -51,18 +54,21 @@ export const ofUnit = (shop: string, id: Sql) => ({
   link: link('device', id),
 })
 
-/** Of the lines of a row named `entry` of the ledger. */
+/** SQL for a value that is calculated from the journal lines of a row named `entry`. */
 export const ofEntry = (what: Sql, where = sql`true`) => sql`(
   select ${what} from journal_line line
   where line.shop_id = entry.shop_id and line.entry_id = entry.id and ${where}
 )`
 
-/** Who is debited comes last: money goes from the first to the second. */
+/**
+ * The accounts between which money was moved, such as "Cash → Bank". The debited account comes last, because it received the
+ * money.
+ */
 export const accountsOfEntry = ofEntry(
   sql`string_agg((select name from cash_account where shop_id = line.shop_id and id = cash_account_id), ' → ' order by debit_paisa)`,
 )
 
-/** What a row of the activity log is about: its screen, and what the shop calls it. */
+/** The record that a row of the activity log is about. `nameOfActivity` returns its name. */
 export const paperOfActivity = sql`case when paper_id is not null then json_build_object('type', entity, 'id', paper_id) end`
 export const nameOfActivity = (shop: string) => sql`coalesce((
   select concat_ws(' · ', (select name from expense_category where id = category_id), description) from expense
@@ -71,7 +77,7 @@ export const nameOfActivity = (shop: string) => sql`coalesce((
   select concat_ws(' · ', ${partyName(shop, sql`job.party_id`)}, device_desc) from repair_job job where job.shop_id = ${shop} and job.id = paper_id
 ), ref)`
 
-/** The rows of the activity log that say it all themselves. */
+/** SQL for records that need nothing but their row in the activity log. */
 export const logged = (shop: string, period: Period, where: Sql, fields: Fields = {}) => sql`
   select ${columns({
     ...fields,

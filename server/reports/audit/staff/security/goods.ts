@@ -5,7 +5,7 @@ import { type Sql, sql } from '../../../../core/database/database.ts'
 import { happenedIn, type Period, within } from '../../../figures/periods.ts'
 import { columns, firstAndLast, ofUnit } from './columns.ts'
 
-/** Goods that came or went without a bill, or were sold before their ID check. */
+/** Goods that entered or left the stock without a bill, and phones that were sold before their ID check. */
 export function goodsSources(shop: string, period: Period) {
   return {
     stock_adjust: sql`
@@ -46,10 +46,10 @@ export function goodsSources(shop: string, period: Period) {
         where shop_id = ${shop} and ${within(period)} and from_status <> to_status and document_type = 'opening_stock'
           and type = 'purchased'
       ) opening
-      -- The many rows of a sheet are one deed.
+      -- Old stock that a user entered within one minute comes from one sheet, so it is one record.
       group by user_id, date_trunc('minute', at)
       union all
-      -- A piece that became a unit, where that costs another amount: both in rupees.
+      -- A piece of an item became a unit that has another cost. Both costs are in rupees.
       select ${columns({
         ...ofUnit(shop, sql`event.device_id`),
         user_id: sql`event.user_id`,
@@ -64,7 +64,8 @@ export function goodsSources(shop: string, period: Period) {
       where event.shop_id = ${shop} and ${within(period, 'event.day')} and from_status <> to_status and type = 'purchased'
         and event.document_type = 'other' and amount_paisa <> -value_paisa
       union all
-      -- Parts for a unit of the shop's own are nobody's bill: one that costs more than is asked for it by now will bring a loss.
+      -- A repair of the shop's own unit appears on no bill. List it if it raised the cost of the unit above its asking price,
+      -- because the shop would lose money on the sale.
       select ${columns({
         ...ofUnit(shop, sql`repaired.device_id`),
         before: sql`rupees(cost_paisa)`,

@@ -5,9 +5,15 @@ import { drawerDifferencePaisa } from '../../../../money/day-close.ts'
 import { happenedIn, type Period, within } from '../../../figures/periods.ts'
 import { accountsOfEntry, columns, link, ofEntry, partyName } from './columns.ts'
 
-/** Money that stands or moves without a paper of its own. */
+/**
+ * Money that changed without a bill, payment or expense: opening balances, transfers between own accounts, and differences in the
+ * counted cash.
+ */
 export function moneySources(shop: string, period: Period) {
-  /** Of a money account: each change of its opening balance posts the difference. */
+  /**
+   * The opening balance of a money account before or after this entry. Each change of an opening balance posts only the
+   * difference, so the differences are added up.
+   */
   const openedWith = (until: Sql) => sql`(
     select rupees(sum(debit_paisa - credit_paisa)) from journal_entry part
     join journal_line line on line.shop_id = part.shop_id and line.entry_id = part.id and account = 'cash'
@@ -38,7 +44,7 @@ export function moneySources(shop: string, period: Period) {
       })}
       from journal_entry entry where shop_id = ${shop} and type = 'transfer' and ${within(period)} and reverses_id is null`,
 
-    // Small change is never right to the rupee, and no news.
+    // Ignore differences below 100 rupees: counted cash is never exact to the rupee.
     drawer: sql`
       select ${columns({
         label: sql`''`,

@@ -17,10 +17,10 @@ import {
   partyName,
 } from './columns.ts'
 
-/** Papers that were undone, or tell another amount, name or day than before. */
+/** Documents that were voided or reversed, and documents that were edited to another amount, name or day. */
 export function paperSources(shop: string, period: Period) {
-  // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid. If it is
-  // somebody else's now, counts on another day or has other goods, that stands there, and the difference beside it.
+  // For an edited document, list its old and its new amount: the total, or the paid amount if the total hasn't changed. If the
+  // party, the day or the goods have changed, list these instead of the amounts. The difference is always in `amount_paisa`.
   const voided = (table: Sql, type: string, total: Sql, paid = total) => {
     const amount = (one: Sql) =>
       sql`case when next.${total} = paper.${total} then ${one}.${paid} else ${one}.${total} end`
@@ -66,7 +66,7 @@ export function paperSources(shop: string, period: Period) {
       where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null
         and to_khata_paisa > cleared_paisa and (
           purchase.kind <> all(${dealerKinds}::text[])
-          -- Anybody can be entered as a dealer. One whom the shop knows had sold it something before.
+          -- Anybody can be entered as a dealer. A real dealer had sold something to the shop before.
           or not exists (
             select from purchase other
             where other.shop_id = purchase.shop_id and other.party_id = purchase.party_id and other.created_at < purchase.created_at and other.voided_at is null
@@ -78,15 +78,16 @@ export function paperSources(shop: string, period: Period) {
       union all ${voided(sql`purchase`, 'purchase', sql`total_paisa`, sql`paid_paisa`)}
       union all ${voided(sql`payment`, 'payment', sql`amount_paisa`)}`,
 
-    // Undoing a repair reverses its advance, its parts and its labs at once: one deed, one row. A return is worth what the goods
-    // were sold or bought for: its entry books their cost too. A corrected amount is a row too.
+    // List three things. A voided repair is one row, although its advance, parts and lab charges are reversed separately. A
+    // return has the price of its goods as its amount, because its journal entry also includes their cost. Corrected amounts are
+    // rows, too.
     reversal: sql`
       select ${columns({
         label: nameOfActivity(shop),
         ref: sql`ref`,
         before: sql`rupees(before_paisa)`,
         after: sql`rupees(amount_paisa)`,
-        // Money spent, but of a repair money to be had.
+        // A lower expense is good for the shop, so its amount is positive. A lower repair bill is negative.
         amount_paisa: sql`(before_paisa - amount_paisa) * case entity when 'repair' then -1 else 1 end`,
         link: paperOfActivity,
       })}
@@ -130,14 +131,15 @@ export function paperSources(shop: string, period: Period) {
         was: sql`data ->> 'from'`,
         becomes: sql`coalesce(data ->> 'to', '—')`,
         reason: sql`data ->> 'reason'`,
-        // By it two phones that changed names are told apart.
+        // The asking price helps to tell two phones apart whose names were swapped.
         amount_paisa: sql`(select asking_paisa from device where shop_id = ${shop} and id = event.device_id)`,
       })}
       from device_event event
       where shop_id = ${shop} and ${within(period)} and type = 'corrected' and not reversed
         and data ->> 'field' in ('model', 'imei1', 'imei2') and data ->> 'from' is not null`,
 
-    // What a phone kept overnight is one row for each kind of record: the day's figures that the owner knows have changed.
+    // Records that count on an earlier day than the day on which they were entered. They change figures that the owner already
+    // knows. Late writes that a device sent together are one row for each kind of record.
     dated_back: sql`
       select ${columns({
         label: sql`ref`,

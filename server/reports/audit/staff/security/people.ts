@@ -3,15 +3,16 @@ import { type Sql, sql } from '../../../../core/database/database.ts'
 import { happenedIn, type Period } from '../../../figures/periods.ts'
 import { columns, logged } from './columns.ts'
 
-/** What people did to records and sign-ins. */
+/** Wrong PINs, deleted records, and changes to passwords and shops. */
 export function peopleSources(shop: string, period: Period) {
   return {
     pin_wrong: logged(shop, period, sql`action = 'pin_wrong'`),
 
-    // A cart that was put aside is no record, and cancelled old stock is among the reversals.
+    // Leave out held sales, because a parked cart isn't a record. Deleted old stock (`device`) is listed as a reversal.
     delete: logged(shop, period, sql`action = 'delete' and entity not in ('held_sale', 'device', 'shop')`),
 
-    // Who resets his password by a code is not signed in, and so leaves nothing in the activity log.
+    // A user who resets his password with a code isn't signed in, so the activity log has no row for it. Read it from
+    // `credential_event`.
     security: sql`
       ${logged(
         shop,
@@ -27,7 +28,7 @@ export function peopleSources(shop: string, period: Period) {
       from credential_event join shop_member using (user_id)
       where shop_id = ${shop} and ${happenedIn(period, 'at')} and kind = 'password' and by_kind = 'code'
       union all
-      -- What somebody sent in another's name: beside its number stands whose it is.
+      -- Late writes that a user sent in the name of another user. The label also names the user who made them.
       select ${columns({
         label: sql`concat_ws(' · ', ref, (select name from app_user where id = of_user_id))`,
         amount_paisa: sql`amount_paisa`,

@@ -17,18 +17,19 @@ import {
   partyName,
 } from './columns.ts'
 
-/** Prices that were changed, gone under, or tried. */
+/** Prices that were changed, goods that were sold below a limit, and prices that were refused. */
 export function priceSources(shop: string, period: Period) {
   const isDatedBack = sql`sale.day <> ${shopDaySql(sql`sale.created_at`)}`
   const wasEntered = happenedIn(period, 'created_at')
-  // Nearly all are those of the period's own days.
+  // The lines of sales that were entered in the period. Nearly all of them also count in it. The second query adds the sales that
+  // are dated on other days.
   const enteredLines = sql`(
     select * from sale_line where shop_id = ${shop} and ${within(period)}
     union all
     select line.* from sale join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id
     where sale.shop_id = ${shop} and ${isDatedBack} and ${happenedIn(period, 'sale.created_at')} and not (${within(period, 'sale.day')})
   )`
-  // A lot of fifty phones that went for less is one deed.
+  // Merge identical lines of a sale: fifty phones that were sold below the limit are one record.
   const soldLines = (fields: Fields, where: Sql) => sql`
     select ${columns({
       label: sql`case when count(*) > 1 then count(*) || ' × ' else '' end || label`,
@@ -77,7 +78,7 @@ export function priceSources(shop: string, period: Period) {
       where change.shop_id = ${shop} and field = 'min_price' and old_paisa is not null and ${happenedIn(period, 'at')}
       group by user_id, at`,
 
-    // Of a repair the whole bill, beside what its parts may go for, or cost.
+    // For a repair, compare the whole bill with the minimum price of its parts, or with their cost.
     below_asking: sql`
       ${soldLines(
         {
@@ -147,7 +148,8 @@ export function priceSources(shop: string, period: Period) {
       from sale
       where shop_id = ${shop} and (${within(period)} or (${isDatedBack} and ${wasEntered})) and ${wasEntered} and discount_paisa > 0`,
 
-    // Where the repaired phone then left for just that, the owner has typed his PIN or given it back himself: that tells it all.
+    // Leave out a refused repair price if the phone was later given back for that price. Then the owner approved it, which has
+    // its own record, or gave the phone back himself.
     price_refused: logged(
       shop,
       period,

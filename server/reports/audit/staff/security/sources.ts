@@ -8,8 +8,9 @@ import { peopleSources } from './people.ts'
 import { priceSources } from './prices.ts'
 
 /**
- * Where the security list finds its records: for each kind a query of the `columns`. Nothing is written for it: it reads what bills,
- * units, the ledger and the activity log keep anyway. Each counts when it was entered or done, however old its record or the date on it.
+ * The queries of the security list, one for each kind of record, all with the same `columns`. The list has no table of its own:
+ * it reads bills, units, the ledger and the activity log. A record counts on the day on which it was entered, even if it is dated
+ * on another day.
  */
 export const securitySources = (shop: string, period: Period): Record<SecurityKind, Sql> => ({
   ...priceSources(shop, period),
