@@ -4,13 +4,15 @@ import { lastDays, monthUpTo, oneDay, type Period, presets } from '../figures/pe
 
 interface AskedDays {
   period?: Period | undefined
-  /** It speaks of days, but not of one stretch that has begun: the 31st of February, next Friday, today and yesterday. */
+  /**
+   * The question mentions days, but not exactly one period that has begun: "31 February", "next Friday", "today and yesterday".
+   */
   isUnclear: boolean
-  /** The question without its days. */
+  /** The question without the words for its days. */
   rest: string
 }
 
-/** Each word in English, in Roman Urdu as people spell it, and in Urdu. */
+/** Each word in English, in Roman Urdu with its usual spellings, and in Urdu. */
 const units = {
   day: 'days?|din|dinon?|دن|دنوں',
   week: 'weeks?|weekly|haft[ea]y?|hafton|ہفتے|ہفتہ|ہفتوں',
@@ -47,7 +49,7 @@ const weekdays = [
   'wed|wednesday|budh|بدھ',
   'thu|thurs|thursday|jum[ae]i?raa?t|جمعرات',
   'fri|friday|jumm?[aeh]+|جمعہ|جمعے',
-  // "Hafte ko" is on Saturday, and "is hafte" this week.
+  // "Hafte ko" means on Saturday, but "is hafte" means this week.
   'sat|saturday|sanichar|haft[ea] ko|haft[ea] ke din|ہفتے کو|ہفتہ کو|ہفتے کے دن',
 ]
 const last =
@@ -62,13 +64,16 @@ const placeIn = (lists: string[], word: string) =>
 const numberOf = (word: string) => Number(word) || placeIn(numbers, word) + 1
 const unitOf = (word: string) => Object.keys(units)[placeIn(Object.values(units), word)] as Unit
 
-/** A phrase stands between blanks. What its brackets hold is told to the reader, who may find that it tells no days. */
+/**
+ * A pattern for words that have a space on each side. `read` gets what the pattern's groups matched, and returns `undefined` if
+ * this names no days.
+ */
 const phrase = (words: string, read: (today: Day, ...told: string[]) => Period | undefined) => ({
   words: RegExp(` (?:${words})(?= )`, 'gu'),
   read,
 })
 
-/** A longer phrase comes before its parts. */
+/** Longer phrases come before the shorter ones that they contain. */
 const phrases = [
   phrase('day before yesterday|parso+n?|پرسوں', (today) => oneDay(addDays(today, -2))),
   phrase(`${count} ${unit} (?:${ago})`, (today, number, unit) =>
@@ -77,7 +82,7 @@ const phrases = [
   phrase(`(?:(?:${last}) )?${count} ${unit}`, (today, number, unit) =>
     lately(today, numberOf(number!), unitOf(unit!)),
   ),
-  // "Sun" alone is "listen".
+  // "Sun" alone isn't Sunday: in Urdu it means "listen".
   phrase(
     `(?:(${last}) )?(?!sun )(${weekdays.join('|')})s?(?: ko| ke din| کو| کے دن)?`,
     (today, isLast, name) => {
@@ -97,7 +102,9 @@ const phrases = [
   phrase('yesterdays?|ka?l', presets.yesterday),
 ]
 
-/** Of the calendar: this week, month or year up to today, or one that has ended. "3 days ago" is a day. */
+/**
+ * A calendar period, for example "2 months ago". 0 is the current week, month or year up to today. "3 days ago" is a single day.
+ */
 function before(today: Day, number: number, unit: Unit): Period {
   if (unit === 'day') return oneDay(addDays(today, -number))
   if (unit === 'week')
@@ -107,17 +114,17 @@ function before(today: Day, number: number, unit: Unit): Period {
     : wholeYear(String(Number(today.slice(0, 4)) - number), today)
 }
 
-/** "The last 3 weeks" end today. */
+/** A period that ends today, for example "the last 3 weeks". */
 function lately(today: Day, number: number, unit: Unit): Period {
   if (unit === 'day' || unit === 'week') return lastDays(unit === 'day' ? number : 7 * number, today)
   const day = monthsBefore(today, unit === 'month' ? number : 12 * number)
   return { date_from: addDays(day, 1), date_to: today }
 }
 
-/** The last November that has begun, or the one of a year. */
+/** The named month of the given year. Without a year, the latest such month that has begun. */
 function namedMonth(today: Day, name: string, year: string | undefined): Period | undefined {
   const month = parseMonth(name)
-  // "Stock mai" is "in stock".
+  // "Stock mai" means "in stock", not May.
   if (!month || name === 'mai') return
   const firstIn = (year: number | string) => `${year}-${String(month).padStart(2, '0')}-01`
   const thisYear = Number(today.slice(0, 4))
@@ -125,7 +132,7 @@ function namedMonth(today: Day, name: string, year: string | undefined): Period 
   return first <= today ? wholeMonth(first, today) : undefined
 }
 
-/** The same date so many months earlier, or the last one of a shorter month. */
+/** The same date some months earlier. If that month is too short, its last day. */
 function monthsBefore(day: Day, months: number): Day {
   const [year, month, date] = day.split('-').map(Number)
   const lastOfMonth = new Date(Date.UTC(year!, month! - months, 0))
@@ -143,18 +150,18 @@ const wholeMonth = (day: Day, today: Day) => {
   return cut({ date_from, date_to: addDays(monthUpTo(addDays(date_from, 31)).date_from, -1) }, today)
 }
 
-/** Yesterday, where something is said to have happened on it. Else it is "in all". */
+/** The word کل can mean "yesterday" or "in total". It means "yesterday" if the question says that something happened. */
 const kal =
   / کل(?= (?:کا|کی|کے) )| کل(?=.* (?:ہوئی|ہوا|ہوئے|بکا|بکی|بکے|بیچا|بیچی|بیچے|خریدا|خریدی|خریدے|دیا|دیے|کمایا|تھا|تھی|تھے) )|(?<= نے(?: .*)?) کل(?!.* (?:دین|لین))/
 
-/** What is left of a question that speaks of days in another way. */
+/** Words that are left over if a question names days in a way that isn't understood. */
 const ofDays =
   / (?:last|previous|pichh?l[aei]y?|aa?khri|پچھلے|پچھلی|آخری|first|pe?hl[aei]y?|پہلے|پہلا|پہلی|next|tomorrow|agl[aei]y?|اگلے|اگلا|اگلی|will|hog[aie]|ہوگا|ہوگی|tak|تک|till|until|since) /u
 
-/** "In which month did we sell most?" asks for days, and tells none. */
+/** "In which month did we sell most?" asks for days, but doesn't name any. */
 const whichDays = RegExp(` (?:which|kis|kaun ?se|konse|کس|کون سے) ${unit} `, 'u')
 
-/** Takes the days out of a question, whose words stand between single blanks. */
+/** Finds the days that a question names, and removes their words. The words must be separated by single spaces. */
 export function readAskedDays(question: string, today: Day): AskedDays {
   const found: Period[] = []
   const keep = (period: Period) => ` §${found.push(period) - 1}`
@@ -173,7 +180,7 @@ export function readAskedDays(question: string, today: Day): AskedDays {
       / (?:before|after) §\d+(?= )| §\d+ (?:ke|se|کے|سے) (?:baa?d|pe?hl[ae]y?|بعد|پہلے)(?= )/g,
       ` ${unclear}`,
     )
-    // "More than in November" compares.
+    // "More than in November" is a comparison, not a period.
     .replace(/ §\d+ (?:se|سے|than) (?:zyada|ziada|kam|زیادہ|کم)(?= )/g, ` ${unclear}`)
     .replace(RegExp(` (?:from |between )?§(\\d+) (?:${to}) §(\\d+)(?: tak| تک)?(?= )`, 'g'), stretch)
     .replace(/ between §(\d+) (?:and|aur|اور) §(\d+)(?= )/g, stretch)
@@ -200,7 +207,7 @@ export function readAskedDays(question: string, today: Day): AskedDays {
 
 const unclear = '§?'
 
-/** By the kind of each word: a date is a number and a month, in either order, and more. */
+/** Each word gets a letter for its kind. Dates are then found as patterns of letters: `dm` is a number and a month. */
 const dateKinds: [kind: string, word: RegExp][] = [
   [
     'f',
@@ -216,7 +223,7 @@ const dateKinds: [kind: string, word: RegExp][] = [
 
 function keepDates(question: string, today: Day, keep: (period: Period) => string): string {
   const words = question
-    // "Nov ki 20 tareekh", "pehli December".
+    // "Nov ki 20 tareekh" is 20 November, and "pehli December" is 1 December.
     .replace(
       / (\p{L}+) (?:k[iae]|کی) (\d\d?)(?:st|nd|rd|th)?(?: (?:tareekh|tari[kq]h|تاریخ))?(?= )/gu,
       (all, month, day) => (parseMonth(month) ? ` ${day} ${month}` : all),
@@ -224,11 +231,11 @@ function keepDates(question: string, today: Day, keep: (period: Period) => strin
     .replace(/ (?:pe?hli|پہلی|یکم) (\p{L}+)(?= )/gu, (all, month) =>
       parseMonth(month) ? ` 1 ${month}` : all,
     )
-    // "Das December", but not what you "do December" by December.
+    // "Das December" is 10 December. Skip "do": it is 2 in Urdu, but also an English verb.
     .replace(RegExp(` (?!(?:an?|do) )(${numbers.join('|')}) (\\p{L}+)(?= )`, 'gu'), (all, day, month) =>
       parseMonth(month) ? ` ${numberOf(day)} ${month}` : all,
     )
-    // "10 to 20 December": the month goes for both.
+    // "10 to 20 December": the month belongs to both numbers.
     .replace(
       RegExp(` (\\d\\d?)(?:st|nd|rd|th)?(?: (?:${to}) |-)(\\d\\d?)(?:st|nd|rd|th)? (\\p{L}+)(?= )`, 'gu'),
       (all, first, last, month) =>

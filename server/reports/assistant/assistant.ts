@@ -9,16 +9,17 @@ import { answerWithoutService } from './plain-answers.ts'
 import { createService } from './service.ts'
 
 /**
- * Questions about the shop in plain words. It only reads, and with the asker's own rights. Out of the box it goes by the
- * words of the question; where the provider has set up a service, that chooses the look-ups, and reads photos too.
+ * Answers questions about the shop. The assistant only reads, with the rights of the user who asks. Without an AI service, it
+ * chooses what to look up by the words of the question. If the provider has set up a service, the service chooses, and it can
+ * also read photos.
  */
 export const assistant = (environment: Environment) =>
   defineRoutes((on) => {
     const limit = environment.AI_DAILY_LIMIT
     const service = limit > 0 ? createService(environment) : null
-    // Questions are answered one after the other, and businesses take turns: many at once would keep all tills waiting.
+    // Answer one question at a time, and let businesses take turns. Many questions together would block all tills.
     const inTurn = createQueue({ places: 1 })
-    // A service takes seconds, and no till may wait for it.
+    // An AI service takes seconds to answer. So no transaction is open meanwhile, and no till has to wait.
     const asking = { who: shopStaff, quiet: true, ownTransactions: true } as const
 
     on.get('/ai/status', { who: shopStaff }, async (tx, asker) => ({
@@ -50,7 +51,10 @@ async function countUsed(tx: Transaction, { shop, day }: Asker) {
   return today?.used ?? 0
 }
 
-/** Counted before it is answered, so that many at once don't get round the limit, and given back when it fails. */
+/**
+ * Counts the question before it is answered, so that parallel questions can't exceed the limit. If answering fails, the question
+ * isn't counted.
+ */
 async function counted<Answer>(
   database: Database,
   { shop, day }: Asker,

@@ -11,8 +11,8 @@ const mostRounds = 3
 const mostAtOnce = 4
 
 /**
- * The service chooses the look-ups and words the answer. Whatever it is told by a question or a stored name, it can do
- * no more than ask for these look-ups, and they run with the asker's rights.
+ * The AI service chooses the look-ups and words the answer. A question or a stored name may try to give it orders, but it can
+ * only request these look-ups, and they run with the rights of the user who asks.
  */
 export async function answerWithService(
   service: Service,
@@ -57,7 +57,7 @@ function readAbout(sent: string, { day: today }: Asker) {
   if (!data) return undefined
   const date_to = data.date_to ?? today
   const period = { date_from: data.date_from ?? date_to, date_to }
-  // The database takes no control characters.
+  // Replace control characters, because the database doesn't accept them.
   return period.date_from <= date_to
     ? { period, text: (data.text ?? '').replace(/\p{C}/gu, ' ').trim() }
     : undefined

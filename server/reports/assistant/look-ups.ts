@@ -19,24 +19,24 @@ import { sumHeldOn } from '../figures/money.ts'
 import { oneDay, type Period, within } from '../figures/periods.ts'
 import type { Named } from './names.ts'
 
-/** What a look-up is asked about. Each takes what it needs of it. */
+/** What a look-up is about. Each look-up uses only the fields that it needs. */
 export interface About {
   period: Period
-  /** A person's name, a model, an item or an IMEI. */
+  /** The name of a person, model or item, or an IMEI. */
   text: string
-  /** It speaks of phones, laptops and the like: where some fit, no charger of the same brand is meant. */
+  /** The question is about phones, laptops or the like. If some of them match, accessories of the same brand are left out. */
   ofUnits?: boolean
-  /** Only what these users sold. */
+  /** Include only what these users sold. */
   staff?: Named[]
-  /** Only what these accounts hold. */
+  /** Include only the balances of these money accounts. */
   accounts?: Named[]
 }
 
 export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
 
 /**
- * Looks one thing up as the asker may see it. Whatever only owners and managers may know stands under `for_managers`, and
- * never reaches who words the answer for anybody else; nor does another day's trade.
+ * Reads the facts for one look-up. What only owners and managers may know is in `for_managers`, and is removed for other users.
+ * They also get only today's trade. So the AI service that words their answer never knows more than they may see.
  */
 export async function lookUp<Name extends LookUpName>(
   tx: Transaction,
@@ -81,7 +81,7 @@ async function hisaab(tx: Transaction, { shop }: Asker, { period, staff }: About
   }
 }
 
-/** The best first. */
+/** Lists what each user sold, the highest amount first. */
 const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: Named[]) =>
   tx.list<{ name: string; sales_total: Rupees; bills: number; phones_sold: number }>(sql`
     select name, rupees(coalesce(sum(${keptPaisa.sale}), 0)) as sales_total, count(sale.id) as bills,
@@ -93,14 +93,14 @@ const listSoldBy = (tx: Transaction, shop: string, period: Period, staff: Named[
     where app_user.id = any(${staff.map(({ id }) => id)})
     group by app_user.id order by coalesce(sum(${keptPaisa.sale}), 0) desc, name`)
 
-/** Above 0 a person owes the shop. */
+/** Positive balances are owed to the shop. */
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
   const people = (which: Sql, order: Sql) =>
     tx.list<{ name: string; known_by: string | null; balance: Rupees; in_all: number }>(sql`
       select name, ${partyKnownBy} as known_by, rupees(balance_paisa) as balance, count(*) over () as in_all from party
       where shop_id = ${shop} and ${partyIsListed} and ${which} order by ${order}, name, id limit 5`)
   const largest = sql`abs(balance_paisa) desc`
-  // Who asks for Ali means neither Khalid nor Malik, unless there is no Ali.
+  // Search for whole names first. "Ali" finds Khalid and Malik only if nobody is called Ali.
   const wholly = text ? await people(partyIsCalled(text, true), largest) : []
   const named = text && !wholly.length ? await people(partyMayBeMeant(text), largest) : wholly
   const sums = await sumKhatas(tx, shop)
@@ -118,15 +118,17 @@ async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
 interface FoundPhone {
   label: string
   imei: string
-  /** "Used for parts" would tell of a missing one that it was taken apart. */
+  /**
+   * `written_off`: the phone is missing. In the database it has the status "used for parts", which would be wrong in the answer.
+   */
   status: DeviceStatus | 'written_off'
   came_in_on: Day
-  /** Its buyer, or who has it on amanat. */
+  /** The buyer, or whoever has the phone on amanat. */
   holder: string | null
   asking_price: Rupees | null
 }
 
-/** By a whole IMEI or serial number, or by an IMEI's last digits. */
+/** Finds phones by a whole IMEI or serial number, or by the last digits of an IMEI. */
 async function phoneByImei(tx: Transaction, { shop }: Asker, { text }: About) {
   const number = serialKey(text)
   const isEnd = /^\d{4,14}$/.test(number)
@@ -152,10 +154,10 @@ interface OnShelf {
   in_all: number
 }
 
-/** How many there are of all that is listed, which may be more than the rows say. */
+/** The number of pieces in all matching rows, including rows that the lists leave out. */
 const inAll = (...lists: { in_all: number }[][]) => sumOf(lists, ([first]) => first?.in_all ?? 0)
 
-/** Units by model and items that fit the words; without words, the models of which there are most. */
+/** Lists the units (by model) and items that match the text. Without a text, lists the models with the most units. */
 async function listOnShelf(tx: Transaction, asker: Asker, { text, ofUnits }: About) {
   const units = await tx.list<OnShelf>(sql`
     select ${unitLabel} as label, count(*) as count, sum(count(*)) over () as in_all,
@@ -174,7 +176,7 @@ async function listOnShelf(tx: Transaction, asker: Asker, { text, ofUnits }: Abo
 
 async function stock(tx: Transaction, asker: Asker, about: About) {
   const { units, items, value_cost } = await countStock(tx, asker)
-  // "In stock" as the home screen and the reports count it: without what is in repair or out on amanat.
+  // Count the stock as the home screen and the reports do: without units that are in repair or out on amanat.
   const [shelf] = await tx.list<{ devices: number; phones: number }>(sql`
     select count(*) as devices, count(*) filter (where category = 'phone') as phones
     from device where shop_id = ${asker.shop} and ${onShelf}`)
@@ -200,11 +202,11 @@ async function rate(tx: Transaction, asker: Asker, about: About) {
   return { on_shelf, last_sold }
 }
 
-/** Whether a line of a sale named `line` sold goods that fit the words. */
+/** Whether a sale line named `line` contains goods that match the text. */
 const isOf = (goods: 'device' | 'item', text: string) => sql`${rawSql(goods)}_id in (
   select id from ${rawSql(goods)} where shop_id = line.shop_id and ${holdsGoodsWords(text, { words: sql`words` })})`
 
-/** With words, what fits them of all that was sold. */
+/** Lists what sold most. With a text, only the goods that match it are counted. */
 async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofUnits, staff }: About) {
   const byStaff = sql`and sale_id in (
     select id from sale where shop_id = ${shop} and ${within(period)} and user_id = any(${staff?.map(({ id }) => id)})

@@ -8,18 +8,21 @@ import { isAdmitted } from '../../users/me.ts'
 import { staffOf } from '../../users/staff.ts'
 import { cueOf, knownWords } from './words.ts'
 
-/** Whom and what the words of a question may name. */
+/** The people, shops, accounts and goods that a question can name. */
 export interface Names {
   shop: Named
-  /** The other shops of the business in which the asker may work. */
+  /** The other shops of the business in which the user may work. */
   branches: Named[]
   staff: Named[]
-  /** Where the shop's money lies. */
+  /** The shop's money accounts. */
   accounts: Named[]
   isGoods: (word: string) => boolean
   isColour: (word: string) => boolean
   isPerson: (word: string) => boolean
-  /** What a word that means nothing was to be, by its sound: "samsng", "yesterdy". Any other stays. */
+  /**
+   * Returns the known word that a misspelt word sounds like: "samsung" for "samsng", "yesterday" for "yesterdy". Other words are
+   * returned unchanged.
+   */
   hear: (word: string) => string
 }
 export interface Named {
@@ -28,13 +31,16 @@ export interface Named {
   name_ur?: string | null
 }
 
-/** Of "Hamza Ali" also حمزہ. But نوٹ is no "not", which is in many a name and names nobody. */
+/**
+ * Whether a word is part of a name, in either script: حمزہ is part of "Hamza Ali". Ordinary words in a name are compared only by
+ * their spelling. Otherwise نوٹ (note) would match every name that contains "not".
+ */
 export function isWordOf(named: Named, word: string): boolean {
   const sound = soundOfName(word)
   return readWords(named).some((his) => his.text === word || (!!sound && sound === his.sound))
 }
 
-/** Each word of a question is compared with all names, so the words of a name and their sounds are worked out once. */
+/** Calculates the words of a name and their sounds only once, because each word of a question is compared with all names. */
 function readWords(named: Named) {
   let words = wordsOfNames.get(named)
   if (!words) {
@@ -47,7 +53,7 @@ function readWords(named: Named) {
 }
 const wordsOfNames = new WeakMap<Named, { text: string; sound: string | undefined }[]>()
 
-/** "Hamzas sale" is Hamza's. */
+/** "Hamzas sale" means Hamza's sale. */
 const whose = (word: string) => word.replace(/(?<=[a-z]{3})s$/, '')
 
 const conditions = `${[...deviceConditions, ...ptaStatuses].join(' ').replaceAll('_', ' ')} new naya naye`
@@ -70,7 +76,7 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
     select word, not is_name as lives_there from asked
     cross join lateral (select exists (select from khata where strpos(${text}, begun) > 0 or strpos(sounds, sound) > 0) as is_name) named
     where is_name or exists (select from khata where strpos(concat(' ', places, ' '), begun) > 0)`)
-  // Also what this shop never had: "no Nokia" is an answer.
+  // Include goods that this shop never had, so that the answer can be that there is no Nokia.
   const goods = await tx.one<{ words: string; colours: string }>(sql`
     with its as (select ${shop}::uuid as shop)
     select lower(string_agg(distinct name, ', ')) as words, lower(string_agg(name, ' ') filter (where is_colour)) as colours from (
@@ -80,17 +86,17 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
       union all select concat_ws(' ', name, name_ur), true from its, colour where shop_id is null or shop_id = shop
       union all select concat_ws(' ', brand, name, name_ur, variant, compatible, replace(category, '_', ' ')), false from its, item where shop_id = shop
     ) known (name, is_colour)`)
-  // A letter alone names nothing: "type c" is one name, and the b of "samsung b hai" none.
+  // Ignore single letters, but join them to the word before: "type c" is one name, while the "b" in "samsung b hai" is none.
   const wordsOf = (text: string) => {
     const words = text
       .replace(/(\p{L}{2,})[ -](\p{L})(?![\p{L}\p{N}])/gu, '$1 $1$2')
       .match(/[\p{L}\p{N}+]{2,}|\d/gu)
-    // "Galaxy" stands in hundreds of names.
+    // Remove duplicates before the slow step: hundreds of names contain "Galaxy".
     return new Set([...new Set(words)].map(singular))
   }
   const ofGoods = wordsOf(`${goods.words} ${conditions}`)
   const colours = wordsOf(goods.colours)
-  // Who lives in Township is not meant where a branch is called so.
+  // If a word is both a branch's name and a part of somebody's address, such as Township, it means the branch.
   const ofPeople = new Set(
     people
       .filter(({ word, lives_there }) => !lives_there || !branches.some((branch) => isWordOf(branch, word)))
@@ -127,7 +133,10 @@ export async function findNames(tx: Transaction, asker: Asker, asked: string[]):
   }
 }
 
-/** One letter too many, too few or another one: "acha" is no Aqua. What Urdu letters write has more sounds in common. */
+/**
+ * Whether `word` is `known` with one letter added, left out or replaced. "Acha" (good), for example, isn't a misspelt Aqua. Urdu
+ * letters are compared only by sound, so the sound must be longer.
+ */
 function isSlip(word: string, known: string): boolean {
   if (/[\u0600-\u06ff]/.test(word)) return searchSound(word)!.length > 5
   const same = [...word].findIndex((letter, at) => letter !== known[at])
@@ -138,7 +147,10 @@ function isSlip(word: string, known: string): boolean {
   return [rest.slice(1), rest].includes(other.slice(1)) || rest.slice(1) === other
 }
 
-/** In Latin letters a short sound is in too many names: "kul" would be every Cell Point. It stands between blanks. */
+/**
+ * In Latin letters, a short sound matches too many names: "kul" would match every Cell Point. The length includes the space on
+ * each side of the sound.
+ */
 const isLong = (sound: string | undefined) => !!sound && sound.length > 4
 
 function soundOfName(word: string) {

@@ -8,7 +8,7 @@ const orders = {
   cnic: 'This is a photo of a Pakistani identity card. Answer only JSON with the fields cnic (12345-1234567-1), name and father_name (in Latin letters), gender (M or F), and dob, issue and expiry (DD.MM.YYYY).',
 }
 
-/** The photo goes to the service and is kept nowhere. Of its reading only what has the right form is believed. */
+/** Sends the photo to the AI service, and saves it nowhere. Values in the answer are used only if they have the right format. */
 export async function readPhoto(
   service: Service,
   kind: keyof PhotoReadings,

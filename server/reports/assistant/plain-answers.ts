@@ -14,19 +14,19 @@ import { type Meant, parseQuestion } from './question.ts'
 import { sentences } from './sentences.ts'
 import { cueOf, normalizeQuestion } from './words.ts'
 
-/** In letters. A longer text asks for more than one look-up can tell, and reading it would keep the tills waiting. */
+/** In characters. A longer text asks for more than one look-up can answer, and parsing it would block the tills. */
 const longestQuestion = 300
 
-/** Answers without any service: one look-up, chosen by the words of the question. What it can't tell, it says. */
+/** Answers without an AI service: the words of the question select one look-up. The answer mentions what it leaves out. */
 export async function answerWithoutService(
   database: Database,
   asker: Asker,
   { question, history, lang }: RequestTo<'POST /ai/chat'>,
 ): Promise<AssistantAnswer> {
-  // Amounts, days and names keep their own direction inside an Urdu line.
+  // Isolates amounts, dates and names, so that they keep their own writing direction in an Urdu line.
   const apart = (value: string | number) => (lang === 'ur' ? `\u2068${value}\u2069` : String(value))
   const { goods } = asker
-  // "How many laptops" asks in such a shop what "how many phones" asks elsewhere.
+  // In a shop that sells only laptops, questions about "laptops" are answered like questions about "phones" elsewhere.
   const read = (text: string) => (goods === 'laptops' ? text.replace(/laptops?|لیپ ?ٹاپس?/gi, 'phone') : text)
   const say: Voice['say'] = (name, values = {}) => {
     const [en, roman, ur] = sentences[name]
@@ -44,7 +44,8 @@ export async function answerWithoutService(
     .split(' ')
     .filter((word) => !cueOf(word))
   const names = await database.snapshot((tx) => findNames(tx, asker, words))
-  // Read outside of a transaction, since the embedded database has only one, and with pauses in which tills are served.
+  // Parse the questions outside of a transaction, because the embedded database runs only one at a time. `inTimeSlices` lets
+  // other requests in between.
   let before: Meant | undefined
   for await (const text of inTimeSlices(earlier)) {
     const meant = parseQuestion(text, asker.day, names, before)
@@ -65,7 +66,7 @@ export async function answerWithoutService(
   return { answer, tools: [name] }
 }
 
-/** What of the question the answer leaves out. */
+/** Says which parts of the question the answer leaves out. */
 function remarks({ name, about, branch, unread }: Meant, asker: Asker, say: Voice['say']): Line[] {
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
   const isToday = about.period.date_from === asker.day
@@ -174,13 +175,13 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
     if (text)
       return facts.on_shelf.length
         ? [
-            // "How many laptops?" wants one number, whatever models they are.
+            // "How many laptops?" asks for one number, whatever their models.
             facts.on_shelf.length > 1 && say('inAll', { count: facts.in_all }),
             ...tellShelf(facts.on_shelf, voice),
           ]
         : [say('notInStock', { text })]
     return [
-      // Of a shop that trades no phones nobody asks how many there are.
+      // A shop that sells only accessories gets no number of phones, unless it has some.
       (facts.devices > 0 || goods !== 'items') &&
         say(goods ? 'devicesWithoutPhones' : 'devices', {
           count: facts.devices,
@@ -205,7 +206,7 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
 
   best_sellers({ in_all, amount_in_all, devices, items, ...period }, { say, money }, { text, staff }) {
     const best = [...devices, ...items]
-    // What was only typed on a bill, or came back, was sold too.
+    // Don't say that nothing was sold: free-text lines and returned goods were sold, too, but aren't counted here.
     const none = text ? 'noneSold' : 'noBestSellers'
     return [
       staff?.map(({ name }) => name).join(', '),

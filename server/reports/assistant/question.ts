@@ -11,16 +11,17 @@ import { type Cue, cueOf, isTopic, normalizeQuestion, tells } from './words.ts'
 export interface Meant {
   name: LookUpName
   about: About
-  /** Another shop of the business, where the question names one. */
+  /** The other shop of the business that the question names. */
   branch?: Named | undefined
-  /** Words that the answer doesn't go by, such as a kind of expense. Whoever answers says so. */
+  /** Words that the answer ignores, such as an expense category. The answer mentions them. */
   unread: string[]
 }
 
 /**
- * Which look-up a question asks for and about what, told by its words. "And yesterday?" goes on with what was asked before it.
- * No word is passed over: what tells no days, is no name, and is nothing that the look-up answers, is `unread`; and where there
- * is little else, nothing is understood. Where something is left, the question is read once more by its sound.
+ * Chooses the look-up for a question, and what it is about, by the words of the question. "And yesterday?" continues the previous
+ * question. Words that the look-up can't answer are returned in `unread`. If there are too many of them, the question isn't
+ * understood. If words are left over, the question is parsed a second time, with misspelt words replaced by words that sound
+ * alike.
  */
 export function parseQuestion(question: string, today: Day, names: Names, before?: Meant): Understood {
   const text = normalizeQuestion(question)
@@ -39,7 +40,7 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   const words = rest.split(/[ ~]/).filter((word) => word && cueOf(word) !== 'nothing')
   const asked = new Set(words.map(cueOf))
 
-  // An IMEI is often read out in groups.
+  // An IMEI is often written in groups of digits.
   const digits = words.filter((word) => /^\d{3,}$/.test(word)).join('')
   const number =
     words.find(isImei) ??
@@ -52,9 +53,9 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   if (isUnclear) return asksForIt ? 'unclear_days' : undefined
   if (before && !words.length) return period && onOtherDays(before, period)
 
-  // "Who sold the most?"
+  // "Who sold the most?" asks for the sales of each user.
   if (asked.has('sold') && asked.has('who')) asked.add('staff')
-  // "Charger aur cable": one thing or person at a time, the other is left over.
+  // In "charger aur cable" (charger and cable), only the first one is looked up. The other one stays `unread`.
   const parts = rest.split(/ (?:and|aur|or|ya|اور|یا) /).map((part) => part.split(/[ ~]/))
   const first = parts.find((part) => part.some((word) => word && !cueOf(word))) ?? []
   const named = readNames(words, first, names, asked)
@@ -68,13 +69,14 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
     return cue ? isAnswered(cue, name, asked, its) : its.words.includes(word)
   }
   const unread = words.filter((word) => !isRead(word))
-  // A guess needs as much that speaks for it as against it, and one about people more.
+  // If the question names no topic, the look-up is a guess. Then at least as many words must fit the guess as are left over. For
+  // a bold guess, there must be one more.
   const isBold = goesOn || name === 'khata' || its.staff.length > 0
   if (!asksForIt && unread.length + Number(isBold) > its.words.length) return
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
-  // Without a day beside it, "کل سیل" is yesterday's or all.
+  // Without a day, "کل سیل" can mean yesterday's sales or total sales.
   if (isOfTrade && !period && !goesOn && / کل /.test(` ${rest} `)) return 'unclear_days'
-  // A number that is left over may be a day, too: "between 10 and 15 December".
+  // A number that is left over may belong to a date: "between 10 and 15 December".
   if (name === 'hisaab' && unread.some((word) => /^\d/.test(word))) return 'unclear_days'
 
   const usual = name === 'best_sellers' && asked.has('best') ? monthUpTo(today) : oneDay(today)
@@ -92,7 +94,10 @@ function read(text: string, today: Day, names: Names, before?: Meant): Understoo
   }
 }
 
-/** Other days are told of trade alone: what stands on a shelf or a khata is told as it is now. */
+/**
+ * Answers the previous question for other days. This works only for sales and profit: stock and khatas are always shown as they
+ * are now.
+ */
 function onOtherDays(before: Meant, period: Period): Meant | undefined {
   const about = { ...before.about, period }
   if (before.name === 'best_sellers' || before.name === 'hisaab') return { ...before, about }
@@ -100,7 +105,7 @@ function onOtherDays(before: Meant, period: Period): Meant | undefined {
 }
 
 interface NamedIn {
-  /** The words that may be names. */
+  /** The words of the question that can be names. */
   words: string[]
   goods: string[]
   people: string[]
@@ -118,25 +123,25 @@ function choose(
   const has = (...cues: Cue[]) => cues.some((cue) => asked.has(cue))
   if (has('best') && has('sold', 'phones', 'items') && !has('owe', 'udhaar', 'stock', 'rate', 'books'))
     return has('staff') ? 'hisaab' : 'best_sellers'
-  // "What is the price of the stock?"
+  // "What is the price of the stock?" asks for the stock. Other prices are those of certain goods.
   if (has('rate')) return goods.length || !has('stock') ? 'rate' : 'stock'
   if ((has('cash') || accounts.length) && !has('sold', 'udhaar')) return 'today_overview'
-  // "How many phones are left?", but "how much is left of Ali's?"
+  // "How many phones are left?" asks for the stock, "How much is left of Ali's?" for his khata.
   if (has('left') && (goods.length || has('phones', 'items', 'stock', 'goods'))) return 'stock'
   if (has('left')) return period && !people.length ? 'hisaab' : 'khata'
   if (has('owe')) return 'khata'
-  // "How much udhaar did we give today?"
+  // "How much udhaar did we give today?" asks for the day's figures.
   if (has('udhaar')) return period && !people.length ? 'hisaab' : 'khata'
   if (has('stock') && !has('sold')) return 'stock'
   if (has('books')) return 'hisaab'
-  // "Ali ka hisaab" is his khata, "aaj ka hisaab" the day's.
+  // "Ali ka hisaab" asks for his khata, "aaj ka hisaab" (today's hisaab) for the day's figures.
   if (has('hisaab')) return people.length && !period ? 'khata' : 'hisaab'
   if (has('summary')) return period || staff.length ? 'hisaab' : 'today_overview'
-  // "Which phones were sold?"
+  // "Which phones were sold?" asks for the goods.
   const isOfGoods = goods.length > 0 || (has('which') && has('phones', 'items'))
   if (has('sold')) return isOfGoods && !has('staff') ? 'best_sellers' : 'hisaab'
 
-  // Nothing was asked for in so many words: "Gulf Used Phones", "iPhone 13 hai?", "how is today going?"
+  // The question names no topic: "Gulf Used Phones", "iPhone 13 hai?" (is there one?), "How is today going?"
   if (people.length > goods.length && people.length === words.length) return 'khata'
   if (goods.length) return 'stock'
   if (!period && has('goods', 'phones', 'items')) return 'stock'
@@ -145,12 +150,12 @@ function choose(
   if (period || staff.length || branch) return 'hisaab'
 }
 
-/** By which of the names a look-up can go. */
+/** Selects the names that a look-up can use. */
 function narrow(name: LookUpName, { words, goods, people, ...named }: NamedIn) {
   const isOfTrade = name === 'hisaab' || name === 'best_sellers'
   const text = name === 'khata' ? people : name === 'hisaab' || name === 'today_overview' ? [] : goods
   const staff = isOfTrade ? named.staff : []
-  // Karachi Mobiles may be a customer and a branch.
+  // "Karachi Mobiles" can be both a customer and a branch. A question about khatas means the customer.
   const branch = name === 'khata' && people.length ? undefined : named.branch
   const accounts = name === 'today_overview' && !branch ? named.accounts : []
   const isOne = (word: string) =>
@@ -158,14 +163,14 @@ function narrow(name: LookUpName, { words, goods, people, ...named }: NamedIn) {
   return { text, staff, accounts, branch, words: words.filter((word) => text.includes(word) || isOne(word)) }
 }
 
-/** Whether the answer tells what a word asks for. */
+/** Whether the answer contains what a word asks for. */
 function isAnswered(cue: Cue, name: LookUpName, asked: Asked, its: ReturnType<typeof narrow>): boolean {
   if (cue === 'branch') return !!its.branch
-  // It tells what somebody owes, not what he paid.
+  // An answer can say what somebody owes, but not what he has paid.
   if (cue === 'given') return asked.has('udhaar')
   if (name === 'hisaab') {
     if (cue === 'staff' || cue === 'who' || cue === 'best') return its.staff.length > 0
-    // It tells how many phones were sold, not what they alone brought.
+    // The hisaab says how many phones were sold, but not for how much.
     if (cue === 'phones') return asked.has('howMany') && !asked.has('books')
   }
   if (name === 'stock' && cue === 'phones')
@@ -173,17 +178,17 @@ function isAnswered(cue: Cue, name: LookUpName, asked: Asked, its: ReturnType<ty
   return tells(name, cue)
 }
 
-/** Laptops and the like are found by their kind. */
+/** Laptops, tablets and watches are found by their category. */
 const isKind = (word: string) => /^(laptop|tablet|watch|watche)s?$/.test(word)
 
 function readNames(words: string[], first: string[], names: Names, asked: Asked): NamedIn {
   const left = words.filter((word) => !cueOf(word))
   const isGoods = (word: string) => isKind(word) || names.isGoods(word)
-  // A number is a model's, and gold a colour, only beside the name of some goods.
+  // A number means a model, and "gold" a colour, only if the question also names goods.
   const isName = (word: string) => isGoods(word) && !/^(\d+|\p{L})$/u.test(word)
   const isModel = left.some((word) => isName(word) && !names.isColour(word))
   const people = left.filter((word) => first.includes(word) && names.isPerson(word))
-  // Usman Hussain is a customer, though one of the salesmen is called Usman.
+  // "Usman Hussain" is a customer, even if there is a salesman called Usman.
   const firstNames = { id: '', name: names.staff.map(({ name }) => name.split(' ')[0]).join(' ') }
   const sells = (one: Named) =>
     left.some((word) => isWordOf(one, word)) &&
@@ -196,7 +201,7 @@ function readNames(words: string[], first: string[], names: Names, asked: Asked)
         (isModel ? isGoods(word) || /^\d/.test(word) : asked.has('phones') && isName(word)),
     ),
     people,
-    // What was bought, spent, earned and given on udhaar is told of the whole shop.
+    // Purchases, expenses, profit and udhaar are answered only for the whole shop.
     staff:
       asked.has('books') || asked.has('udhaar')
         ? []
@@ -212,7 +217,7 @@ function readNames(words: string[], first: string[], names: Names, asked: Asked)
   }
 }
 
-/** A name may be written in two words: ٹاؤن شپ is Township, and a power bank no bank. */
+/** Joins a name that was written as two words: ٹاؤن شپ becomes Township. A "power bank" is then no longer taken for a bank. */
 const joinNames = (text: string, { isGoods, branches }: Names) =>
   text.replace(/(?<!\S)(\p{L}+) (?=(\p{L}+)(?!\S))/gu, (all, first, next) =>
     !cueOf(first) && (isGoods(first + next) || branches.some((one) => isWordOf(one, first + next)))
@@ -220,7 +225,10 @@ const joinNames = (text: string, { isGoods, branches }: Names) =>
       : all,
   )
 
-/** The 13 of "iPhone 13 November" is no day, "Jan Muhammad" no month, and "Shalimar Mobiles" a shop. */
+/**
+ * Protects names that look like something else: the 13 in "iPhone 13 November" isn't a day, "Jan Muhammad" isn't January, and
+ * "Shalimar Mobiles" is a shop.
+ */
 const tieNames = (text: string, { isGoods, isPerson }: Names) =>
   text
     .replace(/(?<!\S)(\p{L}+) (?:mobiles?|phones?|accessories)(?!\S)/gu, (all, first) =>

@@ -1,4 +1,4 @@
-/** What the assistant says by itself: in English, Roman Urdu and Urdu. */
+/** The sentences of answers that are given without an AI service, in English, Roman Urdu and Urdu. */
 export const sentences = {
   notUnderstood: [
     'I did not understand that. Ask me, for example:\n"How much did we sell today?"\n"Who owes the most?"\n"How many phones are in stock?"',

@@ -11,14 +11,17 @@ const Reply = z.object({
 })
 const Completion = z.object({ choices: z.tuple([z.object({ message: Reply })], z.unknown()) })
 
-/** Asks for the next message of a conversation, in the form that chat-completions services share. */
+/** Requests the next message of a conversation, in the format that most AI services accept (chat completions). */
 export type Service = (request: {
   messages: object[]
   tools?: object[]
   tool_choice?: 'none'
 }) => Promise<z.output<typeof Reply>>
 
-/** The service that the provider has set up, or nothing. The shop is named in his log, not to the service. */
+/**
+ * Returns the AI service that the provider has set up, or `null`. The shop is named only in the provider's log, not to the
+ * service.
+ */
 export function createService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop: string) => Service) | null {
   if (!AI_URL) return null
   return (shop) => async (request) => {
@@ -35,7 +38,7 @@ export function createService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop
   }
 }
 
-/** What a service writes as JSON need not be any. */
+/** Parses the JSON in an AI service's answer. Returns an empty object if the answer contains none. */
 export function readJson(text: string | null | undefined): unknown {
   try {
     return JSON.parse(/\{.*\}/s.exec(text ?? '')?.[0] ?? '{}')

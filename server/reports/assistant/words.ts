@@ -2,7 +2,7 @@ import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { joinNumbers } from '../../../contract/search.ts'
 import { phoneForApi } from '../../../contract/typed/phones.ts'
 
-/** What the words of a question ask for, in English, in Roman Urdu and in Urdu. */
+/** The words that questions consist of, grouped by what they ask for, in English, Roman Urdu and Urdu. */
 const cues = {
   imei: 'imei serial digit digits سیریل آئی',
   best: 'best most top biggest acha achi behtareen zyada ziada ziyada zaida bara bari زیادہ بڑا',
@@ -38,10 +38,10 @@ const cues = {
     لوگوں لوگ ڈیلر ڈیلرز ڈیلروں سپلائر سپلائرز سپلائروں گاہک گاہکوں`,
   branch: 'branch branches برانچ',
   not: 'not no nahi nahin except without نہیں',
-  /** The shop's records hold it, but no look-up tells it. */
+  /** Topics that the shop's records contain, but that no look-up answers. */
   untold: `repair repairs repairing marammat return returns wapis wapsi installment installments qist qisten warranty salary tankhwah aya aye ayi
     مرمت واپس واپسی قسط قسطیں وارنٹی تنخواہ`,
-  /** They change no answer. */
+  /** Words that don't change the answer. */
   nothing: `hello hi salam assalam alaikum o w ok thanks thank shukriya how what whats whose is are was were be do does did we i me us my our
     the a an of in at on for to from with and or by have has had there this that now about running going altogether any total all show tell give get take
     anything something check see search look please pls plz you make made shop shops list so far still yet hand net
@@ -55,7 +55,7 @@ const cues = {
 }
 export type Cue = keyof typeof cues
 
-/** "Kitnay" and "maal" are also written "kitne" and "mal". */
+/** Different spellings become the same: "kitnay" and "kitne", "maal" and "mal". */
 const spelt = (word: string) =>
   word.length < 4
     ? word
@@ -68,17 +68,17 @@ const meanings = new Map(
   Object.entries(cues).flatMap(([cue, words]) => words.split(/\s+/).map((word) => [spelt(word), cue as Cue])),
 )
 
-/** How words are written that a question is made of, for those that only sound so. */
+/** The words with which misspelt words are compared by sound. */
 export const knownWords = `${Object.values(cues).join(' ')}
   today yesterday week month year pichle hafte mahine january february march april june july august september october november december
   sunday monday tuesday wednesday thursday friday saturday`
   .split(/\s+/)
   .filter((word) => word.length > 3)
 
-/** What a word asks for. Nothing for one that may be a name. */
+/** What a word asks for. `undefined`: the word may be a name. */
 export const cueOf = (word: string) => meanings.get(spelt(word))
 
-/** The others only add to what is asked for. */
+/** Words of these groups name the topic of a question. The other groups only add details. */
 const topics: Cue[] = [
   'best',
   'sold',
@@ -104,35 +104,41 @@ const answered: Record<LookUpName, Cue[]> = {
   phone_by_imei: [],
 }
 
-/** Whether a look-up tells what a word asks for. All of them tell which, and how much or how many. */
+/** Whether a look-up answers what a word asks for. Every look-up answers "which", "how much" and "how many". */
 export const tells = (name: LookUpName, cue: Cue) =>
   ['which', 'howMuch', 'howMany', 'money'].includes(cue) || answered[name].includes(cue)
 
-/** Names that a question is read by in Latin letters. Brands know their Urdu names, and the search what else goods are called. */
+/**
+ * Names that are replaced by one spelling in Latin letters. Brands aren't listed, because the catalogue has their Urdu names.
+ * Other names for goods are known to the search.
+ */
 const goodsInLatin: [RegExp, string][] = [
   [/آئی ?فون|\b[ia]i? ?(?:ph|f)one?\b/g, 'iphone'],
   [/sales m[ae]n|سیلز مین/g, 'salesman'],
   [/smart ?phone/g, 'phone'],
-  // No Oppo Find.
+  // Here, "find" is a verb, not the model Oppo Find.
   [/^(?:find|view) | (?:find|view)(?= ka?r)/g, ' '],
   [/promax|پرو ?میکس/g, 'pro max'],
   [/لیپ ?ٹاپس?/g, 'laptop'],
   [/ٹیبلٹس?/g, 'tablet'],
   [/بیٹریاں/g, 'battery'],
-  // An account, and no cash.
+  // JazzCash is an account. As one word, it doesn't ask for cash.
   [/jazz cash/g, 'jazzcash'],
   [/easy pais[ae]/g, 'easypaisa'],
 ]
 
-/** Ke, hai and mein by their first letter. Before a number it is a model's. */
+/** Short forms of ke, hai and mein (of, is, in). Before a number, such a letter belongs to a model's name. */
 const shortened = /(?<=\s)[khm](?=\s+\D|\s*$)/gi
 
-/** A question's words between single blanks. A sign stays only between digits, where it may make them a date. */
+/**
+ * Returns the words of a question with single spaces between them. Punctuation stays only between digits, where it may belong to
+ * a date.
+ */
 export const normalizeQuestion = (question: string) =>
   goodsInLatin
     .reduce(
       (text, [urdu, latin]) => text.replace(urdu, latin),
-      // Digits and letters as Urdu and Arabic keyboards write them.
+      // Replace digits and letters that Urdu and Arabic keyboards write differently.
       joinNumbers(question.replace(shortened, '').replace(/ (?:n|vs|versus) /gi, ' and '))
         .replace(/\p{Cf}/gu, '')
         .replace(/(?<![\d+])(?:\+?92[ -]?|0)3\d\d[ -]?\d{3}[ -]?\d{4}(?!\d)/g, phoneForApi)
@@ -140,14 +146,14 @@ export const normalizeQuestion = (question: string) =>
         .replaceAll('ك', 'ک'),
     )
     .replace(/['’]s\b/g, '')
-    // "Kis ne" is who, and "kaun sa" which.
+    // Join "kis ne" (who) and "kaun sa" (which) into one word.
     .replace(
       /\b(kis) (ne|ko|se)\b|(کس) (نے|کو|سے)(?!\p{L})|\b(kaun|kon) (s[aie])\b|(کون) (س[اےی])(?!\p{L})/gu,
       '$1$2$3$4$5$6$7$8',
     )
     .replace(/ [-–—] /g, ' – ')
     .replace(/(?<!\d)[./-]|[./-](?!\d)|[^\p{L}\p{M}\p{N}+./–-]+/gu, ' ')
-    // iPhone13, 13pro
+    // Separate the words in "iPhone13" and "13pro".
     .replace(/(\p{L}{3})(\d)/gu, '$1 $2')
     .replace(/(\d)(?!mah)(\p{L}{3})/gu, '$1 $2')
     .replace(/ +/g, ' ')
